@@ -285,9 +285,8 @@ const MAY_USE = {
 
 const DOORS = 'app/renderer/services/platform/main-process.ts';
 const RIGHT_WAYS = {
-  node: `The window has no Node: let the main process do it, and ask for it in ${DOORS}.`,
-  'playwright-core':
-    'It drives the application in tests; the product has app/shell for its windows.',
+  node: `The window can’t use Node.js. Do this in the main process, and call it through ${DOORS}.`,
+  'playwright-core': 'It is only for tests. The application uses app/shell for its windows.',
 };
 
 const root = process.argv[2] ?? dirname(dirname(fileURLToPath(import.meta.url)));
@@ -343,7 +342,7 @@ function ownFile(file, address) {
 /** Returns the reason why a file must not import another file of the project, or undefined if it may. */
 function findImportFault(file, line, target) {
   if (TEST_FILES.test(target)) {
-    return `may not import ${target}: it is for tests. What the product needs too gets a file of its own.`;
+    return `may not import ${target}: it is for tests. Move what the application needs to a separate file.`;
   }
   const allowed = MAY_IMPORT[line];
   if (isInAny(target, [matchingFolderOf(file, line), ...allowed])) return;
@@ -361,7 +360,7 @@ function findLayerFault(file, target) {
   if (!from.includes('/') || layerOf(to) <= layerOf(from) || LAYER_EXCEPTIONS[file]?.includes(to))
     return;
   const [lowerLayer, higherLayer] = [from, to].map((path) => path.split('/')[0]);
-  return `may not import ${target}: "${higherLayer}" stands above "${lowerLayer}". Let the caller hand it over, or move what both need to "${lowerLayer}" or below.`;
+  return `may not import ${target}: "${higherLayer}" is a higher layer than "${lowerLayer}". Receive it as a parameter, or move the shared code to "${lowerLayer}" or a lower layer.`;
 }
 
 /** Returns the reason why a file must not use a package, or undefined if it may. */
@@ -372,7 +371,9 @@ function findPackageFault(file, address) {
   const users = Object.keys(MAY_USE).filter(mayUse).join(', ');
   const rightWay =
     RIGHT_WAYS[name] ??
-    (users ? `Only ${users} may: use what is there.` : 'Nobody does yet: MAY_USE says who may.');
+    (users
+      ? `Only these may: ${users}. Use what they export instead.`
+      : 'To allow it, add it to MAY_USE in scripts/check-imports.mjs.');
   return `may not use ${address}. ${rightWay}`;
 }
 
@@ -390,10 +391,12 @@ for (const file of files) {
   }
   const isDoor = isInAny(file, ['app/renderer/services', 'app/renderer/bridge.d.ts']);
   if (isIn(file, 'app/renderer') && !isDoor && /\bDesktopBridge\b/.test(text)) {
-    say(`may not use window.DesktopBridge. Only the services do: ask for it in ${DOORS}.`);
+    say(`may not use window.DesktopBridge. Call the main process through ${DOORS} instead.`);
   }
 }
 if (faults.length > 0) {
-  console.error(`${faults.join('\n')}\n\nscripts/check-imports.mjs says who may import what.`);
+  console.error(
+    `${faults.join('\n')}\n\nThe allowed imports are listed in scripts/check-imports.mjs.`,
+  );
   process.exitCode = 1;
 }

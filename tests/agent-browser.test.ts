@@ -181,7 +181,9 @@ it('a page without live updates is reloaded after an agent has changed files, un
   await page.keyboard.type('my words');
   await sendPrompt(page, `edit page.html: Second => Third\n${look}`);
   await eventually(async () =>
-    expect(await answer.last().innerText()).toContain('The user has written in this page'),
+    expect(await answer.last().innerText()).toContain(
+      'because the user has entered text that would be lost',
+    ),
   );
   await says('Second page');
 });

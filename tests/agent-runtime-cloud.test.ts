@@ -343,7 +343,7 @@ describe('a chat without a project', () => {
       'fails for an unknown model without calling a provider',
       'gone',
       'failed',
-      'does not know the model “gone”',
+      'does not support the model “gone”',
       [],
     ],
   ] as const)('with an API key, it %s', async (_, modelId, state, words, asked) => {

@@ -132,7 +132,9 @@ it("a collaborator's request for permission is canceled when they leave, unless 
   promptOfGuest('g1', 'run touch one\nrun touch two');
   await question(1);
   service.participants = [];
-  expect(saidOf(await service.waitForTurnEnd('g1'))).toContain('whoever asked for this has left');
+  expect(saidOf(await service.waitForTurnEnd('g1'))).toContain(
+    'the collaborator who asked for this has left',
+  );
   await runtime.event('sidecar.permission_settled');
   expect(questions()).toHaveLength(1);
   expect([made('one'), made('two')]).toEqual([false, false]);
@@ -215,7 +217,7 @@ it("a collaborator can read neither the host's secret files nor files that git i
   promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
   const asked = await question(1);
   expect(asked).toMatchObject({
-    reason: 'Guests of this chat can read files that git does not ignore.',
+    reason: 'Collaborators can read all files that git does not ignore.',
     choices: [{ choiceId: 'allow_once' }],
   });
   await respond(asked, '');

@@ -101,7 +101,7 @@ it('a subagent that changes files for the first time also moves its parent to th
   await respond(own, false);
   const said = await saidIn('turn');
   expect(said).toContain('of the child');
-  expect(said).toContain('This chat now works in a worktree of its own');
+  expect(said).toContain('This chat now works in its own worktree');
 });
 
 it('a subagent also moves its parent to the new worktree while the parent waits for a permission', async () => {
@@ -136,7 +136,7 @@ it("a parent can't overwrite a change of its subagent that it hasn't read", asyn
 it('a subagent is started only once, even if the response to its start is lost', async () => {
   service.lostAnswers = 2;
   await runtime.submit('parent', 'turn', 'delegate Look: list .');
-  expect(await saidIn('turn')).toContain('The agent is at work.');
+  expect(await saidIn('turn')).toContain('The agent has started.');
   expect(service.delegations).toHaveLength(3);
   expect(new Set(service.delegations.map(({ id }) => id)).size).toBe(1);
   expect(service.delegations[0]).toMatchObject({

@@ -66,7 +66,7 @@ it("each link in an answer opens its target, or explains why it can't be opened"
   await follow('the other one');
   expect(await application.openedAddress()).toBe(join(folder, 'docs'));
   await follow('the phone');
-  await page.getByText('Only links to the web and to mail addresses can be opened.').waitFor(WAIT);
+  await page.getByText('Only web and email links can be opened.').waitFor(WAIT);
   await page.getByRole('button', { name: 'OK' }).click(WAIT);
   await follow('day one');
   await page.getByText('It rained.').waitFor(WAIT);

@@ -183,7 +183,7 @@ it('the cloud service is restarted until its port is free, and the application n
   });
 
   const missing = () => page.evaluate('DesktopBridge.getStatus().then((s) => s.missingLink)');
-  const reason = `Another program has taken port ${port} of the cloud service. End that program.`;
+  const reason = `Another program is using port ${port}, which the cloud service needs. Quit that program.`;
   const failure = { name: 'cloud-service', hasFailed: true, reason };
   await eventually(async () => expect(await missing()).toEqual(failure));
   other.close();
@@ -209,7 +209,7 @@ it("clicking a link starts the application and its cloud service if they aren't 
   const command = /^Exec=(.*) %u$/m.exec(launcher)?.[1]?.split(' ');
   const port = await readFile(join(first.home, 'data', 'vostrel-cloud', 'port'), 'utf8');
   const opened = await start(['vostrel-dev://invite/token'], { home: first.home, command });
-  await opened.waitForOutput(`with the cloud service at http://127.0.0.1:${port}`);
+  await opened.waitForOutput(`Cloud service: http://127.0.0.1:${port}`);
   await opened.waitForOutput('Vostrel is ready.');
   opened.child.kill('SIGINT');
   expect(await opened.end()).toBe(0);

@@ -204,7 +204,7 @@ describe('the browser tools', () => {
   it('report a dialog that waits for the user', async () => {
     const { error } = await call('browser_click', { ...button('Ask'), timeout_ms: 5000 });
     expect(error).toMatchObject({ code: 'timeout' });
-    expect(error.message).toMatch(/input went out.*"Sure\?"/);
+    expect(error.message).toMatch(/input was sent.*"Sure\?"/);
   });
 });
 
@@ -212,8 +212,8 @@ describe('the browser tools on a page with unsaved input and blocked features', 
   beforeEach(() => open('/demanding'));
 
   it.each([
-    ['button', 'Sign in', 'Pages here can’t open windows'],
-    ['link', 'Download', 'Pages here can’t download files'],
+    ['button', 'Sign in', 'The built-in browser can’t open pop-up windows'],
+    ['link', 'Download', 'The built-in browser can’t download files'],
     ['button', 'File', 'only the user can choose'],
   ])('explain why clicking the %s “%s” has no effect', async (role, name, reason) => {
     const pressed = await call('browser_click', { ...button(name), locator_value: role });
@@ -276,7 +276,7 @@ describe('the browser tools on a page with unsaved input and blocked features', 
     await call('browser_click', button('Loop'));
     await eventually(async () => {
       const { error } = await call('browser_click', { ...button('Loop'), timeout_ms: 1000 });
-      expect(error.message).toContain('doesn’t answer any more');
+      expect(error.message).toContain('isn’t responding');
     });
     expect(await call('browser_refresh')).toMatchObject({ success: true });
     expect((await read()).title).toBe('Demanding');

@@ -33,7 +33,7 @@ it('the host is asked to allow the commands of a collaborator, but not their own
 
   await sendPrompt(other, 'run echo Hi > from-afar; echo Done from afar');
   await page.getByText('collaborator@vostrel.localhost').waitFor(WAIT);
-  await other.getByText('The host is asked').waitFor(WAIT);
+  await other.getByText('Waiting for the host').waitFor(WAIT);
   // The status for the other members also says that the chat is waiting for an answer of the host.
   const asked = { conversation_ids: [chat] };
   const { statuses } = await member('POST', '/agents/conversation-actors/statuses', asked);

@@ -74,7 +74,7 @@ it('a new user is asked for an API key, and all chats use it after it has been e
   await answer.waitFor(WAIT);
 
   await page.getByRole('button', { name: /^Build a shop/ }).click(WAIT);
-  await press('Ask again');
+  await press('Send again');
   await answer.waitFor(WAIT);
   expect(await card.count()).toBe(0);
 });

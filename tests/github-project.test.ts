@@ -70,7 +70,7 @@ it.runIf(isGhInstalled)(
     await runGit(['commit', '-q', '--allow-empty', '-m', 'Mine'], folder, {
       env: { ...process.env, HOME: application.home },
     });
-    await page.getByText('Your main has a commit that GitHub lacks').waitFor(WAIT);
+    await page.getByText('Your main has a commit not yet pushed to GitHub').waitFor(WAIT);
     await press('Push main first');
     await page.getByText('Pushed main.').waitFor(WAIT);
     await press('Create pull request');

@@ -42,12 +42,12 @@ it.each<[string, begin: Step, end: Step]>([
     allow,
   ],
   [
-    'Vostrel can’t find out which folders your projects have on this computer.',
+    'Vostrel can’t load the list of your project folders.',
     refuse(500, '/projects/devices/*/checkouts'),
     allow,
   ],
   [
-    'Vostrel can’t get this computer ready for agents.',
+    'Vostrel can’t prepare this computer for agents.',
     async () => {
       await removeFolder(socketFolder);
       await writeFile(socketFolder, '');
@@ -55,7 +55,7 @@ it.each<[string, begin: Step, end: Step]>([
     () => rm(socketFolder),
   ],
   [
-    'The program that runs your agents doesn’t start. This computer refuses to start it (ELOOP).',
+    'The program that runs your agents didn’t start. The system reports the error ELOOP.',
     async () => {
       await rm(program);
       await symlink(program, program);
@@ -66,7 +66,7 @@ it.each<[string, begin: Step, end: Step]>([
     },
   ],
   [
-    'The cloud service cannot be reached. Check your connection and try again. Vostrel keeps trying.',
+    'The cloud service cannot be reached. Check your connection and try again. Vostrel will keep trying.',
     () => working.cloud.interrupt(),
     () => working.cloud.resume(),
   ],

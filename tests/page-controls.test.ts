@@ -757,7 +757,7 @@ it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
     await hears(presses.map((each) => `${each.join(' ')},`).join(' '));
     const gone = await press('Open', 'Ann Smith');
     expect(gone.error.message).toBe(
-      "“Open” of “Ann Smith” can't be found any more. The page has changed: take a fresh snapshot.",
+      '“Open” of “Ann Smith” is no longer on the page. Take a fresh snapshot.',
     );
   },
 );
@@ -839,7 +839,7 @@ it('browser_click finds one of two fields in a row by their order, also after th
       await (await guestOf(activeTabId)).evaluate('draw(["Dan", "Cid", "Ann"])');`,
   });
   expect(await press('input', 0)).toBe('');
-  expect(await press('input', 2)).toMatch(/^The input element of “Bob” can't be found any more/);
+  expect(await press('input', 2)).toMatch(/^The input element of “Bob” is no longer on the page/);
   expect(await press('input', 5)).toBe('');
   await hears('Note Ann sent Ann paid Cid sent');
 });
@@ -897,7 +897,7 @@ it('browser_click refuses a day that was read before a date picker changed to th
   expect(await press('15')).toMatchObject({ clicked: true });
   expect(await press('Next Month')).toMatchObject({ clicked: true });
   expect((await press('15')).error.message).toBe(
-    "“15” can't be found any more. The page has changed: take a fresh snapshot.",
+    '“15” is no longer on the page. Take a fresh snapshot.',
   );
   await hears('12/15/2026');
 });
@@ -1093,10 +1093,10 @@ it('browser_click refuses a button whose text has changed', async () => {
   for (const [word, row] of presses) expect(await press(word, row)).toBe('');
   for (const [word, row] of presses) {
     const name = row ? `“${word}” of “${row}”` : `“${word}”`;
-    expect(await press(word, row)).toContain(`${name} can't be found any more.`);
+    expect(await press(word, row)).toContain(`${name} is no longer on the page.`);
   }
   expect(await press('Go to page 2')).toBe('');
-  expect(await press('Page 1')).toContain("“Page 1” can't be found any more.");
+  expect(await press('Page 1')).toContain('“Page 1” is no longer on the page.');
   await hears('More Next Follow AddChair gone 2');
 });
 
@@ -1109,7 +1109,7 @@ it("browser_click leaves the current field if a button is disabled, or explains 
     (await call('browser_click', { ...locator, timeout_ms: 1000 })).error.message;
   expect(await refusal(css('#pay'))).toMatch(/It is disabled/);
   expect(await refusal(css('#gone'))).toMatch(/It matches no element/);
-  expect(await refusal({ ...css('button'), index: 2 })).toMatch(/It has no match at this index/);
+  expect(await refusal({ ...css('button'), index: 2 })).toMatch(/No element matches at this index/);
 });
 
 it('browser_snapshot lists open menus and dialogs before the elements they cover, and all others in page order', async () => {
@@ -1190,7 +1190,7 @@ it('browser_snapshot names controls by their visible text', async () => {
   expect(error).toEqual({
     code: 'invalid_selection',
     message:
-      'The list has no option "Midium". The nearest: "Medium" (value "m"), "Small" (value "s").',
+      'The list has no option "Midium". Similar options: "Medium" (value "m"), "Small" (value "s").',
   });
 });
 
@@ -1219,7 +1219,7 @@ it('browser_fill reports if a field has changed the text, and can write into cod
     }),
   ).toBe('if new:');
   const around = await call('browser_fill', { ...css('#drawn'), value: 'new', timeout_ms: 1000 });
-  expect(around.error.message).toMatch(/It takes no text/);
+  expect(around.error.message).toMatch(/It does not accept text/);
 });
 
 it('browser_click has no effect while the user annotates the page, even if no more annotations are possible', async () => {

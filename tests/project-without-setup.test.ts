@@ -38,7 +38,7 @@ it('agents ask for permissions in a project without a setup, and the user sees i
     await sendPrompt(page, `use request_env_values ${wanted}`);
     await page.getByText('OVEN_KEY').first().waitFor(WAIT);
     await chooseProject(page, 'Shop');
-    const mark = page.getByRole('img', { name: 'Another project waits for an answer' });
+    const mark = page.getByRole('img', { name: 'Another project is waiting for your answer' });
     await mark.waitFor(WAIT);
     await permissions('Full access');
   } finally {

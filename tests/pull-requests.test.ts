@@ -110,7 +110,7 @@ it('the work of a chat can be merged through a pull request, in an existing proj
 
   // The chat continues with the merged work, and so does the next one.
   await sendPrompt(page, 'write more.txt: second');
-  await seen(/pull request of this chat's earlier worktree is merged/);
+  await seen(/pull request of this chat's previous worktree was merged/);
   await press('All changes');
   await seen('Previous PR checkout');
   await seen('1 untracked');

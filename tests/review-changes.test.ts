@@ -74,13 +74,13 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
 
   await removeFolder(folder);
   await say('write three.txt: once more');
-  await page.getByText(/This chat's worktree was gone\. It is there again/).waitFor(WAIT);
+  await page.getByText(/This chat's worktree was missing\. It was created again/).waitFor(WAIT);
 
   // A server that was still running creates the deleted folder again.
   await removeFolder(folder);
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');
-  await page.getByText(/This chat's earlier worktree, .* no longer belongs/).waitFor(WAIT);
+  await page.getByText(/This chat's previous worktree, .* no longer belongs/).waitFor(WAIT);
   const restored = await working.getChatFolder(chat);
   expect((await readdir(restored)).sort()).toEqual(['.git', 'four.txt', 'one.txt', 'readme.md']);
   expect(await readdir(folder)).toEqual(['.next']);
@@ -99,7 +99,7 @@ it("a commit has the user's message and no secret files, also after git was kill
   await press('Open side panel');
   await press(/^Changes /);
   await press(/^one.txt Untracked/);
-  await page.getByLabel('Describe this commit').fill('Begin with one');
+  await page.getByLabel('Commit message').fill('Begin with one');
   await press('Commit changes');
   const isAtWork = page.getByText(
     /^“git .*commit -a.*” \(process \d+\) is changing this repository/,
@@ -117,5 +117,5 @@ it("a commit has the user's message and no secret files, also after git was kill
   const path = '/agents/conversation-actors/*/commands';
   await cloud.addFault({ kind: 'status', status: 507, body: { detail }, method: 'POST', path });
   await sendPrompt(page, 'write two.txt: second');
-  await page.getByText('The disk is full. Make room, then try again.').waitFor(WAIT);
+  await page.getByText('The disk is full. Free up some space, then try again.').waitFor(WAIT);
 });

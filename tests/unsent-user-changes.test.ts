@@ -66,7 +66,7 @@ const press = (name: string | RegExp) =>
   page.getByRole('button', { name, disabled: false }).first().click(WAIT);
 const seen = (text: string | RegExp) => page.getByText(text).first().waitFor(WAIT);
 const describeCommit = (words: string) =>
-  page.getByRole('textbox', { name: 'Describe this commit' }).fill(words, WAIT);
+  page.getByRole('textbox', { name: 'Commit message' }).fill(words, WAIT);
 
 async function beginChat(prompt: string): Promise<void> {
   await openNewChat(page, 'Full access');
@@ -87,7 +87,7 @@ it.runIf(isGhInstalled)(
     await beginChat('read todo.txt');
     await press('Sync GitHub');
     await seen(
-      /have changed in your project folder: index\.html, todo\.txt\. .* on spike and GitHub lacks: “cart\.html”\.$/,
+      /the changes in your project folder: index\.html, todo\.txt\. .* on spike that aren’t on GitHub yet: “cart\.html”\.$/,
     );
     await press('Cancel');
     expect(await github.read(SHOP, 'for-each-ref', '--format=%(refname:short)')).toBe('main');
@@ -115,7 +115,7 @@ it.runIf(isGhInstalled)(
     await git('switch', '-q', 'spike');
     await press('Sync GitHub');
     await seen(
-      /^Synced to GitHub on vostrel.*\. Left out, as you have said before: index\.html, todo\.txt\.$/,
+      /^Synced to GitHub on vostrel.*\. Left out, as you chose earlier: index\.html, todo\.txt\.$/,
     );
 
     await beginChat('write third.txt: three');
@@ -123,7 +123,7 @@ it.runIf(isGhInstalled)(
     await press('Push spike first');
     await seen('Pushed spike.');
     await press('Create pull request');
-    await seen(/^Created PR .* Left out, as you have said before: index\.html, todo\.txt\.$/);
+    await seen(/^Created PR .* Left out, as you chose earlier: index\.html, todo\.txt\.$/);
     await press('Squash and merge');
     await press('Confirm squash and merge');
     await seen(/^Merged PR/);
@@ -148,10 +148,10 @@ it.runIf(isGhInstalled)(
     await git('commit', '-q', '--amend', '--no-edit', 'key.txt');
     await openChanges();
     await press('Create pull request');
-    await seen(/still has what you have taken back on your spike: “Key”/);
-    await press('Go on without it');
-    await seen(/has work of yours, with a commit that GitHub lacks: “Key”/);
-    await press('Send them, too');
+    await seen(/still contains commits that you removed from your spike: “Key”/);
+    await press('Continue without them');
+    await seen(/contains a commit of yours not yet pushed to GitHub: “Key”/);
+    await press('Include them');
     await seen(/^Created PR/);
     const sent = await github.read(SHOP, 'log', '--branches', '-p', '--format=%s');
     expect(sent).toContain('+four');

@@ -78,7 +78,7 @@ describe('setupAsyncQuitGate', () => {
 describe('quitting the application', () => {
   it.each([
     ['fails', () => Promise.reject(new Error('disk full')), 'disk full'],
-    ['hangs', () => new Promise<void>(() => {}), 'It did not end within 5 ms.'],
+    ['hangs', () => new Promise<void>(() => {}), 'The service did not close within 5 ms.'],
   ])(
     'logs the name of a service if closing it %s, and still closes the others',
     async (_, close, reason) => {

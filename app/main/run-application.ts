@@ -56,7 +56,9 @@ export async function runApplication(
     const isLoss = await losesWords();
     if (unquestioned().aborted) {
       if (!isLoss) return true;
-      reportToStartScript('Quitting would lose what was written: Vostrel asks in a window.');
+      reportToStartScript(
+        'Quitting would discard unsent text. Confirm or cancel in the Vostrel window.',
+      );
     }
     const isConfirmed = await showQuitConfirmation(
       windows,
@@ -107,9 +109,7 @@ export async function runApplication(
     userDataPath,
   });
   const apiBaseUrl = resolveApiBaseUrl(env);
-  reportToStartScript(
-    `Vostrel runs in ${userDataPath} with the cloud service at ${redactUrl(apiBaseUrl)}`,
-  );
+  reportToStartScript(`Data folder: ${userDataPath}. Cloud service: ${redactUrl(apiBaseUrl)}`);
   const services = createServices(SERVICES, {
     shell,
     diagnostics,

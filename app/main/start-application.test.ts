@@ -102,7 +102,7 @@ describe('starting the application', () => {
     const taken = join(folder, 'taken');
     writeFileSync(taken, '');
     await expect(start({ VOSTREL_USER_DATA_PATH: taken })).rejects.toThrow(
-      `${taken} can’t be written to (EEXIST). Make that possible, then start again.`,
+      `Vostrel can’t write to ${taken} (EEXIST). Make this folder writable, then start Vostrel again.`,
     );
   });
 
@@ -254,7 +254,7 @@ it('openExternal opens only web and mail links, and only outside the application
   });
   const refused = {
     success: false,
-    error: 'Only links to the web and to mail addresses can be opened.',
+    error: 'Only web and email links can be opened.',
   };
   await expect(open('file:///etc/passwd')).resolves.toEqual(refused);
   await expect(open(`${shell.windows.interfaceUrl}chat/1`)).resolves.toEqual({

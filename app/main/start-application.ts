@@ -35,7 +35,7 @@ async function requireWritable(folder: string): Promise<void> {
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     throw new Error(
-      `${folder} can’t be written to (${code}). Make that possible, then start again.`,
+      `Vostrel can’t write to ${folder} (${code}). Make this folder writable, then start Vostrel again.`,
     );
   }
 }

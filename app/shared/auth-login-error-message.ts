@@ -30,7 +30,7 @@ export function formatAuthLoginError(error: AuthLoginError | null): string {
     case 'disk_full':
       return DISK_FULL;
     case 'key_store_away':
-      return 'The key store of this computer is locked or does not answer. Unlock it, then sign in again.';
+      return 'This computer’s keychain is locked or does not respond. Unlock it, then sign in again.';
     default:
       return GENERIC_AUTH_ERROR;
   }

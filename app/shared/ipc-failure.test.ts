@@ -5,14 +5,14 @@ it.each([
   [new Error('No folder'), 'No folder'],
   [
     Object.assign(new Error("ENOSPC: no space left on device, mkdir '/p'"), { code: 'ENOSPC' }),
-    'The disk is full. Free some space, then try again.',
+    'The disk is full. Free up some space, then try again.',
   ],
   [
     Object.assign(new Error("EACCES: permission denied, mkdir '/p'"), {
       code: 'EACCES',
       path: '/p',
     }),
-    'Vostrel has no permission for /p. Change the permissions there, then try again.',
+    'Vostrel has no permission to access /p. Change its permissions, then try again.',
   ],
   [null, 'It failed'],
 ])('turns "%s" into the message "%s"', (error, text) => {

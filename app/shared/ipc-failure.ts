@@ -15,7 +15,7 @@ export function createIpcFailure(error: string, code?: string): IpcFailure {
   return { success: false, error, ...(code && { code }) };
 }
 
-export const DISK_FULL = 'The disk is full. Free some space, then try again.';
+export const DISK_FULL = 'The disk is full. Free up some space, then try again.';
 /**
  * Matches errors about a full disk on the computer of a git host. Vostrel Git (at 127.0.0.1) is excluded, because it
  * runs on this computer.
@@ -30,7 +30,7 @@ const PERMISSION_ERROR_CODES = ['EACCES', 'EPERM', 'EROFS'];
 function describeSystemError(code: unknown, path: unknown): string | null {
   if (code === 'ENOSPC') return DISK_FULL;
   if (!PERMISSION_ERROR_CODES.includes(String(code)) || !hasText(path)) return null;
-  return `Vostrel has no permission for ${path}. Change the permissions there, then try again.`;
+  return `Vostrel has no permission to access ${path}. Change its permissions, then try again.`;
 }
 
 /** Converts an error to a response for the page. `fallbackMessage` is the message if the error has none. */

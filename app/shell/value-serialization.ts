@@ -88,7 +88,8 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
   const root = { value: packed.value };
   for (const path of packed.missing ?? []) setAtPath(root, path, undefined);
   const bytePaths = packed.bytes ?? [];
-  if (bytePaths.length !== bytes.length) throw new TypeError('Byte arrays are missing.');
+  if (bytePaths.length !== bytes.length)
+    throw new TypeError('The binary data of a message is missing.');
   const texts = new Set(packed.texts);
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   bytePaths.forEach((path, index) => {
@@ -123,7 +124,7 @@ function setAtPath(root: { value: unknown }, path: ValuePath, value: unknown): v
  */
 function getOwnMember(parent: unknown, key: string | number): unknown {
   if (typeof parent !== 'object' || parent === null || !Object.hasOwn(parent, key)) {
-    throw new TypeError('A value has no such place.');
+    throw new TypeError('A path in the message does not exist.');
   }
   return (parent as Record<string | number, unknown>)[key];
 }

@@ -13,7 +13,7 @@ export async function openExternalLink(
 ): Promise<IpcResult> {
   try {
     if (!URL.canParse(address)) {
-      return { success: false, error: 'This link leads nowhere from here.' };
+      return { success: false, error: 'This link is not a valid web address.' };
     }
     const url = new URL(address);
     if (url.protocol === 'mailto:') {
@@ -23,11 +23,11 @@ export async function openExternalLink(
     if (url.protocol !== 'http:' && url.protocol !== 'https:') {
       return {
         success: false,
-        error: 'Only links to the web and to mail addresses can be opened.',
+        error: 'Only web and email links can be opened.',
       };
     }
     if (isInterfaceAddress(windows, address)) {
-      console.warn('Blocked handing out the inner address', redactUrl(address));
+      console.warn('Refused to open a page of Vostrel in the browser:', redactUrl(address));
       return { success: false, error: 'This link only works inside Vostrel.' };
     }
     await opener.openUrl(url.href);

@@ -114,7 +114,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
       }
     } catch (error) {
       console.error('Backend initialisation failed:', error);
-      failure = toIpcFailure(error, 'Something unexpected happened.').error;
+      failure = toIpcFailure(error, 'An unexpected error occurred.').error;
       onLinkFailed?.();
       // Discards a connection whose initialization has failed.
       if (built && built === backend) backend = null;

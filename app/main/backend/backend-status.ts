@@ -4,7 +4,7 @@ import type { Backend } from './backend';
 import type { BackendLifecycle } from './backend-lifecycle';
 import { mapBackendStatus } from './runtime-availability';
 
-const KEY_STORE_UNAVAILABLE = 'The key store of this computer is locked or does not answer.';
+const KEY_STORE_UNAVAILABLE = 'This computer’s keychain is locked or does not respond.';
 
 /**
  * Returns what is missing as long as there is no connection to the agent runtime: the user's sign-in, or else the

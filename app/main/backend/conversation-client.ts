@@ -84,7 +84,7 @@ export function createConversationClient({
           { accessToken: getAccessToken(), timeoutMs: READ_TIMEOUT_MS },
           fetchImpl,
         );
-        if (!response.ok) throw new Error('The project’s other chats could not be read.');
+        if (!response.ok) throw new Error('The project’s other chats could not be loaded.');
         const page = (await response.json()) as { conversations: ConversationRecord[] };
         found.push(...page.conversations);
         if (page.conversations.length < PAGE_SIZE) return found;

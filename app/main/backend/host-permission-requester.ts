@@ -54,7 +54,7 @@ function createPrompt(question: HostQuestion, askedBy: string): PermissionPrompt
 const createArchivedError = () =>
   new HostOperationError(
     HostActionErrorCode.FORBIDDEN,
-    'This chat is archived. Send a prompt to bring it back, then try again.',
+    'This chat is archived. Send a prompt to unarchive it, then try again.',
   );
 
 /** Creates the function that asks the user of this computer whether a collaborator may perform an action on it. */
@@ -71,7 +71,7 @@ export function createHostPermissionRequester({
       const response = await sendToCloud(apiBaseUrl, path, request);
       if (response.ok) return response.json();
       if (response.status === 404) return null;
-      throw new Error('The cloud service did not say who asks.');
+      throw new Error('Could not find out which collaborator is asking.');
     };
     const readChatState = async () => {
       const [record, people] = await Promise.all([

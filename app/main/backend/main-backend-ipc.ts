@@ -94,7 +94,7 @@ export function setupMainBackendIpc(
     ),
   );
   handle(fileChannels.writeFile, (_sender, path, content) => {
-    if (typeof content !== 'string') throw new Error('Only texts can be written');
+    if (typeof content !== 'string') throw new Error('Only text can be written to a file');
     return withAllowedProjectFile(
       path,
       options.getAllowedProjectRoots(),

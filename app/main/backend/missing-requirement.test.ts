@@ -34,7 +34,7 @@ it.each<
   [{ hostActions: { available: false, lastError: 'No.' } }, ['host-operations', true, 'No.']],
   [
     { hostActions: { available: false, lastError: ALREADY_EXPIRED } },
-    ['host-operations', true, 'The clock of this computer is ahead. Set it to the right time.'],
+    ['host-operations', true, 'This computer’s clock is ahead. Set it to the correct time.'],
   ],
 ])('finds the first requirement that is missing, given %j', (change, expected) => {
   const missing = findMissingRequirement({ ...WHOLE, ...change });
@@ -42,12 +42,12 @@ it.each<
 });
 
 it.each([
-  ['spawn /usr/bin/runtime ENOENT', 'It is missing. Install Vostrel again.'],
-  ['spawn ELOOP', 'This computer refuses to start it (ELOOP).'],
+  ['spawn /usr/bin/runtime ENOENT', 'The program is missing. Reinstall Vostrel.'],
+  ['spawn ELOOP', 'The system reports the error ELOOP.'],
   [`${SIDECAR_EXITED_PREFIX} 1: Traceback\n\nNo module\n`, 'No module'],
   [`${SIDECAR_EXITED_PREFIX} 1: No room`, 'No room'],
-  [`${SIDECAR_EXITED_PREFIX} 3`, 'It ended with code 3.'],
-  [`${SIDECAR_EXITED_PREFIX} null`, 'Something on this computer ended it.'],
+  [`${SIDECAR_EXITED_PREFIX} 3`, 'The program exited with code 3.'],
+  [`${SIDECAR_EXITED_PREFIX} null`, 'The program was stopped by the system or by another program.'],
   ["exited: ENOSPC: no space left on device, open '/x'", 'The disk is full.'],
 ])('explains the process error "%s" to the user: %s', (lastError, expected) =>
   expect(describeRuntimeProcessFailure(lastError)).toContain(expected),

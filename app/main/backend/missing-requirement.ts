@@ -15,9 +15,9 @@ const MAX_MESSAGE_LENGTH = 200;
 export function describeRuntimeProcessFailure(lastError: string): string {
   if (reportsFullLocalDisk(lastError)) return DISK_FULL;
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
-  if (startError === 'ENOENT') return 'It is missing. Install Vostrel again.';
-  if (startError) return `This computer refuses to start it (${startError}).`;
-  if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'It does not answer in time.';
+  if (startError === 'ENOENT') return 'The program is missing. Reinstall Vostrel.';
+  if (startError) return `The system reports the error ${startError}.`;
+  if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The program did not respond in time.';
   const exitDetails = lastError.startsWith(SIDECAR_EXITED_PREFIX)
     ? lastError.slice(SIDECAR_EXITED_PREFIX.length)
     : null;
@@ -25,7 +25,9 @@ export function describeRuntimeProcessFailure(lastError: string): string {
   // The last line of the process's output is usually the most informative.
   const message = (output ?? lastError).trim().split('\n').at(-1);
   if (message) return message.slice(0, MAX_MESSAGE_LENGTH);
-  return code === 'null' ? 'Something on this computer ended it.' : `It ended with code ${code}.`;
+  return code === 'null'
+    ? 'The program was stopped by the system or by another program.'
+    : `The program exited with code ${code}.`;
 }
 
 /**
@@ -34,7 +36,7 @@ export function describeRuntimeProcessFailure(lastError: string): string {
  */
 const describeHostActionFailure = (lastError: string | null) =>
   lastError === ALREADY_EXPIRED
-    ? 'The clock of this computer is ahead. Set it to the right time.'
+    ? 'This computer’s clock is ahead. Set it to the correct time.'
     : lastError;
 
 export interface RequirementStates {

@@ -91,7 +91,7 @@ export class RuntimeProcessState {
       .catch((error) => {
         console.error('[Backend] failed to prepare the agent runtime', messageOf(error));
         if (this.epoch === epoch) {
-          this.failure = toIpcFailure(error, 'The agent runtime refuses.').error;
+          this.failure = toIpcFailure(error, 'The agent runtime could not be prepared.').error;
           this.retry.schedule(() => this.prepare().catch(() => {}));
           this.options.onChange(false);
         }
@@ -106,7 +106,7 @@ export class RuntimeProcessState {
 
   private async performSteps(epoch: number): Promise<void> {
     const assertCurrent = () => {
-      if (this.epoch !== epoch) throw new Error('The agent runtime has ended meanwhile.');
+      if (this.epoch !== epoch) throw new Error('The agent runtime has stopped.');
     };
     for (const { perform: bring } of this.options.preparation.slice(this.completedSteps)) {
       await bring(assertCurrent);

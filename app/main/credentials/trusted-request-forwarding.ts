@@ -66,7 +66,7 @@ export function createCredentialHeaderReplacer(
     const saved = () => sources.readMachineDetectionState(accountId);
     const detected = () => sources.currentMachineDetectionState(accountId, isRouting);
     if (isPatient) return Promise.all([checked(), detected()]);
-    const timeoutMessage = 'Not known in time.';
+    const timeoutMessage = 'Checking the credentials took too long.';
     return Promise.all([
       withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(known),
       withDeadline(detected, DETECTION_TIMEOUT_MS, timeoutMessage).catch(saved),
@@ -94,7 +94,10 @@ export function createCredentialHeaderReplacer(
         ...buildCredentialHeaders(snapshot, machineState, sources.getRuntimeId()),
       };
     } catch (error) {
-      console.warn('[credentials] A request leaves without what is known of the accounts:', error);
+      console.warn(
+        '[credentials] Sending a request without information about the credentials:',
+        error,
+      );
       return stripped;
     }
   };

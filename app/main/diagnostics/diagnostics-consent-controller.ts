@@ -262,7 +262,10 @@ export class DiagnosticsConsentController {
   /** Stops sharing. If its files can't be removed, only logs a warning. */
   private async endSharing(): Promise<void> {
     await this.options.runtime.deactivate().catch((error) => {
-      console.warn('[diagnostics] The files of a past grant could not be removed', error);
+      console.warn(
+        '[diagnostics] Could not delete the logs that were collected for sharing',
+        error,
+      );
     });
   }
 

@@ -181,7 +181,10 @@ export class DiagnosticsRuntime implements LogSink {
 
   private end(epoch: string): void {
     this.deactivate(epoch).catch((error) => {
-      console.warn('[diagnostics] The files of a past grant could not be removed', error);
+      console.warn(
+        '[diagnostics] Could not delete the logs that were collected for sharing',
+        error,
+      );
     });
   }
 }

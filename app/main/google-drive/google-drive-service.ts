@@ -208,7 +208,10 @@ export class GoogleDriveService {
     assertNotCancelled(signal);
     const accountId = this.requireAccount();
     const changed = () =>
-      new DriveFailure(ACCOUNT_CHANGED, 'Another account is in use than the one you allowed.');
+      new DriveFailure(
+        ACCOUNT_CHANGED,
+        'The account has changed since you allowed this action. Try again.',
+      );
     if (approved && approved.vostrelAccountId !== accountId) throw changed();
     const credential = await this.options.store.getCredential(accountId, googleAccountId);
     if (!credential) {

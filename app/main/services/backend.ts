@@ -177,7 +177,9 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             onFolderChanged: (...change) =>
               services.browserWorkspaces.tools
                 .reloadAfterChange(...change)
-                .catch((error) => console.warn('A preview may show how files were before:', error)),
+                .catch((error) =>
+                  console.warn('Could not update a preview after its files changed:', error),
+                ),
           },
           services.runtimeEnvironment,
           hold,

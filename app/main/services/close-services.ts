@@ -32,7 +32,7 @@ export async function closeServices<
       await withDeadline(
         () => closing,
         timeoutMs,
-        `It did not end within ${Math.round(timeoutMs)} ms.`,
+        `The service did not close within ${Math.round(timeoutMs)} ms.`,
       );
     } catch (error) {
       failures.push(new Error(`Closing "${name}" failed.`, { cause: error }));

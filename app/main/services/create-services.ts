@@ -13,7 +13,8 @@ export function createServices<
   const built = new Map<PropertyKey, unknown>();
   const services = new Proxy({} as CreatedServices<Entries>, {
     get(_target, name) {
-      if (!built.has(name)) throw new Error(`The service "${String(name)}" is not built yet.`);
+      if (!built.has(name))
+        throw new Error(`The service "${String(name)}" has not been created yet.`);
       return built.get(name);
     },
   });

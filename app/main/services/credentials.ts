@@ -102,7 +102,10 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       // configuration.
       if (!backend?.isSidecarReady()) return;
       await backend.refreshCredentials({ ...options, retryOnFailure: true }).catch((error) => {
-        console.warn('[credentials] The agents get the change later:', messageOf(error));
+        console.warn(
+          '[credentials] Could not send the changed credentials to the agents yet:',
+          messageOf(error),
+        );
       });
     };
     const homeFolder = shell.application.homeFolder();
@@ -191,7 +194,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
           const detectionWithTimeout = withDeadline(
             () => detection,
             DETECTION_TIMEOUT_MS,
-            'Still looking.',
+            'Looking for credentials took too long.',
           );
           const found = await detectionWithTimeout.catch(async () => {
             const saved = accountId ? await files.readMachineDetectionState(accountId) : null;

@@ -129,7 +129,10 @@ export const gitWork: Service<
       folders: new ConversationFolders((conversationId, folder) => {
         const { bindConversationProjectPath } = services.browserWorkspaces.conversations;
         bindConversationProjectPath(conversationId, folder).catch((error) => {
-          console.warn(`The browser of ${conversationId} did not follow it to ${folder}:`, error);
+          console.warn(
+            `Could not switch the browser tabs of chat ${conversationId} to ${folder}:`,
+            error,
+          );
         });
       }),
       gitContextService: gitContext,
@@ -171,7 +174,7 @@ export const dueMerges: Service<
         const tell = (message: string) => gitWork.tellUser?.(message);
         for (const folder of projectRoots.values()) {
           await renewCredentialHelper(folder, credentialBroker.helperCommand()).catch((error) =>
-            console.warn(`Git may not sign in from ${folder}:`, error),
+            console.warn(`Could not update git's credential helper in ${folder}:`, error),
           );
           await cleanUpChatRecords(folder);
           await applyPendingUpdates(folder, tell);

@@ -220,7 +220,8 @@ export const checkoutServices: Service<
       ...services.projectCalls,
       async isManagedSourceAvailable() {
         const { enabled } = await services.custodyClient.currentCapability();
-        if (!services.custodyClient.isKnown) throw new Error('Vostrel Git has not answered.');
+        if (!services.custodyClient.isKnown)
+          throw new Error('Vostrel Git did not respond. Try again later.');
         return enabled;
       },
       materializeStarter: createStarterSource(join(getBuildFolder(context), 'starters')),

@@ -100,7 +100,7 @@ export const updates: Service<
       channels.handle(updateChannels.restartToUpdate, () => updater.restartToUpdate()),
     );
     updater.startupCheck().catch((error) => {
-      console.warn('[updater] the first look for updates failed', messageOf(error));
+      console.warn('[updater] the first check for updates failed', messageOf(error));
     });
     return {
       updater,

@@ -91,7 +91,7 @@ export function createRefreshTokenStorage(
       } catch (error) {
         if ((error as Partial<KeyStoreUnavailableError>).code === 'key_store_away') throw error;
         // The token can never be decrypted again. After null, the application asks the user to sign in.
-        console.warn('[auth] nothing opens the stored desktop refresh token any more');
+        console.warn('[auth] the stored desktop refresh token can no longer be decrypted');
         return null;
       }
     },

@@ -99,7 +99,9 @@ export class SessionStorage {
     } catch {
       // Tries to find the ID in the damaged file, because chats belong to the device on which they began.
       const [, machineId] = MACHINE_ID.exec(text) ?? [];
-      console.warn(`[session] ${this.path} is damaged; at most this device's identity is left.`);
+      console.warn(
+        `[session] ${this.path} is damaged. Only this device's ID may have been recovered.`,
+      );
       return stored.parse({ machineId });
     }
   }
@@ -118,7 +120,7 @@ export class SessionStorage {
       mkdirSync(dirname(this.idPath), { recursive: true, mode: 0o700 });
       writeFileAtomicallySync(this.idPath, this.values.machineId, 0o600);
     } catch (error) {
-      console.warn('[session] could not keep the identity a second time', messageOf(error));
+      console.warn('[session] could not back up the device’s ID', messageOf(error));
     }
   }
 

@@ -49,8 +49,8 @@ export function readCallbackResult(query: URLSearchParams): CallbackResult {
 }
 
 const SUPERSEDED = {
-  title: 'Sign-in replaced',
-  message: 'You have begun another sign-in since. Return to Vostrel to continue.',
+  title: 'Another sign-in was started',
+  message: 'This page belongs to an earlier sign-in. Return to Vostrel to continue.',
 };
 
 const REFUSALS = {

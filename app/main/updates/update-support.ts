@@ -22,7 +22,7 @@ export function resolveAppUpdateSupport({
   }
   if (platform !== 'darwin') return no('Auto-update is currently supported only on macOS.');
   if (release.channel === 'production' && !release.productionUpdateFeedUrl) {
-    return no('This build does not say where its updates are.');
+    return no('No update server is configured for this build.');
   }
   return { supported: true, message: 'Ready to check for updates.' };
 }

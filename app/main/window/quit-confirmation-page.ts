@@ -49,7 +49,7 @@ export function getQuitConfirmationTexts({
   losesUnsentText = false,
 }: QuitConfirmationFacts): QuitConfirmationTexts {
   const loss = losesUnsentText
-    ? 'Drafts and prompts that weren’t sent will be lost: the disk may be full. '
+    ? 'Unsent drafts and prompts couldn’t be saved and will be lost. The disk may be full. '
     : '';
   const action = restart ? 'Restarting' : 'Quitting';
   const confirmLabel = restart || installingUpdate ? 'Restart app' : 'Quit';

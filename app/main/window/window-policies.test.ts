@@ -145,7 +145,7 @@ it.each([
   [{ restart: false }, 'Quitting stops running agents and subagents on this computer.'],
   [
     { restart: true, losesUnsentText: true },
-    'Drafts and prompts that weren’t sent will be lost: the disk may be full. Restarting stops running agents and subagents on this computer.',
+    'Unsent drafts and prompts couldn’t be saved and will be lost. The disk may be full. Restarting stops running agents and subagents on this computer.',
   ],
   [
     { restart: true, unsafeHandoff: true },

@@ -41,7 +41,7 @@ export function createWindowPositionStore(getFilePath: () => string): WindowPosi
     const text = JSON.stringify(known);
     writing = writing
       .then(() => writePrivateFileAtomically(getFilePath(), text))
-      .catch((error) => console.warn('[window] Its place will not be remembered:', error));
+      .catch((error) => console.warn('[window] Could not save the position of the window:', error));
   };
 
   const last = () => {

@@ -26,7 +26,7 @@ const CSP = [
   "form-action 'none'",
 ].join('; ');
 const HIDDEN: WireframePreviewBounds = { x: 0, y: 0, width: 0, height: 0, visible: false };
-const REPLACED = 'The wireframe preview was closed or opened anew.';
+const REPLACED = 'The wireframe preview was closed or reopened.';
 
 interface WireframePreviewRecord {
   view: OverlayView;
@@ -127,7 +127,7 @@ export class WireframePreviewManager {
     bounds: WireframePreviewBounds | null,
   ): WireframePreviewRecord {
     const window = this.options.getMainWindow();
-    if (!window) throw new Error('Wireframe previews are unavailable in this runtime.');
+    if (!window) throw new Error('Wireframe previews need an open window.');
     // Creates a separate browser session, which allows neither permissions nor downloads by default.
     const session = this.options.sessions.fromPartition(`wireframe-preview-${randomUUID()}`);
     session.blockNetwork();

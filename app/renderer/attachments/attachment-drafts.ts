@@ -35,7 +35,7 @@ export interface RestoredAttachment {
 
 const OTHER_CONVERSATION =
   'This attachment belongs to another conversation. Remove it and attach the file again.';
-const UNREADABLE = "It is a folder, or a file that can't be read.";
+const UNREADABLE = "Folders and unreadable files can't be attached.";
 
 const isReadable = (file: File) => succeeds(file.slice(0, 1).arrayBuffer());
 
@@ -149,7 +149,11 @@ export class AttachmentDrafts implements AccountDraft {
         localId,
         bytes
           ? { _file: new File([bytes], filename, { type: mimeType }) }
-          : { status: 'error', error: `Choose ${filename} again.`, isLost: true },
+          : {
+              status: 'error',
+              error: `${filename} is no longer available. Attach it again.`,
+              isLost: true,
+            },
       );
     };
     this.updateFile(localId, { upload: read() });

@@ -20,7 +20,7 @@ export function attachmentProcessingNotice({
   warning,
   isLost,
 }: ProcessedFile): { label: string; message: string } | null {
-  if (isLost && error) return { label: 'Choose again', message: error };
+  if (isLost && error) return { label: 'Attach again', message: error };
   if (status === 'uploading') return null;
   if (processingStatus === 'partial') {
     const what = warning || error || 'Some content could not be processed.';

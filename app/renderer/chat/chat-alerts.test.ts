@@ -54,7 +54,7 @@ it('explains how the queued prompts of an archived chat can start', () => {
 });
 
 it('shows only one alert if the cloud service is unavailable', () => {
-  const runtimeStatus = { message: 'Away. Vostrel keeps trying.', tone: 'warning' } as const;
+  const runtimeStatus = { message: 'Away. Vostrel will keep trying.', tone: 'warning' } as const;
   const alerts = buildChatAlerts({ ...NOTHING, conversationError: 'Away.', runtimeStatus });
   expect(alerts.map(({ id }) => id)).toEqual(['runtime-status']);
 });

@@ -86,7 +86,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
   );
   expect(result.current).toBeNull();
   rerender([session(['a']), { anthropic: true }]);
-  expect(result.current?.action?.label).toBe('Ask again');
+  expect(result.current?.action?.label).toBe('Send again');
   rerender([session(['a', 'b']), { anthropic: true }]);
   expect(result.current).toBeNull();
   // This prompt was already answered by an AI, before the provider was disconnected.

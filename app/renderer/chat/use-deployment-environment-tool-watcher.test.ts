@@ -40,7 +40,7 @@ it('reports each new tool call once, and none from before the chat was opened', 
   const publish = 'publish_current_workspace';
   rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'running', publish])] });
   expect(heard).toHaveBeenCalledOnce();
-  rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'running', publish, 'handed over'])] });
+  rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'running', publish, 'publishing'])] });
   rerender({ chat: 'a', isLoaded: true, rows: [answer(['5', 'completed', publish, 'live'])] });
   rerender({
     chat: 'a',

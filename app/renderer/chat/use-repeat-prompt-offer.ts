@@ -39,12 +39,12 @@ export function useRepeatPromptOffer(
   };
   return {
     id: 'repeat-offer',
-    message: 'No AI has read your last prompt. Now one can.',
+    message: 'No AI was connected when you sent your last prompt. You can send it again now.',
     tone: 'info',
     loading: false,
     onDismiss: forget,
     action: {
-      label: 'Ask again',
+      label: 'Send again',
       onClick() {
         forget();
         void chat.handleRetryMessage(commandId);

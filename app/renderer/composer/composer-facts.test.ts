@@ -142,7 +142,7 @@ it('explains why no more files can be attached, and why no recording can be star
   const recorder = { isSupported: true, isStarting: false, isTranscribing: false };
   expect(getVoiceButtonLabel(factsOf({}), recorder).disabledReason).toBeUndefined();
   expect(getVoiceButtonLabel(factsOf(locked), recorder).disabledReason).toBe(
-    'Answer the question of the agent first.',
+    'Answer the agent’s question first.',
   );
   expect(getVoiceButtonLabel(factsOf({}), { ...recorder, isTranscribing: true })).toEqual({
     title: 'Transcribing…',

@@ -8,7 +8,8 @@ import { PermissionModeSelector } from './models/permission-mode-selector';
  */
 
 const HOST_DISCONNECTED = 'Connect the host before changing this setting.';
-const ONLY_HOST_MAY_CHANGE = 'Agents work on the host’s computer: only the host can change this.';
+const ONLY_HOST_MAY_CHANGE =
+  'Agents work on the host’s computer, so only the host can change this.';
 
 interface SettingProps extends ChatInputProps {
   isHostLocked: boolean;

@@ -45,7 +45,7 @@ const IDLE: VoiceRecorderState = {
   isTranscribing: false,
 };
 const NO_MICROPHONE =
-  'The microphone could not be started. Check that it is connected and may be used.';
+  'The microphone could not be started. Check that it is connected and that Vostrel may use it.';
 const PREFERRED_TYPE = 'audio/webm;codecs=opus';
 const SLICE_MS = 250;
 

@@ -40,9 +40,7 @@ it('tells the user that work on another computer stays there when a chat is remo
   );
   // The chats are not loaded again one by one, which would take too long in a large project.
   vi.mocked(cloudApi.getConversation).mockReset();
-  expect(await describeUnmergedWork([remote, remote] as never)).toMatch(
-    /^The work of 2 chats is on another/,
-  );
+  expect(await describeUnmergedWork([remote, remote] as never)).toMatch(/^2 chats ran on another/);
   const inCloud = { ...chat, host_runtime: { location: 'cloud' } };
   expect(await describeUnmergedWork([inCloud] as never)).toBe('');
   expect(cloudApi.getConversation).not.toHaveBeenCalled();
@@ -56,7 +54,7 @@ it('shows a progress message while git is slow, and asks for confirmation withou
 
   const question = removeChatConfirmText('c', { hasUndo: false });
   await vi.advanceTimersByTimeAsync(1000);
-  expect(loading).toHaveBeenCalledWith('Looking for work that isn’t merged yet…');
+  expect(loading).toHaveBeenCalledWith('Checking for unmerged changes…');
   await vi.advanceTimersByTimeAsync(4000);
   expect(await question).toMatch(/^Remove chat\?\nThis will permanently remove this chat\./);
   expect(dismiss).toHaveBeenCalledOnce();

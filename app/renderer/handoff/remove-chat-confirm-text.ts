@@ -12,7 +12,7 @@ import { runtimeHandoffClient } from './runtime-handoff-client';
 
 const GIT_TIMEOUT_MS = 5000;
 const MAX_PARALLEL_CHECKS = 4;
-export const CHECKING_UNMERGED_WORK = 'Looking for work that isn’t merged yet…';
+export const CHECKING_UNMERGED_WORK = 'Checking for unmerged changes…';
 const PERMANENT_REMOVAL = 'This will permanently remove this chat.';
 const NO_UNDO = 'This action cannot be undone.';
 /** The warning for a chat that runs in a cloud sandbox, which is deleted together with it. */
@@ -78,9 +78,9 @@ export async function describeUnmergedWork(chats: readonly Conversation[]): Prom
     return [];
   });
   const all = lines.flat().join('');
-  const here = all && `Some work isn’t merged yet, and will stay where it is:\n${all}`;
+  const here = all && `These unmerged changes will be kept:\n${all}`;
   return elsewhere > 0
-    ? `${here}The work of ${formatCount(elsewhere, 'chat')} is on another computer. What isn’t merged yet will stay there.\n`
+    ? `${here}${formatCount(elsewhere, 'chat')} ran on another computer. Unmerged changes will stay there.\n`
     : here;
 }
 
@@ -106,8 +106,8 @@ export async function removeChatConfirmText(
   const branch = work && work.branch !== 'HEAD' ? `, on the branch ${work.branch}` : '';
   const place = work && `in ${work.folder}${branch}.\n`;
   const unmerged = work?.what
-    ? `Its work isn’t merged yet: ${work.what} will stay ${place}`
-    : work && `Its work is on another computer. What isn’t merged yet will stay there, ${place}`;
+    ? `This chat has unmerged changes. ${work.what} will stay ${place}`
+    : work && `This chat ran on another computer. Unmerged changes will stay there, ${place}`;
   const workEndNotice = isAtWork ? ` ${RUNNING_AGENTS_WARNING}` : '';
   const warnings = [hasSandbox && SANDBOX_WARNING, !hasUndo && NO_UNDO].filter(Boolean);
   return `Remove chat?\n${unmerged ?? ''}${[PERMANENT_REMOVAL + workEndNotice, ...warnings].join(' ')}`;

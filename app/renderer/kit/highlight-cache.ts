@@ -41,7 +41,7 @@ function restartTimeout(): void {
 }
 
 function endWorker(reason: string): void {
-  console.warn('Code stays without colours:', reason);
+  console.warn('Code is shown without syntax highlighting:', reason);
   worker?.terminate();
   worker = null;
 }

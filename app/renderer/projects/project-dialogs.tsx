@@ -50,7 +50,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'moved'}
         intent="primary"
         title={`Was ${moved?.project.name} moved here?`}
-        description={`The folder ${moved?.folder.formerPlace} is gone, and this one seems to be it. ${moved?.project.name} and its chats can go on here.`}
+        description={`The folder ${moved?.folder.formerPlace} no longer exists, and this one looks like the same folder. You can continue ${moved?.project.name} and its chats here.`}
         secondaryActionLabel="Add as a new project"
         onSecondaryAction={() => void adding.addMovedAsNew()}
         confirmLabel={`Open ${moved?.project.name}`}
@@ -61,7 +61,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'taken-name'}
         intent="primary"
         title="A project with that name already exists in ~/vostrel-projects."
-        description="Its folder is still there. Open it as a project, or choose another name."
+        description="Open its folder as a project, or choose another name."
         cancelLabel="Choose another name"
         confirmLabel="Open this folder"
         onCancel={adding.chooseAnotherName}
@@ -70,8 +70,8 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
       <ConfirmDialog
         open={question?.kind === 'late-setup'}
         intent="primary"
-        title="The set-up chat has not begun"
-        description={`The project was added. ${late?.reason} You can also ask for the set-up in any chat of the project.`}
+        title="The setup chat wasn’t started"
+        description={`The project was added. ${late?.reason} You can also ask an agent to set it up in any of the project’s chats.`}
         cancelLabel="Not Now"
         confirmLabel="Try again"
         onCancel={adding.cancel}

@@ -8,7 +8,7 @@ import { saveSetupKickoff } from './setup-kickoff-outbox';
 const SETUP_PROMPT =
   'Set up the development environment for this project and get a preview running.';
 const REGISTRATION_MS = 15_000;
-const REGISTRATION_LATE = 'Vostrel is still preparing its folder.';
+const REGISTRATION_LATE = 'Vostrel is still preparing the project folder.';
 
 /** Thrown if the project was created, but the chat for its setup was not. */
 export class SetupChatError extends Error {

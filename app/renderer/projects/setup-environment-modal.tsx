@@ -30,8 +30,8 @@ function describeInnerRepositories(names: readonly string[]): string {
   const others = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : '';
   const listed = names.slice(0, MOST_NAMES).join(', ') + others;
   const [repositories, their, them] =
-    names.length === 1 ? ['repository', 'its', 'it'] : ['repositories', 'their', 'each'];
-  return `It holds the Git ${repositories} ${listed}: a new one here would lack ${their} files. Select ${them} to open it as a project of its own.`;
+    names.length === 1 ? ['repository', 'its', 'it'] : ['repositories', 'their', 'one'];
+  return `It contains the Git ${repositories} ${listed}. A new repository here wouldn’t include ${their} files. To open ${them} as a project, select its folder.`;
 }
 
 interface SetupEnvironmentModalProps {

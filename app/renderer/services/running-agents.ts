@@ -11,8 +11,7 @@ const MAX_CONCURRENT_CHECKS = 4;
 const MAX_CHECKED_CHATS = 20;
 
 /** Part of the confirmation before an action that would stop running agents. */
-export const RUNNING_AGENTS_WARNING =
-  'Agents that still work there will be stopped, and so will all that they run in the background.';
+export const RUNNING_AGENTS_WARNING = 'Running agents and their background tasks will be stopped.';
 
 /** Returns whether commands in the background or subagents of a chat are still running after its turn has ended. */
 async function hasBackgroundWork({ id }: Chat): Promise<boolean> {

@@ -60,7 +60,7 @@ export function SidebarAccountFooter({
       await logout();
     } catch (error) {
       console.error('Failed to sign out:', error);
-      showAlert(getFailureMessage(error, 'Could not sign out. Please try again.'));
+      showAlert(getFailureMessage(error, 'Could not sign out. Try again.'));
     }
   };
 

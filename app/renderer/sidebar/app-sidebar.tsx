@@ -52,7 +52,7 @@ async function retryLoading(state: SidebarState): Promise<void> {
     ]),
   );
   if (isCopy) {
-    toast.info('Vostrel can’t be reached right now. You see what was saved on this device.');
+    toast.info('The cloud service can’t be reached. You are seeing data saved on this computer.');
   }
 }
 

@@ -10,8 +10,7 @@ const SERVICE_AWAY = {
 };
 const KEY_STORE_AWAY = {
   title: 'Can’t open your saved sign-in',
-  description:
-    'The key store of this computer is locked or does not answer. Unlock it, then retry.',
+  description: 'This computer’s keychain is locked or does not respond. Unlock it, then retry.',
 };
 
 /**

@@ -61,7 +61,7 @@ it("an application that can't start exits after it has shown the reason, or imme
     const ended = once(child, 'exit');
     return [await text(child.stdout), (await ended)[0]];
   };
-  const read = 'read: The disk is full. Free some space, then try again.\n';
+  const read = 'read: The disk is full. Free up some space, then try again.\n';
   expect(await run('application.exit(0);')).toEqual([read, 1]);
   expect(await run('application.quit();')).toEqual(['', 1]);
 });

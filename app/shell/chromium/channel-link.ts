@@ -46,15 +46,15 @@ export class ChannelLink {
       return;
     }
     const { channel, args: carried } = frame;
-    if (typeof channel !== 'string') throw new TypeError('A message without a channel.');
+    if (typeof channel !== 'string') throw new TypeError('The message has no channel.');
     const args = this.unpack(carried);
-    if (!Array.isArray(args)) throw new TypeError('A message without arguments.');
+    if (!Array.isArray(args)) throw new TypeError('The message has no arguments.');
     if (frame.kind === 'message') {
       channels.message(sender(), channel, args);
     } else if (frame.kind === 'request' && typeof frame.id === 'number') {
       void this.answer(frame.id, channels.request(sender(), channel, args));
     } else {
-      throw new TypeError('A message of no known kind.');
+      throw new TypeError('The message has an unknown kind.');
     }
   }
 

@@ -27,8 +27,8 @@ it.each([
   ['/project/42', true, 200, 'index'],
   ['/app.js?v=1', false, 200, 'app'],
   ['/settings.js', false, 200, 'settings'],
-  ['/missing.js', false, 404, 'There is no such file.'],
-  ['/..%2f..%2fsecret.txt', false, 404, 'There is no such file.'],
+  ['/missing.js', false, 404, 'File not found.'],
+  ['/..%2f..%2fsecret.txt', false, 404, 'File not found.'],
 ])(
   'a request to the interface server for "%s" (as a document: %s) returns status %i and "%s"',
   async (path, isDocument, status, body) => {

@@ -69,7 +69,8 @@ export class InterfaceServer {
 
   async answer(url: string, isDocument: boolean): Promise<InterfaceResponse> {
     const { source } = this;
-    if (!source) return { status: 404, headers: {}, body: Buffer.from('Nothing is served yet.') };
+    if (!source)
+      return { status: 404, headers: {}, body: Buffer.from('The page is not ready yet.') };
     const path = decodeURIComponent(new URL(url).pathname);
     const script = source.scripts?.[path];
     if (script) return this.success('.js', Buffer.from(script()));
@@ -80,7 +81,7 @@ export class InterfaceServer {
     // missing files get status 404.
     const index = isDocument ? await this.read(source.folder, '/index.html') : null;
     if (index) return this.success('.html', index);
-    return { status: 404, headers: {}, body: Buffer.from('There is no such file.') };
+    return { status: 404, headers: {}, body: Buffer.from('File not found.') };
   }
 
   private async read(folder: string, path: string): Promise<Buffer | null> {

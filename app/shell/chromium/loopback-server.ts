@@ -45,7 +45,7 @@ export class PageEndpoint {
   takeUploadedBytes(id: number): Uint8Array {
     const bytes = this.incoming.get(id);
     this.incoming.delete(id);
-    if (!bytes) throw new TypeError('Byte arrays are missing.');
+    if (!bytes) throw new TypeError('The binary data of a message is missing.');
     return bytes;
   }
 

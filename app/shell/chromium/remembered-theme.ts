@@ -26,7 +26,7 @@ export function saveAndRestoreTheme(
     savedAppearance = appearance;
     writing = writing
       .then(() => writePrivateFileAtomically(getFilePath(), appearance))
-      .catch((error) => console.warn('[shell] The theme will not be remembered:', error));
+      .catch((error) => console.warn('[shell] Could not save the theme:', error));
   });
   const restore = async () => {
     // The window is light if no theme has been saved, even on a dark desktop.

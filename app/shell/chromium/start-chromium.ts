@@ -60,7 +60,7 @@ export function startChromium(options: ChromiumShellOptions) {
     prepare: async () => {
       await executable;
       if (!hasDisplay())
-        reportToStartScript('There is no display: running without a visible window.');
+        reportToStartScript('No display was found. Vostrel runs without a visible window.');
     },
     async showFailure(reason) {
       if (isHeadless || !options.failurePage) return;

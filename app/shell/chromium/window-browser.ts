@@ -187,7 +187,7 @@ export class WindowBrowser {
           arrival,
           started.ended().then(async (ending) => {
             if (ending !== 0)
-              throw new Error(`The browser ended (${ending}). ${started.complaint}`);
+              throw new Error(`The browser exited unexpectedly (${ending}). ${started.complaint}`);
             // The process has passed the window on to a running browser. If that browser belongs to an earlier run and
             // is about to close, the window never arrives, and the loop tries again.
             return Promise.race([arrival, delay(1000, null, { ref: false })]);
@@ -216,7 +216,7 @@ export class WindowBrowser {
     const folder = this.options.profileFolder();
     await removeStaleProfileLock(folder);
     await updateBrowserPreferences(folder).catch((error) =>
-      console.warn('[shell] The browser may offer to save passwords:', error),
+      console.warn('[shell] Could not update the browser’s preferences:', error),
     );
     void removeOldCaches(folder);
   }

@@ -295,7 +295,8 @@ export class WindowFrame {
     window?.connection
       .send('Browser.setWindowBounds', { windowId: window.id, bounds })
       .catch((error) => {
-        if (this.window === window) console.warn('[shell] The window kept its place:', error);
+        if (this.window === window)
+          console.warn('[shell] Could not move or resize the window:', error);
       });
   }
 }

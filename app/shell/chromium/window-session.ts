@@ -75,7 +75,7 @@ export class WindowSession implements ShellSession {
   }
 
   blockNetwork(): void {
-    throw new Error('The windows of the application need the network.');
+    throw new Error('The network can’t be blocked for the application’s own windows.');
   }
 
   handleScheme(scheme: string, handler: SchemeHandler): Unsubscribe {

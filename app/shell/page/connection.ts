@@ -191,13 +191,13 @@ export class PageConnection implements PageEndpoint {
       // The browser transfers a blob as a whole, but a byte array in small pieces.
       body: new this.Bytes([bytes as Uint8Array<ArrayBuffer>]),
     });
-    if (!answer.ok) throw new Error('The main process refused the bytes.');
+    if (!answer.ok) throw new Error('The main process refused binary data of a message.');
     return id;
   }
 
   private async download(id: number): Promise<Uint8Array> {
     const answer = await this.fetch(`${this.link.road}/bytes/${id}`);
-    if (!answer.ok) throw new Error('The bytes of an answer are gone.');
+    if (!answer.ok) throw new Error('The binary data of a response is missing.');
     return new Uint8Array(await answer.arrayBuffer());
   }
 }

@@ -117,7 +117,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   protected abstract createFirstMessage(): MessageFromGuestElement;
 
   get contentsId(): number {
-    if (this.attachedId === null) throw new Error('The guest is not attached yet.');
+    if (this.attachedId === null) throw new Error('The guest page is not attached yet.');
     return this.attachedId;
   }
 

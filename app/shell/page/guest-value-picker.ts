@@ -32,7 +32,7 @@ export class GuestValuePicker {
       element.showPicker();
     } catch (error) {
       // The browser only opens a picker shortly after the user has clicked or pressed a key.
-      console.warn('A page could not open its picker:', error);
+      console.warn('Could not open the picker of a page:', error);
     }
   }
 

@@ -32,7 +32,7 @@ const ANSWER_WITHIN_MS = 5000;
 
 /** Connects to D-Bus. Rejects if this system has no such bus. */
 export async function connectToMessageBus(name: BusName): Promise<MessageBus> {
-  if (process.platform !== 'linux') throw new Error('This system has no message bus.');
+  if (process.platform !== 'linux') throw new Error('D-Bus is only available on Linux.');
   const library = await import('@homebridge/dbus-native');
   const client = name === 'system' ? library.systemBus() : library.sessionBus();
   const { connection } = client;
@@ -47,7 +47,7 @@ export async function connectToMessageBus(name: BusName): Promise<MessageBus> {
   const call = (request: BusCall) =>
     new Promise<unknown>((resolve, reject) => {
       const timer = setTimeout(
-        () => reject(new Error(`No answer from ${request.destination}.`)),
+        () => reject(new Error(`${request.destination} did not respond.`)),
         ANSWER_WITHIN_MS,
       );
       client.invoke(request, (error, value) => {

@@ -8,8 +8,8 @@ import { hasDisplay } from './has-display';
 const programs = (): DialogProgram[] =>
   process.platform === 'darwin' ? [osascript] : [zenity, kdialog];
 const NO_PROGRAM =
-  'No program that shows dialogs was found. Install zenity (or kdialog), then try again.';
-const NO_DISPLAY = 'There is no display to show a dialog on.';
+  'Vostrel needs zenity or kdialog to show dialogs. Install one of them, then try again.';
+const NO_DISPLAY = 'The dialog can’t be shown because no display was found.';
 
 interface Answer {
   code: number;
@@ -30,7 +30,7 @@ async function ask(program: DialogProgram, parameters: string[]): Promise<Answer
   if (reason === 'ENOENT') return null;
   if (/cannot open display|could not connect to display/i.test(stderr)) throw new Error(NO_DISPLAY);
   if (code === null || (code !== 0 && program.isFailure?.(stderr))) {
-    throw new Error(`The dialog of ${program.name} ended early (${reason ?? stderr.trim()}).`);
+    throw new Error(`${program.name} could not show the dialog (${reason ?? stderr.trim()}).`);
   }
   return { code, text: stdout.toString().replace(/\n$/, '') };
 }

@@ -38,7 +38,7 @@ const isText = (value: unknown) => typeof value === 'string';
 function readLaunch(message: string): SecondLaunch {
   const { arguments: parameters, workingFolder }: Partial<SecondLaunch> = JSON.parse(message);
   if (!Array.isArray(parameters) || !parameters.every(isText) || !isText(workingFolder)) {
-    throw new Error('This is no launch.');
+    throw new Error('The message is not a valid command line.');
   }
   return { arguments: parameters, workingFolder: workingFolder as string };
 }
@@ -83,14 +83,17 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         if (held) return true;
         const answer = await tellHolder(address);
         if (answer === TAKEN) {
-          const notice = 'Vostrel runs already. It has been told of this start.';
+          const notice = 'Vostrel is already running. Switching to its window.';
           reportToStartScript(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
           return false;
         }
         if (answer === ENDING) deadline = Date.now() + ANSWER_TIMEOUT_MS;
         await delay(100);
       } while (Date.now() < deadline);
-      reportToStartScript('Vostrel runs already, but does not answer.', console.warn);
+      reportToStartScript(
+        'Vostrel is already running, but does not respond. End its process, then start it again.',
+        console.warn,
+      );
       return false;
     },
     markAsEnding() {

@@ -43,7 +43,7 @@ export function openWithProgram(
       else
         reject(
           new Error(
-            `The system could not open ${openedThing} (${program} ended with code ${code}).`,
+            `The system could not open ${openedThing} (${program} exited with code ${code}).`,
           ),
         );
     });

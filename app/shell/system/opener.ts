@@ -48,7 +48,7 @@ export function createSystemOpener(openInBrowser: (url: string) => Promise<void>
       } catch (error) {
         if (!isWebAddress(href)) throw error;
         await openInBrowser(href).catch(() => {
-          throw new Error(`${messageOf(error)} Open this address in one yourself: ${href}`);
+          throw new Error(`${messageOf(error)} Open this address in a browser yourself: ${href}`);
         });
       }
     },

@@ -78,7 +78,7 @@ async function lines(script: string, keyring?: 'unlocked' | 'locked'): Promise<s
   return stdout.trim().split('\n');
 }
 
-const LOCKED = 'The key store of this computer is locked or does not answer. Try again later.';
+const LOCKED = 'This computer’s keychain is locked or does not respond. Try again later.';
 
 it('the key for secrets is in a private file if the system has no key store', async () => {
   const [sealed = ''] = await lines(call('one', 'seal', 'grüße'));
@@ -108,7 +108,9 @@ it('texts that an earlier version encrypted with a key from the user data folder
   const text = Buffer.concat([cipher.update('grüße'), cipher.final()]);
   const sealed = Buffer.concat([header, nonce, cipher.getAuthTag(), text]).toString('hex');
   expect(await lines(call('two', 'unseal', sealed))).toEqual(['grüße']);
-  expect(await lines(call('one', 'unseal', sealed))).toEqual(['The key for this is gone.']);
+  expect(await lines(call('one', 'unseal', sealed))).toEqual([
+    'The key that encrypted this text is missing.',
+  ]);
 });
 
 it.skipIf(!hasKeyring)(

@@ -42,7 +42,9 @@ async function readKeyFile(path: string): Promise<Buffer | null> {
   if (text === null) return null;
   const key = Buffer.from(text, 'base64');
   if (key.length === KEY_BYTES) return key;
-  console.warn(`[shell] There is no key in ${path}; what it sealed is lost.`);
+  console.warn(
+    `[shell] ${path} contains no valid key. Secrets that were encrypted with it are lost.`,
+  );
   return null;
 }
 
@@ -86,7 +88,9 @@ export function createSecretEncryption(): SystemSecrets {
       return;
     }
     if (!fromUser) {
-      console.warn('[shell] The system keeps no secrets here; their key lies in a private file.');
+      console.warn(
+        '[shell] No keychain was found. The key for secrets is stored in a private file instead.',
+      );
       isCreatingKeyFile = true;
       keys.set(STORE.userFile, await createKeyFile(userKeyFile()));
     }
@@ -97,7 +101,7 @@ export function createSecretEncryption(): SystemSecrets {
     if (reading || folder === null) return reading ?? Promise.resolve();
     reading = findKeys(folder, mayAskUser)
       .catch((error: Error) => {
-        console.warn('[shell] The key for secrets is not to be had for now:', error.message);
+        console.warn('[shell] The key for secrets is not available at the moment:', error.message);
       })
       .finally(() => {
         reading = null;
@@ -111,11 +115,12 @@ export function createSecretEncryption(): SystemSecrets {
     const key = wanted && keys.get(wanted);
     if (wanted && key) return { store: wanted, key };
     // Key files are only read once, so a file that was missing then stays missing.
-    if (store !== null && wanted !== STORE.keyring) throw new Error('The key for this is gone.');
+    if (store !== null && wanted !== STORE.keyring)
+      throw new Error('The key that encrypted this text is missing.');
     // The user may have unlocked the key store in the meantime. If so, the next call succeeds.
     if (Date.now() - lastRead > RETRY_AFTER_MS) void read(false);
     const away: KeyStoreUnavailableError = Object.assign(
-      new Error('The key store of this computer is locked or does not answer. Try again later.'),
+      new Error('This computer’s keychain is locked or does not respond. Try again later.'),
       { code: 'key_store_away' as const },
     );
     throw away;
@@ -156,7 +161,7 @@ export function createSecretEncryption(): SystemSecrets {
       const bytes = Buffer.from(sealed);
       const sealedBy = Object.values(STORE).find((known) => known === bytes[0]);
       if (!sealedBy || bytes.length < 1 + NONCE_BYTES + TAG_BYTES) {
-        throw new Error('This is no sealed text.');
+        throw new Error('This text was not encrypted by Vostrel.');
       }
       const nonce = bytes.subarray(1, 1 + NONCE_BYTES);
       const tag = bytes.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + TAG_BYTES);

@@ -2,12 +2,11 @@ import type { RefusedPageRequest } from './browser-workspace';
 
 /** Messages for requests of web pages that the built-in browser refuses. Users and agents get the same messages. */
 export const REFUSAL_MESSAGES: Record<RefusedPageRequest['kind'], string> = {
-  download: 'Pages here can’t download files.',
-  window: 'Pages here can’t open windows, as for a sign-in.',
-  recording: 'Pages here can’t use the camera or the microphone.',
-  printing: 'Pages here can’t be printed.',
-  program: 'Pages here can’t open other programs.',
+  download: 'The built-in browser can’t download files.',
+  window: 'The built-in browser can’t open pop-up windows, such as for signing in.',
+  recording: 'The built-in browser can’t use the camera or microphone.',
+  printing: 'The built-in browser can’t print pages.',
+  program: 'The built-in browser can’t open other programs.',
 };
 
-export const PAGE_NOT_RESPONDING_MESSAGE =
-  'This page doesn’t answer any more. Loading it anew may help.';
+export const PAGE_NOT_RESPONDING_MESSAGE = 'This page isn’t responding. Try reloading it.';

@@ -114,7 +114,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
 function parseStore(content: string): BrowserWorkspaceStore {
   const store: unknown = JSON.parse(content);
   if (!isRecord(store) || store.version !== VERSION || !Array.isArray(store.workspaces)) {
-    throw new Error('It has another form than this version knows.');
+    throw new Error('This version of Vostrel does not support the format of this file.');
   }
   return {
     workspaces: store.workspaces.map(hydrateBrowserWorkspaceRecord),
@@ -164,7 +164,7 @@ export class BrowserWorkspacePersistence {
       const damagedPath = `${this.path}.damaged-${Date.now()}`;
       await rename(this.path, damagedPath);
       console.warn(
-        `[browser-workspace] The saved tabs could not be read; they are in ${damagedPath}.`,
+        `[browser-workspace] The saved tabs could not be read. The damaged file was renamed to ${damagedPath}.`,
         error,
       );
       return defaultStore();

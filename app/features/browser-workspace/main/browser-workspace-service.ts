@@ -203,7 +203,10 @@ export class BrowserWorkspaceService {
         ? this.remove(workspace)
         : this.previews.stopPreview(workspace.workspaceId);
       await ended.catch((error) => {
-        console.warn('[browser-workspace] A deleted chat left its browser behind:', error);
+        console.warn(
+          '[browser-workspace] The browser of a deleted chat could not be removed:',
+          error,
+        );
       });
     }
     this.state.schedulePersist();
@@ -284,7 +287,10 @@ export class BrowserWorkspaceService {
     this.guests.clearWorkspace(workspaceId);
     workspaces.delete(workspaceId);
     const erasure = this.options.sessions.erase(partition).catch((error) => {
-      console.warn(`[browser-workspace] What pages of ${workspaceId} stored was left:`, error);
+      console.warn(
+        `[browser-workspace] The data that pages of ${workspaceId} stored could not be deleted:`,
+        error,
+      );
     });
     this.erasing = Promise.all([this.erasing, erasure]);
   }

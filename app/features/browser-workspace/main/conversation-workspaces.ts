@@ -192,7 +192,7 @@ export class ConversationWorkspaces {
     // folder.
     if (previous !== now && this.state.conversations.isPreviewNeeded(workspaceId)) return;
     this.previews.stopPreview(workspaceId).catch((error) => {
-      console.warn('[browser-workspace] A chat left its dev server behind:', error);
+      console.warn('[browser-workspace] The dev server of a chat could not be stopped:', error);
     });
   }
 

@@ -94,7 +94,7 @@ export class UnfinishedHandoffs {
       for (const move of await this.read()) await this.takeBackOne(move);
       this.failures = 0;
     } catch (error) {
-      console.warn('[runtime-handoff] a broken move could not be taken back:', messageOf(error));
+      console.warn('[runtime-handoff] an interrupted move could not be undone:', messageOf(error));
       this.takeBackLater();
     }
   };
@@ -135,7 +135,7 @@ export class UnfinishedHandoffs {
   }: UnfinishedHandoff): Promise<void> {
     const { apiBaseUrl, getAccessToken, getManagedAccountId } = this.options;
     const accessToken = await getAccessToken();
-    if (!accessToken) throw new Error('Nobody is signed in.');
+    if (!accessToken) throw new Error('No user is signed in.');
     if (accountId !== getManagedAccountId()) return;
     const answer = await callHandoffService(
       apiBaseUrl,

@@ -91,10 +91,10 @@ async function answerMessage(
     } catch (error) {
       if (!(error instanceof NatsError && error.code === ErrorCode.MaxPayloadExceeded)) throw error;
       const { INTERNAL } = HostActionErrorCode;
-      respond(hostActionErrorResponse(answer, INTERNAL, 'The answer is too long to be sent.'));
+      respond(hostActionErrorResponse(answer, INTERNAL, 'The response is too large to send.'));
     }
   } catch (error) {
-    console.warn('[host-actions:nats] an answer found nobody:', messageOf(error));
+    console.warn('[host-actions:nats] could not send a response:', messageOf(error));
   }
   await logEnd();
 }

@@ -281,7 +281,7 @@ describe('HostActionLink', () => {
       return ask();
     };
     expect((await answer(4_000_000)).outcome?.$case).toBe('result');
-    expect(errorOf(await answer(9_000_000))?.message).toBe('The answer is too long to be sent.');
+    expect(errorOf(await answer(9_000_000))?.message).toBe('The response is too large to send.');
     expect((await ask()).outcome?.$case).toBe('result');
     expect(execute).toHaveBeenCalledTimes(5);
     const before = issued;

@@ -21,9 +21,7 @@ const REQUEST_TIMEOUT_MS = 30_000;
 /** Returns the error message from the response, or a general one if it contains none. */
 export function getCredentialRequestErrorMessage(status: number, body: unknown): string {
   const { message } = isRecord(body) && isRecord(body.error) ? body.error : {};
-  return hasText(message)
-    ? message
-    : `The cloud service refuses their connection (HTTP ${status}).`;
+  return hasText(message) ? message : `The cloud service refused the connection (HTTP ${status}).`;
 }
 
 export const createHostActionCredentialRequest =

@@ -235,12 +235,12 @@ it("detecting sign-ins waits only once for the installation of the agents' progr
     50,
   );
   const both = [getEnvironment(), getEnvironment()].map((asked) =>
-    expect(asked).rejects.toThrow('still being set up'),
+    expect(asked).rejects.toThrow('still being installed'),
   );
   await Promise.all(both);
   // Stops the clock. If the next call waited for the programs again, it would never end.
   vi.useFakeTimers();
-  await expect(getEnvironment()).rejects.toThrow('still being set up');
+  await expect(getEnvironment()).rejects.toThrow('still being installed');
   vi.useRealTimers();
   finish();
   await setup;

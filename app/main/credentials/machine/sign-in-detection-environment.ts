@@ -18,8 +18,7 @@ export function createSignInDetectionEnvironmentGetter(
   });
   let installation: Promise<void> | null = null;
   return async () => {
-    const timeoutMessage =
-      'The programs of the coding agents are still being set up. Try again later.';
+    const timeoutMessage = 'The coding agents are still being installed. Try again later.';
     installation ??= withDeadline(() => setup, timeoutMs, timeoutMessage);
     if (!isSetUp) await installation;
     return getRuntimeEnvironment();

@@ -36,7 +36,7 @@ function useStatus(): DesktopSetupStatus | null {
 /** Returns whether the account may have projects or chats. Only returns false if it certainly has none. */
 async function mayHaveContent(): Promise<boolean> {
   const rejectIfAny = async (count: Promise<number>) => {
-    if ((await count) > 0) throw new Error('There is something.');
+    if ((await count) > 0) throw new Error('The account has projects or chats.');
   };
   const projects = cloudApi.listProjects().then(({ length }) => length);
   const conversations = cloudApi.listConversations({ limit: 1 }).then(({ total }) => total);

@@ -16,7 +16,7 @@ export function ProviderKeyField() {
   const errorId = useId();
   const provider = guessKeyProvider(key);
   const isLocked = busy !== null || key.trim() === '' || provider === null;
-  const problem = provider ? error?.message : 'Connect OpenRouter in the settings.';
+  const problem = provider ? error?.message : 'Connect OpenRouter in Settings.';
   return (
     <form
       className="provider-key-field"

@@ -42,10 +42,10 @@ export function createApiKeyForm(onCredentialStateChanged: () => Promise<unknown
       await withDeadline(
         onCredentialStateChanged,
         READ_TIMEOUT_MS,
-        'The cloud service does not answer.',
+        'The cloud service did not respond.',
       ).catch((failure: unknown) => {
         // The key itself was saved or removed. Only the updated state could not be read.
-        console.warn('The state of the credentials could not be read:', failure);
+        console.warn('Failed to reload which API keys are saved:', failure);
       });
       toast.success(`${keyFields[provider].label} API key ${operation}d.`);
     } catch (failure) {

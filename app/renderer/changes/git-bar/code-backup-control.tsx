@@ -21,8 +21,8 @@ interface CodeBackupControlProps {
   nextRetryAt: number | null;
 }
 
-const WHAT_IS_COPIED = 'The project’s folder and what its chats work on, copied on this computer.';
-const WHAT_IS_EXCLUDED = 'Files with secrets stay out, and so do repositories inside the project.';
+const WHAT_IS_COPIED = 'Backs up the project folder and its chats’ changes on this computer.';
+const WHAT_IS_EXCLUDED = 'Files with secrets and repositories inside the project are excluded.';
 
 function describeBackup(state: ManagedCustodyState): string | undefined {
   const hasExcluded = state.kind === 'backed-up' && state.excluded > 0;
@@ -30,7 +30,8 @@ function describeBackup(state: ManagedCustodyState): string | undefined {
   const parts = [
     isServiceOnThisComputer && WHAT_IS_COPIED,
     hasExcluded && WHAT_IS_EXCLUDED,
-    unreadable && `Can’t be read, and stays as it was last saved: ${unreadable.join(', ')}.`,
+    unreadable &&
+      `These files couldn’t be read, so their last backup was kept: ${unreadable.join(', ')}.`,
   ];
   return parts.filter(Boolean).join(' ') || undefined;
 }

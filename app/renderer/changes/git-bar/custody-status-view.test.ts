@@ -27,7 +27,7 @@ it.each([
 it.each<[ManagedCustodyState, string | null]>([
   [{ kind: 'idle' }, null],
   [{ kind: 'working' }, 'Backing up…'],
-  [{ kind: 'working', lastBackedUpAt: ago(720) }, 'Backing up… · last safe 12 min ago'],
+  [{ kind: 'working', lastBackedUpAt: ago(720) }, 'Backing up… · last backup 12 min ago'],
   [{ kind: 'backed-up', at: now, excluded: 0 }, 'Backed up · just now'],
   [{ kind: 'backed-up', at: ago(240), excluded: 1 }, 'Backed up · 4 min ago · 1 file excluded'],
   [{ kind: 'backed-up', at: now, excluded: 2 }, 'Backed up · just now · 2 files excluded'],
@@ -59,6 +59,6 @@ it('explains why a backup failed, and whether it will be retried', () => {
   );
   const blocked = { ...failed, reason: 'checkpoint', willRetry: false } as const;
   expect(custodyStatusView(blocked, now, null).tooltip).toContain(
-    "couldn't save a local snapshot. A merge waits for its end",
+    "couldn't save a local snapshot. A merge in the project folder",
   );
 });

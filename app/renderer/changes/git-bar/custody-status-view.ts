@@ -25,7 +25,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
 };
 
 /** Explains to the user why the project's files can't be recorded for a backup. */
-const BLOCKED_SNAPSHOT = 'A merge waits for its end, in the project’s folder or in that of a chat.';
+const BLOCKED_SNAPSHOT = 'A merge in the project folder or in a chat isn’t finished.';
 
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;
@@ -52,7 +52,7 @@ export function custodyStatusView(
       return { label: null };
     case 'working': {
       const last = state.lastBackedUpAt;
-      const safe = last === undefined ? '' : ` · last safe ${formatBackupAge(last, now)}`;
+      const safe = last === undefined ? '' : ` · last backup ${formatBackupAge(last, now)}`;
       return { label: `Backing up…${safe}` };
     }
     case 'backed-up': {

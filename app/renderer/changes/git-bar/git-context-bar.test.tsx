@@ -89,8 +89,8 @@ it('restores a missing worktree, or shows why that failed', async () => {
 });
 
 it.each([
-  ['work', 'Its earlier folder stays.'],
-  ['other', 'Its earlier branch is gone.'],
+  ['work', 'Its previous folder was kept.'],
+  ['other', 'Its previous branch no longer exists.'],
 ])('tells the user where a chat works after its repair on branch %s: %s', async (branch, rest) => {
   const told = vi.spyOn(toast, 'info');
   const { result, moveConversationToWorktree } = open();

@@ -28,7 +28,7 @@ export interface SyncRemedies {
 }
 
 const mergePrompt = (branch: string) =>
-  `GitHub has newer commits. Merge ${branch}, which is fetched already, into this branch, resolve the conflicts and commit the merge.`;
+  `GitHub has newer commits. Merge ${branch} (already fetched) into this branch, resolve the conflicts, and commit the merge.`;
 
 const ACCOUNT_FAULTS = [
   'GITHUB_AUTH_REQUIRED',
@@ -46,13 +46,13 @@ function remedyFor(
     return { label: `Create “${otherName}”`, onClick: () => retry({ repositoryName: otherName }) };
   }
   if (code === 'GITHUB_PUSH_REJECTED') {
-    return { label: 'Merge them and sync', onClick: () => retry({ mergeNewer: true }) };
+    return { label: 'Merge and sync', onClick: () => retry({ mergeNewer: true }) };
   }
   if (code === 'OWN_COMMITS') {
-    return { label: 'Send them, too', onClick: () => retry({ sendsOwnCommits: true }) };
+    return { label: 'Include them', onClick: () => retry({ sendsOwnCommits: true }) };
   }
   if (code === 'TAKEN_BACK' && leaveTakenBack) {
-    return { label: 'Go on without it', onClick: leaveTakenBack };
+    return { label: 'Continue without them', onClick: leaveTakenBack };
   }
   if (unmerged && askAgent) {
     return { label: 'Ask agent to merge', onClick: () => askAgent(mergePrompt(unmerged)) };
@@ -75,7 +75,7 @@ export function createGitHubSyncNotice(
     const place = answer.branch ? ` on ${answer.branch}` : '';
     const { leftBehind = [], notice = '' } = answer;
     const without =
-      leftBehind.length > 0 ? `, without what is not committed in ${leftBehind.join(', ')}` : '';
+      leftBehind.length > 0 ? `, without uncommitted changes in ${leftBehind.join(', ')}` : '';
     return {
       message: `Synced to GitHub${place}${without}. ${notice}`.trim(),
       tone: without || notice ? 'warning' : 'info',

@@ -111,9 +111,9 @@ it.each([
   ['GITHUB_AUTH_REQUIRED', true, 'Open Code Backup'],
   ['GITHUB_PUSH_NETWORK_FAILED', true, 'Retry'],
   ['DETACHED_HEAD', false, undefined],
-  ['GITHUB_PUSH_REJECTED', false, 'Merge them and sync'],
-  ['OWN_COMMITS', false, 'Send them, too'],
-  ['TAKEN_BACK', false, 'Go on without it'],
+  ['GITHUB_PUSH_REJECTED', false, 'Merge and sync'],
+  ['OWN_COMMITS', false, 'Include them'],
+  ['TAKEN_BACK', false, 'Continue without them'],
 ])('offers for the error %s (retryable: %s) the action "%s"', (code, retryable, label) => {
   const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };

@@ -103,7 +103,9 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       const { resolvedProjectPath, branch } = answer.context;
       if (resolvedProjectPath !== git.resolved_project_path) {
         const rest =
-          branch === git.branch ? 'Its earlier folder stays.' : 'Its earlier branch is gone.';
+          branch === git.branch
+            ? 'Its previous folder was kept.'
+            : 'Its previous branch no longer exists.';
         toast.info(`This chat now works in ${resolvedProjectPath}. ${rest}`);
       }
       return null;

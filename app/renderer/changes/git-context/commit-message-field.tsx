@@ -15,8 +15,8 @@ export function CommitMessageField({
   return (
     <Textarea
       rows={1}
-      aria-label="Describe this commit"
-      placeholder="Message, or leave it to the model"
+      aria-label="Commit message"
+      placeholder="Message (generated if empty)"
       value={message}
       disabled={disabled}
       onChange={(event) => setMessage(event.target.value)}

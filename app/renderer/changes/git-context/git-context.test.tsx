@@ -303,7 +303,7 @@ describe('a git action', () => {
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
     const { actions } = result.current;
-    const wayOn = { label: 'Send them, too', operation: 'push', sendsOwnCommits: true };
+    const wayOn = { label: 'Include them', operation: 'push', sendsOwnCommits: true };
     const waiting = { ok: false, message: refusal.error, wayOn };
     expect(await act(() => actions.runGitAction('push'))).toEqual(waiting);
     runGitAction.mockResolvedValueOnce({ success: true, message: 'Pushed.' });
@@ -317,7 +317,7 @@ describe('a git action', () => {
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
     const asked = await run();
     const { label, operation, ...consent } = asked?.wayOn ?? {};
-    expect([label, operation]).toEqual(['Go on without it', 'push']);
+    expect([label, operation]).toEqual(['Continue without them', 'push']);
     isAgentBusy.mockReturnValueOnce(true);
     expect(await run(consent)).toMatchObject({ ok: false, wayOn: asked?.wayOn });
     expect(runGitAction).toHaveBeenCalledOnce();
@@ -326,7 +326,11 @@ describe('a git action', () => {
     expect(await run(consent)).toEqual({ ok: true, message: 'Pushed.' });
     const operations = runGitAction.mock.calls.map(([request]) => request.operation);
     expect(operations).toEqual(['push', 'leave-taken-back', 'push']);
-    const conflict = { success: false, error: 'Go on without it.', code: 'TAKEN_BACK_CONFLICTS' };
+    const conflict = {
+      success: false,
+      error: 'Continue without them.',
+      code: 'TAKEN_BACK_CONFLICTS',
+    };
     runGitAction.mockResolvedValueOnce(conflict);
     expect(await run(consent)).toMatchObject({ ok: false });
     expect(onAskAgent).toHaveBeenCalledWith(conflict.error);

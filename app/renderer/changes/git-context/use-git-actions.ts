@@ -19,7 +19,7 @@ import { useOwnChangesDialog } from './use-own-files-question';
 const MAX_USER_TEXT_LENGTH = 8000;
 const FAILED = 'Git action failed.';
 export const AGENT_RESOLVES_CONFLICTS =
-  'That conflicts with this chat’s work. Its agent has been asked to go on without it.';
+  'Removing these commits caused conflicts. The agent has been asked to resolve them.';
 
 /** The result of a git action, with a message for the user. */
 export interface GitActionOutcome {
@@ -45,9 +45,9 @@ export interface GitActionNextStep extends GitActionConsent {
   operation: GitOperation;
 }
 
-const DROP_REMOVED_COMMITS = { label: 'Go on without it', leavesTakenBack: true };
+const DROP_REMOVED_COMMITS = { label: 'Continue without them', leavesTakenBack: true };
 const NEXT_STEPS = new Map<string | undefined, GitActionConsent & { label: string }>([
-  ['OWN_COMMITS', { label: 'Send them, too', sendsOwnCommits: true }],
+  ['OWN_COMMITS', { label: 'Include them', sendsOwnCommits: true }],
   ['TAKEN_BACK', DROP_REMOVED_COMMITS],
 ]);
 
@@ -94,7 +94,7 @@ export function useGitActions(inputs: GitActionInputs) {
       return { ok: false, message: 'No open PR found for the current branch.' };
     }
     if (leavesTakenBack && inputs.isAgentBusy?.()) {
-      const message = 'The agent is still working here. Wait until it has finished.';
+      const message = 'The agent is still working. Wait until it has finished.';
       return { ok: false, message, wayOn: { ...DROP_REMOVED_COMMITS, operation } };
     }
     isRunning.current = true;

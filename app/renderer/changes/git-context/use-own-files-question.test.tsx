@@ -29,12 +29,12 @@ function ask(more: More = {}) {
 }
 
 it.each([
-  ['Take along', { names, takesAlong: true }],
+  ['Include', { names, takesAlong: true }],
   ['Leave out', { names, takesAlong: false }],
   ['Cancel', null],
 ])("lists the user's own files, and returns the answer for “%s”", async (label, said) => {
   const { heard } = ask();
-  screen.getByText(/hasn't changed them: logo\.png, notes-mine\.md\. What you leave out/);
+  screen.getByText(/hasn't changed them: logo\.png, notes-mine\.md\. Files that you leave out/);
   fireEvent.click(screen.getByRole('button', { name: label }));
   await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(said));
 });
@@ -50,9 +50,9 @@ it("doesn't offer to leave out files of the project folder, and returns null if 
 it("lists files that both the user and the chat have changed, and the user's commits that will be pushed too", () => {
   ask({ reworkedFiles: ['notes-mine.md'] });
   screen.getByText(
-    /hasn't changed them: logo\.png\. You have never committed these, and .* moved them: notes-mine\.md\. What you leave out/,
+    /hasn't changed them: logo\.png\. You have never committed these files, and .* moved them: notes-mine\.md\. Files that you leave out/,
   );
   cleanup();
   ask({ isProjectFolder: true, ownCommits: { branch: 'main', subjects: ['Try a cart'] } });
-  screen.getByText(/what you have committed on main and GitHub lacks: “Try a cart”\.$/);
+  screen.getByText(/your commits on main that aren’t on GitHub yet: “Try a cart”\.$/);
 });

@@ -25,11 +25,11 @@ function listNames(names: readonly string[]): string {
 
 /** Describes the files that the user has changed in the project folder, and their unpushed commits. */
 function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
-  const files = `This chat has changed nothing yet. Syncing commits and sends what you have changed in your project folder: ${listNames(ownFiles)}.`;
+  const files = `This chat has no changes yet. Syncing commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
   if (!ownCommits) return files;
   const { branch, subjects } = ownCommits;
   const named = listNames(subjects.map((subject) => `“${subject}”`));
-  return `${files} It also sends what you have committed on ${branch} and GitHub lacks: ${named}.`;
+  return `${files} It also pushes your commits on ${branch} that aren’t on GitHub yet: ${named}.`;
 }
 
 /** Describes the user's own changes that were copied to the chat's worktree. */
@@ -38,10 +38,10 @@ function describeFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
   const untouched = ownFiles.filter((name) => !isReworked.has(name));
   return [
     untouched.length > 0 &&
-      `They came from your project folder, and this chat hasn't changed them: ${listNames(untouched)}.`,
+      `You changed these files in your project folder, and this chat hasn't changed them: ${listNames(untouched)}.`,
     reworkedFiles.length > 0 &&
-      `You have never committed these, and this chat has changed or moved them: ${listNames(reworkedFiles)}.`,
-    'What you leave out stays out of your other chats, too.',
+      `You have never committed these files, and this chat has changed or moved them: ${listNames(reworkedFiles)}.`,
+    'Files that you leave out are left out of your other chats, too.',
   ]
     .filter(Boolean)
     .join(' ');
@@ -77,7 +77,7 @@ export function useOwnChangesDialog() {
   const dialog = asked.isProjectFolder ? (
     <ConfirmDialog
       {...common}
-      title="Commit your project folder first?"
+      title="Commit and push your own changes?"
       description={describeFolder(asked)}
       confirmLabel="Commit and sync"
       onCancel={() => answer?.(null)}
@@ -86,11 +86,11 @@ export function useOwnChangesDialog() {
   ) : (
     <ConfirmDialog
       {...common}
-      title="Take your own files along?"
+      title="Include your own files?"
       description={describeFiles(asked)}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
-      confirmLabel="Take along"
+      confirmLabel="Include"
       onCancel={() => answer?.(null)}
       onConfirm={answerWith(true)}
     />

@@ -271,7 +271,7 @@ it('shows that a pull request is being created until the action has ended', asyn
   show();
   await screen.findByText('first');
   change({ publishState: { hasChanges: true }, createPrDisabled: false });
-  const message = screen.getByLabelText('Describe this commit');
+  const message = screen.getByLabelText('Commit message');
   fireEvent.change(message, { target: { value: 'feat: say it' } });
   let end = () => {};
   runGitAction.mockImplementationOnce(
@@ -306,7 +306,7 @@ it('offers to commit only the staged changes as long as there are others', async
   await write('other.txt', 'b\n');
   await git('add', 'chosen.txt');
   show();
-  const message = await screen.findByLabelText('Describe this commit');
+  const message = await screen.findByLabelText('Commit message');
   fireEvent.change(message, { target: { value: ' Choose ' } });
   fireEvent.click(await screen.findByRole('button', { name: 'Commit staged' }));
   await vi.waitFor(() =>
@@ -327,7 +327,7 @@ it('keeps the commit message until the commit succeeds, even if the panel is clo
   const { write, show, runGitAction } = await open();
   await write('new.txt', 'first\n');
   const { unmount } = show();
-  const field = () => screen.findByLabelText<HTMLTextAreaElement>('Describe this commit');
+  const field = () => screen.findByLabelText<HTMLTextAreaElement>('Commit message');
   fireEvent.change(await field(), { target: { value: 'Say it first' } });
   unmount();
   show();

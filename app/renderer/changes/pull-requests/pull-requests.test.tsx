@@ -227,7 +227,7 @@ it("commits changes with the user's message, and then adds them to the pull requ
   const shown = { ...view({}, { hasChanges: true }), commitDisabled: false };
   const { runGitAction } = open(shown, null, { message: ' fix: keep drafts ', setMessage });
   runGitAction.mockResolvedValue({ ok: true, message: 'Done.' });
-  fireEvent.keyDown(await screen.findByLabelText('Describe this commit'), { key: 'Enter' });
+  fireEvent.keyDown(await screen.findByLabelText('Commit message'), { key: 'Enter' });
   await vi.waitFor(() => expect(runGitAction).toHaveBeenCalledTimes(2));
   expect(runGitAction.mock.calls).toEqual([
     ['commit', { prHeadSha: 'b', commitMessage: 'fix: keep drafts' }],

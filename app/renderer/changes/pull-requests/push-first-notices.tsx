@@ -20,11 +20,11 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       tone: 'warning',
       title:
         commitCount > 0
-          ? `Your ${branch} has ${commits} that GitHub lacks`
-          : `GitHub has no branch ${branch}`,
+          ? `Your ${branch} has ${commits} not yet pushed to GitHub`
+          : `The branch ${branch} isn’t on GitHub yet`,
       description: isMissing
-        ? `This chat’s pull request can only go into ${branch} once it is there.`
-        : 'This chat’s pull request may include your own work then, and your project folder can’t follow the merge.',
+        ? `Push ${branch} before you create this chat’s pull request.`
+        : 'Otherwise, this chat’s pull request may include your own commits, and your project folder can’t be updated after the merge.',
       button: `Push ${branch} first`,
     });
   }
@@ -33,8 +33,8 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
     missing.push({
       operation: 'push',
       tone: 'info',
-      title: 'Create pull requests where this repository is hosted',
-      description: 'This chat’s branch must be pushed there first.',
+      title: 'Create the pull request on your code host’s website',
+      description: 'Push this chat’s branch first.',
       button: view.publishState?.hasChanges ? 'Commit and push' : 'Push branch',
     });
   }

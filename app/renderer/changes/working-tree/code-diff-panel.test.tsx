@@ -60,10 +60,10 @@ async function answer(question: RegExp, label: string): Promise<void> {
 it('stages and reverts only the chosen file, even if its name has unusual characters', async () => {
   const { git, actOn, read, folder } = await open();
   actOn('[ab] "é".txt', 'Revert file');
-  await answer(/^Its changes, .* line/, 'Cancel');
+  await answer(/^Its uncommitted changes \(.* line/, 'Cancel');
   expect(await read('[ab] "é".txt')).not.toBe('kept');
   actOn('[ab] "é".txt', 'Revert file');
-  await answer(/^Its changes, .* line/, 'Revert file');
+  await answer(/^Its uncommitted changes \(.* line/, 'Revert file');
   await screen.findByText('2 files');
   expect(await read('[ab] "é".txt')).toBe('kept');
   expect(await read('a.txt')).toBe('changed');
@@ -85,7 +85,7 @@ it.each(['Stage file', 'Revert file'])(
       await git('add', '--intent-to-add', 'moved.txt');
     });
     actOn('a.txt → moved.txt', action);
-    if (action === 'Revert file') await answer(/never committed/, 'Revert file');
+    if (action === 'Revert file') await answer(/uncommitted changes/, 'Revert file');
     await screen.findByText('2 files');
     const status = await git('status', '--porcelain', '--', 'a.txt', 'moved.txt');
     expect(status).toBe(action === 'Revert file' ? '' : 'R  a.txt -> moved.txt');
@@ -128,5 +128,8 @@ it('says that a file is not shown because there are too many new ones, instead o
   ].join('');
   await open({ getGitDiff: async () => ({ success: true, diff, untrackedPaths }) });
   const notes = [...document.querySelectorAll('.diff-card__note')].map((note) => note.textContent);
-  expect(notes).toEqual(['No textual changes.', 'Too many new files to show. Open it in Changes.']);
+  expect(notes).toEqual([
+    'No textual changes.',
+    'Too many new files to show here. Open this file in Changes.',
+  ]);
 });

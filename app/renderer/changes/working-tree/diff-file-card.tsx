@@ -68,7 +68,7 @@ function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile)
   // Without a "+++" line, git's diff was left out, because there are too many new files. Even an empty file has such a
   // line.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
-    ? 'Too many new files to show. Open it in Changes.'
+    ? 'Too many new files to show here. Open this file in Changes.'
     : 'No textual changes.';
 }
 

@@ -11,7 +11,7 @@ export function createRevertConfirmation(
   if (status === 'untracked') {
     return {
       title: `Delete ${displayPath}?`,
-      description: 'The file is new and was never committed. Nothing can bring it back.',
+      description: 'This file was never committed, so it can’t be restored.',
       confirmLabel: 'Delete file',
     };
   }
@@ -22,7 +22,7 @@ export function createRevertConfirmation(
   const what = isBinary ? '' : lines.filter(Boolean).join(' and ');
   return {
     title: `Revert ${displayPath}?`,
-    description: `Its changes${what && `, ${what},`} were never committed. Nothing can bring them back.`,
+    description: `Its uncommitted changes${what && ` (${what})`} can’t be restored.`,
     confirmLabel: 'Revert file',
   };
 }

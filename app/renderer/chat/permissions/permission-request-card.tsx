@@ -89,9 +89,9 @@ export function PermissionRequestCard({
       </div>
       {askedBy && (
         <p className="permission-request-card__asker">
-          <code className="permission-request-card__name">{askedBy}</code> asked for this, or had a
-          say in it. It would happen on your computer.
-          {actions.some(({ note }) => note) && ' What you allow holds for nobody else.'}
+          <code className="permission-request-card__name">{askedBy}</code> asked for this, or took
+          part in it. The action would run on your computer.
+          {actions.some(({ note }) => note) && ' Your permission only applies to this person.'}
         </p>
       )}
       {delegatedTitle && (

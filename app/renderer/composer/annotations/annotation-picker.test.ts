@@ -123,7 +123,7 @@ it('keeps an annotation with a warning if its screenshot is invalid or fails to 
   const picker = start();
   await answer(mark('a', { screenshot: 'data:text/html,<b>' }));
   expect(only().warning).toBe('upload_failed');
-  expect(onError).toHaveBeenCalledWith('The screenshot is no picture.');
+  expect(onError).toHaveBeenCalledWith('The screenshot is not a PNG or JPEG image.');
 
   pills = [];
   await answer(mark('b', { screenshot: picture }));

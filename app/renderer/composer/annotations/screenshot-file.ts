@@ -3,7 +3,7 @@ const DATA_ADDRESS = /^data:(image\/(?:png|jpeg));base64,/;
 /** Converts an annotation's screenshot from a data URL to a file. The page isn't allowed to `fetch` data URLs. */
 export function createScreenshotFile(targetId: string, dataUrl: string): File {
   const [header, type] = DATA_ADDRESS.exec(dataUrl) ?? [];
-  if (!header || !type) throw new Error('The screenshot is no picture.');
+  if (!header || !type) throw new Error('The screenshot is not a PNG or JPEG image.');
   const bytes = Uint8Array.from(atob(dataUrl.slice(header.length)), (character) =>
     character.charCodeAt(0),
   );

@@ -76,7 +76,7 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
           <code>{name}</code>
         </label>
         {required && !isKnown && <Badge>Required</Badge>}
-        {isKnown && <Badge>Saved before</Badge>}
+        {isKnown && <Badge>Already saved</Badge>}
         <label className="env-var-request-card__skip">
           <input
             type="checkbox"
@@ -215,7 +215,7 @@ export function EnvVarRequestCard({
       <p className="permission-request-card__label">
         Write to: <code>{envFilePath}</code>
       </p>
-      <p className="permission-request-card__reason">Agents learn the names, not the values.</p>
+      <p className="permission-request-card__reason">Agents see the names, but not the values.</p>
       <form onSubmit={submit}>
         <div className="env-var-request-card__fields">
           {vars.map((variable) => (

@@ -56,5 +56,5 @@ export const probeSubmissionOutcome = (
   withDeadline(
     (signal) => readSubmissionOutcome(conversationId, commandId, signal),
     TIMEOUT_MS,
-    'Nobody knows yet whether the prompt arrived',
+    'Timed out while checking whether the prompt arrived',
   ).catch(() => INCONCLUSIVE);

@@ -69,7 +69,7 @@ it('the find bar returns the focus to the previous element when it closes', asyn
 
 it.each([
   ['No matches', true],
-  ['Not all searched', false],
+  ['Search incomplete', false],
 ])(
   'the find bar says "%s" only after it has tried to load the whole chat',
   async (expected, isWhole) => {

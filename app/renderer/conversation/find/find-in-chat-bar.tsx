@@ -10,7 +10,7 @@ import { useMatches } from './use-matches';
 const WITHOUT_MATCHES: Record<ChatLoadingStatus, string> = {
   'under way': 'Searching…',
   done: 'No matches',
-  failed: 'Not all searched',
+  failed: 'Search incomplete',
 };
 
 function countText(found: SearchResult): string {

@@ -21,7 +21,9 @@ export async function archiveChat(
   scheduleRemoval([id], `Archiving chat “${name}”…`, async () => {
     try {
       if (!(await mayStillArchive(consent, id))) {
-        return showAlert(`“${name}” stays\nAn agent began to work there before it was archived.`);
+        return showAlert(
+          `“${name}” wasn’t archived\nAn agent has started working in this chat. Archive the chat again to stop the agent.`,
+        );
       }
       await archiveConversationWithBrowser(id);
       await onArchived();

@@ -15,7 +15,7 @@ async function askIfAtWork(
   chats: readonly Pick<Conversation, 'id'>[],
   confirm: Confirm,
 ): Promise<ArchiveConsent | null> {
-  const looking = 'Checking whether agents still work there…';
+  const looking = 'Checking for running agents…';
   if (!(await showMessageIfSlow(looking, mayHaveRunningAgents(chats), NOTICE_DELAY_MS)))
     return { endsWork: false };
   const isOne = chats.length === 1;

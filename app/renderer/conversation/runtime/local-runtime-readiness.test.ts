@@ -42,7 +42,7 @@ describe('the readiness of an agent runtime', () => {
     runtimeRetryable: true,
   };
   const slow = { name: 'runtime', hasFailed: false, reason: null } as const;
-  const refused = { ...slow, hasFailed: true, reason: 'This computer refuses to start it' };
+  const refused = { ...slow, hasFailed: true, reason: 'The system reports the error ELOOP' };
   const readOnly = { ...refused, name: 'host-operations', reason: 'Not now.' } as const;
   const signedOut: Partial<BackendStatus> = { ...LOST, runtimePhase: 'auth_required' };
 
@@ -68,7 +68,7 @@ describe('the readiness of an agent runtime', () => {
       {
         backend: { ...starting, missingLink: slow },
         facts: { waitedMs: 20_000 },
-        says: 'The program that runs your agents takes longer than usual to start. Vostrel keeps trying.',
+        says: 'The program that runs your agents is taking longer than usual to start. Vostrel will keep trying.',
         status: 'starting',
         retry: 'Try again',
       },
@@ -78,7 +78,7 @@ describe('the readiness of an agent runtime', () => {
       {
         backend: { ...unavailable, sessionActive: false, missingLink: refused },
         facts: { waitedMs: 3000, sessionId: null },
-        says: 'The program that runs your agents doesn’t start. This computer refuses to start it. Vostrel keeps trying.',
+        says: 'The program that runs your agents didn’t start. The system reports the error ELOOP. Vostrel will keep trying.',
         status: 'starting',
         retry: 'Try again',
       },
@@ -88,7 +88,7 @@ describe('the readiness of an agent runtime', () => {
       {
         backend: { ...starting, missingLink: { ...refused, name: 'cloud-service' } },
         facts: { waitedMs: 3000 },
-        says: 'The cloud service cannot be reached. This computer refuses to start it. Vostrel keeps trying.',
+        says: 'The cloud service cannot be reached. The system reports the error ELOOP. Vostrel will keep trying.',
         status: 'starting',
         retry: 'Try again',
       },
@@ -98,7 +98,7 @@ describe('the readiness of an agent runtime', () => {
       {
         backend: { missingLink: readOnly },
         facts: { waitedMs: 3000 },
-        says: 'Agents can’t change files on this computer yet. Not now. Vostrel keeps trying.',
+        says: 'Agents can’t change files on this computer yet. Not now. Vostrel will keep trying.',
         status: 'connected',
         isAvailable: true,
         retry: 'Try again',

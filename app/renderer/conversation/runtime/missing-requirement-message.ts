@@ -4,25 +4,28 @@ import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 /** Two messages for each requirement: one if it has failed, and one if it only takes longer than usual. */
 const SENTENCES: Record<MissingRequirement['name'], [failed: string, late: string]> = {
   application: [
-    'Vostrel can’t get this computer ready for agents.',
-    'Getting this computer ready for agents takes longer than usual.',
+    'Vostrel can’t prepare this computer for agents.',
+    'Preparing this computer for agents is taking longer than usual.',
   ],
   runtime: [
-    'The program that runs your agents doesn’t start.',
-    'The program that runs your agents takes longer than usual to start.',
+    'The program that runs your agents didn’t start.',
+    'The program that runs your agents is taking longer than usual to start.',
   ],
   folders: [
-    'Vostrel can’t find out which folders your projects have on this computer.',
-    'Finding your projects’ folders on this computer takes longer than usual.',
+    'Vostrel can’t load the list of your project folders.',
+    'Loading the list of your project folders is taking longer than usual.',
   ],
-  'cloud-service': [SERVICE_UNREACHABLE, 'The cloud service takes longer than usual to answer.'],
+  'cloud-service': [
+    SERVICE_UNREACHABLE,
+    'The cloud service is taking longer than usual to respond.',
+  ],
   'host-operations': [
     'Agents can’t change files on this computer yet.',
-    'It takes longer than usual until agents can change files on this computer.',
+    'Giving agents access to files on this computer is taking longer than usual.',
   ],
 };
 
-/** Tells which requirement is missing and why, and that Vostrel keeps trying. */
+/** Tells which requirement is missing and why, and that Vostrel will keep trying. */
 export function describeMissingRequirement({
   name,
   hasFailed,
@@ -32,5 +35,5 @@ export function describeMissingRequirement({
   // The default message blames the internet connection, which can contradict the given reason.
   if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';
   const why = reason?.replace(/[^.!?]$/, '$&.');
-  return [hasFailed ? failed : late, why, 'Vostrel keeps trying.'].filter(Boolean).join(' ');
+  return [hasFailed ? failed : late, why, 'Vostrel will keep trying.'].filter(Boolean).join(' ');
 }

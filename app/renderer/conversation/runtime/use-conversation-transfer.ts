@@ -37,7 +37,7 @@ export function useConversationTransfer(inputs: ConversationTransferInputs) {
   }, [enabled, conversationId, projectId]);
 
   useEffect(() => {
-    refresh().catch((error) => console.warn('[transfer] No list of computers:', error));
+    refresh().catch((error) => console.warn('[transfer] Failed to list the computers:', error));
     return () => {
       generation.current++;
       setDestinations(null);

@@ -80,7 +80,7 @@ export class ConversationOpener {
       this.page().setConversation((held) => held && { ...held, model_selection: kept });
     } catch (error) {
       // Only logs the error, because the next prompt tries to save the model again.
-      console.warn('The model of the chat could not be saved:', error);
+      console.warn('Failed to save the chat’s model:', error);
     }
   }
 

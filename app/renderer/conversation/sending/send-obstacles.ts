@@ -199,7 +199,7 @@ const OBSTACLES: readonly Row[] = [
     says: ({ place }) =>
       place.isCollaboratorConversation
         ? 'The host running this chat is offline. Ask its owner to open Vostrel.'
-        : 'This chat works on another computer of yours, which is offline. Open Vostrel there.',
+        : 'This chat runs on another of your computers, which is offline. Open Vostrel on that computer.',
     ...HOST_UNAVAILABLE,
   },
 
@@ -282,7 +282,7 @@ const OBSTACLES: readonly Row[] = [
   {
     when: ({ isQuestionOpen }) => isQuestionOpen,
     stops: 'typing',
-    says: 'Answer the question of the agent first.',
+    says: 'Answer the agent’s question first.',
   },
   {
     when: ({ isMarkBusy }) => isMarkBusy,

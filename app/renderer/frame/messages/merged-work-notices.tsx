@@ -19,7 +19,9 @@ export function MergedWorkNotices() {
     const applyPendingUpdates = () =>
       void getMergesApi()
         ?.followMerges?.()
-        .catch((error) => console.error('[merged-work] folders could not follow merges:', error));
+        .catch((error) =>
+          console.error('[merged-work] Failed to update project folders after merges:', error),
+        );
     const ends = [
       getMergesApi()?.onProjectFolderNotice?.(show),
       onRuntimeConnected(applyPendingUpdates),

@@ -272,7 +272,7 @@ export function createAccessChangeHandlers({
       const chat = readCachedConversation(client, conversationId);
       invalidateSidebar();
       stopAbandonedPreviews().catch((error) => {
-        console.warn('Previews of chats that were archived elsewhere may run on:', error);
+        console.warn('Failed to stop the previews of chats that were archived elsewhere:', error);
       });
       const [keepsProject, keepsConversation] = await Promise.all([
         project && checkAccess(cloudApi.hasProjectAccess(project.id), 'project'),

@@ -149,7 +149,7 @@ export function createConversationActions({
         invalidateSidebar();
       } catch (error) {
         console.error('Failed to unarchive conversation:', error);
-        alert(getFailureMessage(error, 'Failed to unarchive this chat. Please try again.'));
+        alert(getFailureMessage(error, 'Failed to unarchive this chat. Try again.'));
       }
     },
 

@@ -18,6 +18,6 @@ export function ProjectInvitationsProvider({
 
 export function useProjectInvitationsContext(): ProjectInvitations {
   const invitations = useContext(InvitationsContext);
-  if (!invitations) throw new Error('Nobody reads the invitations here.');
+  if (!invitations) throw new Error('Project invitations are not available here.');
   return invitations;
 }

@@ -1,6 +1,6 @@
 /** Warns users that agents of people with whom they share run on their computer and use their AI accounts. */
 export const AGENTS_RUN_ON_YOUR_COMPUTER =
-  'What they ask agents runs on your computer, with your AI accounts.';
+  'Their prompts run on your computer and use your AI accounts.';
 
 /** A person who has access to a project or chat, or has been invited. */
 export interface InviteRosterEntry {

@@ -122,5 +122,5 @@ it('the panel for agents receives a background task’s output only while the ta
 it('the panel for agents says where to find background commands if the chat works on another computer', async () => {
   tasks.enter('chat', null);
   show([], NO_MODELS, true);
-  await screen.findByText(/Background commands show on the computer where this chat works/);
+  await screen.findByText(/Background commands only appear on the computer where this chat runs/);
 });

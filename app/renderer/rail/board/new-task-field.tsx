@@ -29,7 +29,7 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
         aria-label="Title of the new task"
         aria-invalid={error !== null}
         aria-describedby={error ? 'new-task-error' : undefined}
-        placeholder="What is to be done?"
+        placeholder="What needs to be done?"
         value={title}
         onChange={({ target }) => newTaskQueue.type(projectId, target.value)}
         onBlur={() => {
@@ -52,7 +52,7 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
           {error}
         </p>
       ) : (
-        <p className="field__note">Enter adds it, Escape ends.</p>
+        <p className="field__note">Press Enter to add, Escape to cancel.</p>
       )}
     </div>
   );

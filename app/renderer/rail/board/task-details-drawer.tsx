@@ -187,7 +187,7 @@ export function TaskDetailsDrawer({
               ))}
             </div>
             {implementationRefs.some(({ merged }) => !merged) && (
-              <p className="task-pull-requests__note">A merge moves the task to “Done”.</p>
+              <p className="task-pull-requests__note">Merging moves this task to “Done”.</p>
             )}
           </>
         )}

@@ -26,8 +26,8 @@ function ConflictNote({ field, text }: { field: TaskField; text: string | null }
   return (
     <p role="status" className="field__note task-editor__overtaken">
       {text
-        ? `Meanwhile somebody changed the ${field} to this. Saving replaces it:`
-        : `Meanwhile somebody removed the ${field}. Saving brings it back.`}
+        ? `Someone else has changed the ${field}. Saving will replace their text:`
+        : `Someone else has deleted the ${field}. Saving will restore it.`}
       {text && <q>{text}</q>}
     </p>
   );

@@ -40,7 +40,7 @@ it('if a task can’t be moved, the board shows the reason until the user’s ne
   await vi.waitFor(() => expect(find('task-1').status).toBe('review'));
   emitTaskChange('shop');
   await settled();
-  expect(store.getState().changeError).toBe('This task has changed. Look at it again.');
+  expect(store.getState().changeError).toBe('This task has changed. Check it, then try again.');
 
   await store.moveTask(find('task-1'), 'done');
   expect(store.getState()).toMatchObject({ changeError: null, busyTaskIds: new Set() });

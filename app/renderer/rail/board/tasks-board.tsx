@@ -185,8 +185,8 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
               {status === 'backlog' && !isAdding && isRead && tasks.length === 0 && (
                 <div className="tasks-board__empty">
                   <p>
-                    What is to be done in this project stands here, for you, your agents and
-                    everyone you share it with.
+                    Plan this project’s tasks here. You, your agents and your collaborators can all
+                    see them.
                   </p>
                   <Button size="sm" onClick={() => setIsAdding(true)}>
                     Add a task

@@ -12,9 +12,9 @@ export function UnsavedTaskText({ edit, onDiscard }: UnsavedTaskTextProps) {
   const { copied, copy } = useCopyToClipboard();
   const text = [edit.title?.text, edit.description?.text].filter(Boolean).join('\n\n');
   return (
-    <section className="task-drawer" aria-label="Text that was not saved">
+    <section className="task-drawer" aria-label="Unsaved text">
       <div className="task-drawer__body">
-        <p role="status">This task is no longer on the board. You had written:</p>
+        <p role="status">This task was removed from the board. Your unsaved text:</p>
         <blockquote className="lost-edit">{text}</blockquote>
       </div>
       <footer>

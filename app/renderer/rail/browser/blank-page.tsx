@@ -16,7 +16,7 @@ import type { useTabRequest } from './use-tab-request';
 const ASK_FOR_PREVIEW =
   'I want to see this project’s app beside our chat. Start its dev server as a preview.';
 const askForRepair = (reason: string) =>
-  `The preview of this project does not start: ${reason} Find out why from its log, fix it and start it again.`;
+  `This project’s preview does not start: ${reason} Check its log, fix the problem, and start it again.`;
 
 interface Failure {
   /** Says what went wrong, in words for the user. */
@@ -32,12 +32,12 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
   const log = getVisibleLogText(logsTail.join('\n'));
   const last = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_PORT_CONFLICT) {
-    return { reason: 'Another program uses the port of the project’s app.' };
+    return { reason: 'Another program is already using the port of the project’s app.' };
   }
   if (lastError === PREVIEW_CHAT_CONFLICT) {
     return {
       reason:
-        'The preview of another chat uses the port of the project’s app. To run beside it, the app has to read its port from the variable PORT.',
+        'Another chat’s preview is using the port of the project’s app. To run both, the app has to read its port from the PORT variable.',
     };
   }
   if (lastError === PREVIEW_TIMEOUT) {
@@ -47,7 +47,7 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
   }
   if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError ? { reason: lastError } : null;
   const printed = findErrorReason(log) ?? last;
-  return { reason: 'The project’s app ended before it could answer.', printed };
+  return { reason: 'The project’s app stopped while it was starting.', printed };
 }
 
 interface BlankPageProps {
@@ -93,7 +93,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
       <EmptyState
         {...blank}
         title="The preview is starting"
-        description="The project’s app opens here as soon as it answers."
+        description="The project’s app will open here when it is ready."
       />
     );
   }
@@ -101,7 +101,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
     return (
       <EmptyState
         {...blank}
-        description="The preview runs on the computer where this chat works. If that is this one, type its address in the address bar."
+        description="The preview runs on the same computer as this chat. If that is this computer, type the preview’s URL in the address bar."
       />
     );
   }
@@ -109,7 +109,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
     return (
       <EmptyState
         {...blank}
-        description="Type a URL in the address bar, or let the agent find out how this project’s app is started."
+        description="Type a URL in the address bar, or ask the agent to start this project’s app."
         actions={askAgent('Ask agent for a preview', ASK_FOR_PREVIEW)}
       />
     );
@@ -117,10 +117,10 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
   const failure = previewRuntime?.phase === 'failed' ? failureOf(previewRuntime) : null;
   const why = failure && `${failure.reason} ${failure.printed ?? ''}`.trim();
   const idle = isOfApp
-    ? 'Start it to see this page.'
+    ? 'Start the preview to see this page.'
     : 'The project’s app is not running. You can also type a URL in the address bar.';
   const moved =
-    'This chat goes on in a new folder, where the project’s app has not run yet. Its packages are installed first.';
+    'This chat now works in a new folder. Vostrel will install the app’s packages there before it starts the preview.';
   return (
     <EmptyState
       {...blank}

@@ -176,10 +176,10 @@ it('the browser shows a warning while another program uses the port of the proje
   expect(screen.queryByText(/not your chat’s preview/)).toBeNull();
   await emitState({}, { previewConfig, previewRuntime });
   screen.getByText(/not your chat’s preview/);
-  screen.getByText(/^Another program uses its port/);
+  screen.getByText(/^Another program is using the same port/);
   const ofChat = { ...previewRuntime, lastError: 'Preview port conflict with another chat.' };
   await emitState({}, { previewConfig, previewRuntime: ofChat });
-  screen.getByText(/^The preview of another chat uses its port/);
+  screen.getByText(/^Another chat’s preview is using the same port/);
   const stopped = { ...previewRuntime, phase: 'stopped', lastError: null };
   await emitState({}, { previewConfig, previewRuntime: stopped });
   expect(screen.queryByText(/not your chat’s preview/)).toBeNull();

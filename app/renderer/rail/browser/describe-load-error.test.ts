@@ -22,7 +22,7 @@ it.each([
     'This page’s certificate is not trusted',
     'system browser',
   ],
-  ['', 'ERR_HTTP_RESPONSE_CODE_FAILURE', '', 'The server answered with an error', 'Its log'],
+  ['', 'ERR_HTTP_RESPONSE_CODE_FAILURE', '', 'The server returned an error', 'the server’s log'],
   ['-7', '', 'https://a.example/', 'Page couldn’t be loaded', ''],
 ])(
   'the load error with the code "%s" and the message "%s" for the address "%s" has the heading "%s"',

@@ -31,18 +31,18 @@ const OFFLINE: ErrorWords = {
 const PASSWORD_REQUIRED: ErrorWords = {
   title: 'This page asks for a password',
   description:
-    'Its server wants a user name and a password from the browser, and pages here can’t give them. Open it in the system browser.',
+    'The built-in browser doesn’t support this kind of sign-in. Open the page in the system browser.',
   opensOutside: true,
 };
 const UNTRUSTED_CERTIFICATE: ErrorWords = {
   title: 'This page’s certificate is not trusted',
   description:
-    'It may be one that its server made itself, as dev servers do. The system browser lets you open the page all the same.',
+    'Dev servers often use a certificate of their own. If you trust this site, open the page in the system browser.',
   opensOutside: true,
 };
 const SERVER_ERROR: ErrorWords = {
-  title: 'The server answered with an error',
-  description: 'It sent no page along. Its log may say why.',
+  title: 'The server returned an error',
+  description: 'The response was empty. Check the server’s log for details.',
 };
 const UNKNOWN_ERROR: ErrorWords = {
   title: 'Page couldn’t be loaded',

@@ -14,7 +14,7 @@ export function MovedPagesNotice() {
   return (
     <ErrorBanner
       tone="info"
-      title="This chat has a new folder, and a new browser with it. You may have to sign in again."
+      title="This chat moved to a new folder with its own browser data. You may have to sign in again."
       onDismiss={() => isDismissed.publish(true)}
     />
   );

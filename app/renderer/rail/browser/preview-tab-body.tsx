@@ -16,7 +16,7 @@ function BindingConflict() {
     <EmptyState
       kind="browser"
       title="This chat’s browser belongs to another folder"
-      description={`Its pages are those of ${boundProjectPath}. The chat works in ${requestedProjectPath}.`}
+      description={`The browser’s tabs belong to ${boundProjectPath}. This chat works in ${requestedProjectPath}.`}
       actions={
         canRebind && (
           <Button size="sm" onClick={() => void browser.rebindToCurrentProject()}>

@@ -27,22 +27,21 @@ export function WrongPreviewNotice({ url, attempt }: WrongPreviewNoticeProps) {
       <ErrorBanner
         tone="warning"
         title="This page may show another chat’s data"
-        description="The preview of another chat uses a port that this one needs too, such as for an API. Stop that one, then start this one again."
+        description="Another chat’s preview is using a port that this preview also needs, for example for an API. Stop the other preview, then restart this one."
       />
     );
   }
   const hasConflict = isPortConflict(lastError);
   if (!(hasConflict || isPreviewReplaced) || !isStoppedPreview(view, url)) return null;
-  const holder =
-    lastError === PREVIEW_CHAT_CONFLICT ? 'The preview of another chat' : 'Another program';
+  const holder = lastError === PREVIEW_CHAT_CONFLICT ? 'Another chat’s preview' : 'Another program';
   return (
     <ErrorBanner
       tone="warning"
       title="This page is not your chat’s preview"
       description={
         hasConflict
-          ? `${holder} uses its port. Stop that one, then try again.`
-          : 'The preview of another chat answers here now. Start your own to see it.'
+          ? `${holder} is using the same port. Stop it, then try again.`
+          : 'Another chat’s preview now uses this address. Start your chat’s own preview to see it.'
       }
       action={{
         label: hasConflict ? 'Try again' : 'Start preview',

@@ -36,7 +36,7 @@ it.each<[unknown, boolean, boolean]>([
   (error, isRetryable, isMissing) => {
     expect(classifyPreviewError(error).retryable).toBe(isRetryable);
     expect(isFileMissingError(error)).toBe(isMissing);
-    expect(classifyPreviewError(error).message === 'There is no such file here.').toBe(isMissing);
+    expect(classifyPreviewError(error).message === 'This file doesn’t exist.').toBe(isMissing);
   },
 );
 

@@ -26,7 +26,7 @@ export function useFileActions(
   const download = () => run(file.save(bytes), SAVE_FAILED);
   useImperativeHandle(ref, () => ({
     async copy() {
-      if (!bytes) throw new Error('The file is not there yet.');
+      if (!bytes) throw new Error('The file is still loading.');
       await navigator.clipboard.writeText(decodeText(bytes));
     },
     download,

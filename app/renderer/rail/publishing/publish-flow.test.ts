@@ -37,7 +37,7 @@ it('nothing is published if the user declines the question or has opened another
   confirm.mockResolvedValueOnce(false);
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
-  expect(question).toMatch(/^Publish Shop\?\n\n.* The work is merged into main\.$/);
+  expect(question).toMatch(/^Publish Shop\?\n\n.* Your changes are merged into main\.$/);
   expect([reveal, send].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 
   // The user confirms, but has opened another project in the meantime. That one must not be published either.
@@ -70,19 +70,21 @@ it('the question before publishing names the files to be committed, merged and l
   listSaved.mockResolvedValueOnce(['guests.db', 'uploads']);
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
-  expect(question).toMatch(/begins without .*: guests\.db, uploads\. .* DATA_DIR, which lasts\.$/);
+  expect(question).toMatch(/won’t include .*: guests\.db, uploads\. .* save them in DATA_DIR\.$/);
   expect(question).toContain(
-    'merged into main, with 3 commits of spike: “Try a cart”, “Add colours” and 1 more.',
+    'merged into main, with 3 commits from spike: “Try a cart”, “Add colours” and 1 more.',
   );
   expect(question).toContain(
-    'These are committed first and sent to GitHub: a.ts, b.ts and 3 more.',
+    'First, these files are committed and pushed to GitHub: a.ts, b.ts and 3 more.',
   );
-  expect(question).toMatch(/Only its build can tell .* but the work stays in main\.$/m);
+  expect(question).toMatch(
+    /Vostrel only knows after the build .* but your changes stay in main\.$/m,
+  );
 
   const own = { branch: 'main', subjects: ['Try a cart'], count: 1 };
   for (const [mergesInto, told] of [
-    ['main', 'merged into main, with a commit that GitHub lacks: “Try a cart”.'],
-    [null, 'It also sends a commit that GitHub lacks: “Try a cart”.'],
+    ['main', 'merged into main, with a commit not yet on GitHub: “Try a cart”.'],
+    [null, 'This also pushes a commit not yet on GitHub: “Try a cart”.'],
   ] as const) {
     look.mockResolvedValueOnce({
       isApp: true,

@@ -78,15 +78,15 @@ const INTERRUPTED =
  * The message if the chat has moved to another folder during the question, as happens when its agent first changes a
  * file.
  */
-const MOVED = 'The workspace changed while you were asked. Click Publish again.';
+const MOVED = 'This chat moved to another folder before you confirmed. Click Publish again.';
 
 function describeChanges({ changes, isSent }: PublishPlan): string {
-  const sent = isSent ? ' and sent to GitHub' : '';
-  if (!changes) return ` All of its files are committed first${sent}.`;
+  const sent = isSent ? ' and pushed to GitHub' : '';
+  if (!changes) return ` First, all of its files are committed${sent}.`;
   const { names, count } = changes;
   if (count === 0) return '';
   const others = count > names.length ? ` and ${count - names.length} more` : '';
-  return `\n\nThese are committed first${sent}: ${names.join(', ')}${others}.`;
+  return `\n\nFirst, these files are committed${sent}: ${names.join(', ')}${others}.`;
 }
 
 /**
@@ -95,8 +95,8 @@ function describeChanges({ changes, isSent }: PublishPlan): string {
  */
 function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: PublishPlan): string {
   const place = mergesInto ? `in ${mergesInto}` : changes?.count !== 0 && 'committed';
-  const rest = place ? `, but the work stays ${place}` : '';
-  return `\n\nOnly its build can tell whether this project is an app. If it is none, nothing goes online${rest}.`;
+  const rest = place ? `, but your changes stay ${place}` : '';
+  return `\n\nVostrel only knows after the build whether this project is an app. If it isn’t, nothing is published${rest}.`;
 }
 
 /**
@@ -104,14 +104,14 @@ function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: Publi
  * expect.
  */
 function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong']): string {
-  const merge = into ? ` The work is merged into ${into}` : '';
+  const merge = into ? ` Your changes are merged into ${into}` : '';
   if (!takesAlong) return merge && `${merge}.`;
   const { branch, subjects, count } = takesAlong;
   const commits = count === 1 ? 'a commit' : `${count} commits`;
   const others = count > subjects.length ? ` and ${count - subjects.length} more` : '';
   const named = `${subjects.map((subject) => `“${subject}”`).join(', ')}${others}.`;
-  if (!into) return ` It also sends ${commits} that GitHub lacks: ${named}`;
-  return `${merge}, with ${commits} ${branch === into ? 'that GitHub lacks' : `of ${branch}`}: ${named}`;
+  if (!into) return ` This also pushes ${commits} not yet on GitHub: ${named}`;
+  return `${merge}, with ${commits} ${branch === into ? 'not yet on GitHub' : `from ${branch}`}: ${named}`;
 }
 
 function createQuestion(

@@ -96,7 +96,7 @@ function RunMenu({
       <DropdownMenuContent align="end">
         <DropdownMenuItem
           disabled={!preview}
-          disabledReason="A preview is available after this version has an address."
+          disabledReason="This version can’t be opened until its address is ready."
           onSelect={() => preview && onOpenPreview(preview)}
         >
           Open Preview
@@ -137,7 +137,7 @@ const Stages = ({ version, steps, hasLog, isOver: hasEnded, onShowLogs }: Stages
         disabled={!hasLog}
         disabledReason={
           hasEnded
-            ? 'This publish wrote no logs.'
+            ? 'There are no logs for this publish.'
             : 'Logs will appear once this publish starts producing output.'
         }
         onClick={onShowLogs}

@@ -98,8 +98,8 @@ export function PublishOverview({
       {isTooLate && (
         <ErrorBanner
           tone="info"
-          title="The new version was live already"
-          description="It was too late to cancel it. “Unpublish” takes the app offline."
+          title="The new version is already live"
+          description="It was too late to cancel the publish. To take the app offline, choose “Unpublish”."
           onDismiss={onDismissOutcome}
         />
       )}
@@ -124,7 +124,7 @@ export function PublishOverview({
       {live?.stageDetail && (
         <ErrorBanner
           tone="warning"
-          title="Live, but not all of it works"
+          title="The app is live, but parts of it don’t work"
           description={live.stageDetail}
         />
       )}

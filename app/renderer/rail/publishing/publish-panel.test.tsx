@@ -201,7 +201,7 @@ it('the question whether to cancel a deployment closes if the deployment is live
     if (!isListed && path.startsWith('/deployments?')) return reply({}, 503);
     if (!path.endsWith('/cancel')) return null;
     isListed = false;
-    return reply({ detail: 'This publish has ended already.' }, 409);
+    return reply({ detail: 'This publish has already ended.' }, 409);
   });
   const ask = async () => {
     await userEvent.click(screen.getByRole('button', { name: /^More actions for r1/ }));
@@ -218,11 +218,11 @@ it('the question whether to cancel a deployment closes if the deployment is live
   await deployments.refresh();
   await ask();
   await userEvent.click(screen.getByRole('button', { name: 'Cancel publish' }));
-  await screen.findByText('This publish has ended already.');
+  await screen.findByText('This publish has already ended.');
   isListed = true;
   runs = [live];
   await deployments.refresh();
-  await screen.findByText('The new version was live already');
+  await screen.findByText('The new version is already live');
   expect(screen.queryByText('Publish failed')).toBeNull();
 });
 

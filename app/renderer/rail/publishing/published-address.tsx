@@ -62,8 +62,8 @@ export function PublishedAddress({
         )}
       </div>
       <p className="publish-panel__note">
-        An address on this computer. It works while Vostrel runs. The five apps visited last run all
-        the time; others rest after 15 minutes, and the next visit wakes them.
+        This address works on this computer while Vostrel is running. All apps except the five
+        visited last are paused after 15 minutes, and start again on the next visit.
       </p>
     </section>
   );

@@ -82,7 +82,7 @@ it('a published app can’t be opened before it has an address', () => {
 });
 
 it.each([
-  [{ status: 'preparing', input_state: 'required', input_names: ['KEY'] }, 'waits for values'],
+  [{ status: 'preparing', input_state: 'required', input_names: ['KEY'] }, 'needs more values'],
   [{ status: 'building' }, 'being prepared'],
   [{ status: 'failed' }, undefined],
 ])(

@@ -43,7 +43,7 @@ export const VERSION_IN_PROGRESS = 'A version is already being prepared or updat
 export function getPublishDisabledReason(newest: DeploymentRun | undefined): string | undefined {
   if (!isDeploymentActive(newest)) return undefined;
   return newest?.inputState
-    ? 'A publish waits for values. Enter them in the side panel, under “Publish”.'
+    ? 'The current publish needs more values. Enter them in the side panel, under “Publish”.'
     : VERSION_IN_PROGRESS;
 }
 
@@ -76,7 +76,7 @@ export function getLostFilesWarning(fileNames: readonly string[]): string {
   if (fileNames.length === 0) return '';
   const more = fileNames.length - MAX_NAMES;
   const others = more > 0 ? ` and ${more} more` : '';
-  return `The new version begins without what the live one has saved beside its code: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. That is put aside. Ask the agent to have the app write to DATA_DIR, which lasts.`;
+  return `The new version won’t include files that the live app has saved next to its code: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. Vostrel keeps them in another folder. To keep such files in the app, ask the agent to save them in DATA_DIR.`;
 }
 
 export interface EndDeploymentAction {

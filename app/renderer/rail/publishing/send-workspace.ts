@@ -39,7 +39,7 @@ export async function getPublishSummary(place: PublishPlace): Promise<PublishPla
   const { baseBranch, cloudConversationId, projectId, projectPath } = place;
   if (cloudConversationId || !projectPath) return null;
   const answer = await platformService.lookBeforePublish(projectPath, baseBranch, projectId);
-  if (!answer.success) throw new Error(answer.error || 'Could not look at the project.');
+  if (!answer.success) throw new Error(answer.error || 'Could not check the project for changes.');
   return answer;
 }
 

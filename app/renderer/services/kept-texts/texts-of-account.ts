@@ -17,7 +17,7 @@ export function loadUnsentTexts(accountId: string): Promise<void> {
     openTexts.set(accountId, kept);
     await migrateFormerTexts(accountId, kept).catch((error: unknown) => {
       // The texts stay in their old place, and are moved at the next start.
-      console.warn('[kept-texts] could not take over earlier texts', error);
+      console.warn('[kept-texts] Failed to move unsent texts from their old place', error);
     });
   };
   const pending = pendingReads.get(accountId) ?? read();

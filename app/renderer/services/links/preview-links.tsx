@@ -5,9 +5,8 @@ import { CLOUD_PREVIEW_LINK, resolveCloudPreviewLink } from './cloud-preview-lin
 import { getCloudPreview } from './cloud-preview-registry';
 import { CloudPreviewLinkProvider } from './use-cloud-preview-links';
 
-const RUNS_ELSEWHERE =
-  'This page runs on the computer where the chat works. It can only be opened there.';
-const NOT_RUNNING = 'This preview is not running now.';
+const RUNS_ELSEWHERE = 'This page can only be opened on the computer where the chat runs.';
+const NOT_RUNNING = 'This preview is not running.';
 
 interface PreviewLinksProps {
   conversationId: string | null;

@@ -56,7 +56,9 @@ describe('localKeys.saveApiKeys', () => {
       );
       return true;
     });
-    await expect(localKeys.saveApiKeys({ openai_api_key: 'a' })).rejects.toThrow('Account changed');
+    await expect(localKeys.saveApiKeys({ openai_api_key: 'a' })).rejects.toThrow(
+      'The account changed',
+    );
     expect(saved).not.toHaveBeenCalled();
   });
 });

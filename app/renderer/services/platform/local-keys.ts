@@ -16,7 +16,7 @@ const API_KEYS = [
 
 type Validations = Readonly<Record<string, ProviderValidation | undefined>>;
 
-const NO_KEY_STORE = 'Local provider-key storage is only available in the desktop application.';
+const NO_KEY_STORE = 'API keys can only be saved in the desktop application.';
 
 async function validateProvider(
   provider: string,
@@ -53,7 +53,8 @@ async function saveApiKeys(keys: ApiKeys, validations: Validations = {}): Promis
     };
   }
   // Another user may have signed in during the validation. The keys would be stored for that user.
-  if (!isSameAccount()) throw new Error('Account changed while the keys were checked.');
+  if (!isSameAccount())
+    throw new Error('The account changed while the keys were being checked. Try again.');
   await save(keys, checked);
 }
 

@@ -11,7 +11,7 @@ type DesktopBridge = NonNullable<Window['DesktopBridge']>;
 export const DESKTOP_PLATFORM = 'desktop';
 
 const LINK_ERROR = 'The link could not be opened';
-const RESTART_HINT = 'Restart Vostrel so that its current bridge script is loaded.';
+const RESTART_HINT = 'Restart Vostrel, then try again.';
 
 type Operation = {
   [Name in keyof DesktopBridge]: DesktopBridge[Name] extends (...args: never[]) => Promise<unknown>
@@ -47,7 +47,8 @@ function operation<Name extends Operation>(
   const call = async (...args: unknown[]) => {
     const available = getDriverOperation(name) ?? (bridge()?.[name] as Call | undefined);
     if (available) return available(...args);
-    if (errorIfMissing === undefined) throw new Error(`This window cannot reach ${name}.`);
+    if (errorIfMissing === undefined)
+      throw new Error(`Vostrel can’t run “${name}”. Restart Vostrel, then try again.`);
     return { success: false, error: errorIfMissing, ...extraFields };
   };
   return call as DesktopBridge[Name];

@@ -82,7 +82,7 @@ export class ArchivedChats {
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
     if (before.reading !== 'complete' || (event.isArchived ?? isShown) === isShown) return;
     const conversations = await cloudApi.listArchivedConversations().catch((error) => {
-      console.warn('The archived chats could not be read again:', error);
+      console.warn('Failed to reload the archived chats:', error);
     });
     if (!conversations || this.current !== current) return;
     // The list has changed while it was being loaded, so the response may be outdated.

@@ -17,7 +17,7 @@ import { PAGE_OPENING, useBillingActions } from './use-billing-actions';
 
 const DESCRIPTION = 'Compare plans, track usage, and manage model credits.';
 const FREE_ON_THIS_COMPUTER =
-  'On this computer, Vostrel counts no usage and charges nothing. You pay the provider of your AI.';
+  'On this computer, Vostrel doesn’t measure usage or charge anything. You pay your AI provider directly.';
 
 /** Returns the amount in the field, which is initially the one that the service proposes. */
 function useTopUpAmount(proposedCents: number | undefined) {

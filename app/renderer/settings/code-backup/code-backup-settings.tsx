@@ -10,7 +10,7 @@ import { useGitHubConnection } from './use-github-connection';
 import './code-backup-settings.css';
 
 const VOSTREL_GIT_DESCRIPTION =
-  'Private source storage managed by Vostrel. No GitHub account required. Projects that you open with a Git history of their own are not backed up here until you publish them or create a pull request.';
+  'Private source storage managed by Vostrel. No GitHub account required. Projects that already have a Git history are only backed up here after you publish them or create a pull request.';
 
 /** Lets the user connect the services to which their code can be backed up. */
 export function CodeBackupSettings({ active }: SettingsSectionProps) {
@@ -51,7 +51,7 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
           title="Private Vostrel repository"
           description={
             isServiceOnThisComputer
-              ? `Kept on this computer. ${VOSTREL_GIT_DESCRIPTION}`
+              ? `Stored on this computer. ${VOSTREL_GIT_DESCRIPTION}`
               : VOSTREL_GIT_DESCRIPTION
           }
         >

@@ -79,8 +79,8 @@ function AppRow(props: Omit<GitHubAccountsProps, 'onConnectCli'>) {
           !app.configured &&
           !app.error && (
             <p>
-              GitHub App authorization is not configured on this backend. You don’t need it:
-              connecting GitHub CLI below is enough.
+              GitHub App authorization is not configured on this backend. You can connect GitHub CLI
+              below instead.
             </p>
           )
         )

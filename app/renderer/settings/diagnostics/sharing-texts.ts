@@ -22,7 +22,7 @@ export function getSharingTexts(
   if (!status && isUnreadable) {
     return {
       warnings: [],
-      line: 'It is not known now whether sharing is on. You can switch it off all the same.',
+      line: 'Vostrel couldn’t check whether sharing is on. You can still turn it off.',
       button: 'Disable diagnostics',
       enables: false,
     };

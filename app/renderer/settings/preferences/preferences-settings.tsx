@@ -128,9 +128,7 @@ export function PreferencesSettings({
             />
           </FieldRow>
           {isServiceOnThisComputer && (
-            <p>
-              On this computer Vostrel’s own agent writes the code, whichever agent you choose here.
-            </p>
+            <p>On this computer, Vostrel always uses its own agent, regardless of this setting.</p>
           )}
         </div>
         <div className="preferences__state">

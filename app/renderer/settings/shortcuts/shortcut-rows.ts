@@ -74,7 +74,7 @@ export const applicationShortcutRows: readonly ShortcutRow[] = [
   {
     id: 'leave-page',
     label: 'Leave page',
-    description: 'Move focus from a page beside the chat to its address.',
+    description: 'Move the focus from a web page to the address bar.',
     binding: keys('F6'),
   },
   {

@@ -212,7 +212,7 @@ it('removeProject and leaveProject name the chats with unmerged work in their qu
   await operations.removeProject(project);
   expect(inputs.confirm.mock.lastCall?.[0].split('\n')).toEqual([
     'Remove project "Shop"?',
-    'Some work isn’t merged yet, and will stay where it is:',
+    'These unmerged changes will be kept:',
     '“Two”: 2 commits in /c2',
     expect.stringContaining('permanently delete 2 chats'),
   ]);
@@ -347,7 +347,9 @@ it('archiveProjectChats archives only the chats that the user hosts', async () =
   sidebar.listAllProjectConversations.mockResolvedValueOnce([theirs]);
   await operations.archiveProjectChats(shared);
   expect(snackbar).toBeNull();
-  expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('Only the host')]);
+  expect(waitingAlerts.getSnapshot()).toEqual([
+    expect.stringContaining('You can only archive chats that you host'),
+  ]);
 
   sidebar.listAllProjectConversations.mockResolvedValueOnce([theirs, ...chats]);
   await operations.archiveProjectChats(shared);

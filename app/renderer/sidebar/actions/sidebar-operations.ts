@@ -32,7 +32,8 @@ import type { SidebarState } from '../sidebar-state';
 const DEPLOYMENT_CHECK_TIMEOUT_MS = 5000;
 /** The browser allows only six connections to the service. Some of them must stay free for loading the lists. */
 const MAX_CONCURRENT_REQUESTS = 4;
-const APP_DELETION_WARNING = 'Its published app will be deleted, with all that the app has saved.';
+const APP_DELETION_WARNING =
+  'Its published app will be deleted, including all data that the app has saved.';
 
 /** Functions that return the current state of the sidebar and the window, or change it. */
 interface SidebarOperationInputs {
@@ -49,7 +50,7 @@ interface SidebarOperationInputs {
 
 const CHAT_NOT_REMOVED = 'Failed to remove this chat. Please try again.';
 const CHATS_NOT_ARCHIVED = 'Some chats could not be archived. Please try again.';
-const CHATS_OF_OTHERS = 'Only the host of a chat can archive it. You host none here.';
+const CHATS_OF_OTHERS = 'You can only archive chats that you host. There are none in this project.';
 const PROJECT_NOT_REMOVED = 'Failed to remove this project. Please try again.';
 
 const getGroupKey = ({ project_id }: Conversation) => project_id ?? 'none';
@@ -163,7 +164,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
       };
       const removeUnlessBusy = async () => {
         if (!(await hasNewWork())) return remove();
-        showAlert(`“${name}” stays\nAn agent began to work there before it was removed.`);
+        showAlert(
+          `“${name}” wasn’t removed\nAn agent has started working in this chat. Remove it again to stop the agent.`,
+        );
       };
       const removeLater = () => attempt(failure, removeUnlessBusy).finally(finish);
       const ids = [id, ...chats.map((chat) => chat.id)];
@@ -207,7 +210,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const wish = count > 0 && (await askToArchive(chats, confirm));
     if (!wish) return;
     const archive = async (id: string) => {
-      if (!(await mayStillArchive(wish, id))) throw new Error('An agent works there.');
+      if (!(await mayStillArchive(wish, id))) throw new Error('An agent is working in this chat.');
       await archiveConversationWithBrowser(id);
     };
     const message = `Archiving ${formatChatCount(count)} of ${project.name}…`;

@@ -99,7 +99,7 @@ it.each([
     null,
     { isBusy: true, hasAttention: true },
     'Totals',
-    'Waits for your answer',
+    'Waiting for your answer',
     false,
   ],
   [
@@ -108,7 +108,7 @@ it.each([
     null,
     { ...running, awaitsPermission: true },
     'Totals',
-    'Waits for permission',
+    'Waiting for permission',
     true,
   ],
 ])('getRowText shows %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {

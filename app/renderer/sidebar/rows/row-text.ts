@@ -50,8 +50,8 @@ function getStatusText(
   { isBusy, awaitsPermission, hasAttention }: RowState,
 ): string {
   // The only marker that a running chat can have is that of a question.
-  if (isBusy && hasAttention) return 'Waits for your answer';
-  if (isBusy) return awaitsPermission ? 'Waits for permission' : WORKING_LABEL;
+  if (isBusy && hasAttention) return 'Waiting for your answer';
+  if (isBusy) return awaitsPermission ? 'Waiting for permission' : WORKING_LABEL;
   // If the user has only sent files, there is no prompt text, but `last_message_at` is set.
   if (!prompt && !last_message_at) return 'No prompts yet';
   const time = parseServiceTimestamp(last_message_at ?? updated_at);

@@ -80,7 +80,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               titleField={
                 <ChatTitleField
                   conversation={conversation}
-                  label={`Rename ${title || 'conversation'}`}
+                  label={`Rename ${title || 'chat'}`}
                   className="u-nav-row__input"
                   onRename={(next) => handlers.onRename(conversation, next)}
                   onEnd={handlers.onEndRename}

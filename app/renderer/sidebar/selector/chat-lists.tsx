@@ -102,7 +102,9 @@ export function ChatLists({
             isCollapsed={isPinnedCollapsed}
             mark={
               isPinnedCollapsed &&
-              isPinnedAsking && <PendingQuestionDot label="A pinned chat waits for an answer" />
+              isPinnedAsking && (
+                <PendingQuestionDot label="A pinned chat is waiting for your answer" />
+              )
             }
             onToggle={onTogglePinned}
           />

@@ -76,7 +76,7 @@ export const ProjectChoice = memo(function ProjectChoice({
       onClick={() => onSelect(project)}
     >
       <span className="project-choices__name">{name}</span>
-      {isAsking && <PendingQuestionDot label="Waits for an answer" />}
+      {isAsking && <PendingQuestionDot label="Waiting for your answer" />}
       {count !== undefined && (
         <span className="project-choices__count">{formatChatCount(count)}</span>
       )}

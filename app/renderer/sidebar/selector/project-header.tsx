@@ -102,7 +102,9 @@ export function ProjectHeader({
         >
           <span className="u-nav-row__title">{activeProject?.name ?? 'Select project'}</span>
           <Icon icon={ChevronDown} size={14} />
-          {isAskedElsewhere && <PendingQuestionDot label="Another project waits for an answer" />}
+          {isAskedElsewhere && (
+            <PendingQuestionDot label="Another project is waiting for your answer" />
+          )}
         </button>
       )}
       {activeProject && (

@@ -11,7 +11,7 @@ const TEMPORARY = /\b(?:ETIMEDOUT|EAGAIN|EBUSY)\b/i;
 
 export function classifyPreviewError(error: unknown): PreviewFailure {
   const { retryable, code } = Object(error) as { retryable?: unknown; code?: unknown };
-  const message = isFileMissingError(error) ? 'There is no such file here.' : messageOf(error);
+  const message = isFileMissingError(error) ? 'This file doesn’t exist.' : messageOf(error);
   if (typeof retryable === 'boolean') return { message, retryable };
   return { message, retryable: TEMPORARY.test(`${code} ${message}`) };
 }

@@ -14,7 +14,7 @@ import { resolveProjectLink } from './resolve-project-link';
 import { SmartLinkIcon } from './smart-link-icon';
 import { NO_ICON, SMART_LABEL } from './smart-link-labels';
 
-const NOWHERE = 'This link leads nowhere: the text has no such heading.';
+const NOWHERE = 'The heading that this link points to doesn’t exist.';
 
 const EXTERNAL = /^(?:https?|mailto|tel|ftp):/i;
 

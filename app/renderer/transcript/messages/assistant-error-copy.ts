@@ -53,7 +53,9 @@ function chatgptLimit(resetAt: number | undefined): string {
 
 const appendRetryTime = (description: string, resetAt: number | undefined): string => {
   const time = resetTimeOf(resetAt);
-  return time ? `${description} It asks to come back at ${time} (your local time).` : description;
+  return time
+    ? `${description} The provider suggests trying again at ${time} (your local time).`
+    : description;
 };
 
 /** Creates the text for failures whose message already says what happened and what to do next. */
@@ -76,7 +78,7 @@ const COPY: Record<
     title: `${provider ?? 'Provider'} API key missing`,
     description: provider
       ? `This chat is set to a ${provider} model, but no API key is configured for it. Add a key in Settings, or switch the composer to a model you have a key for.`
-      : 'No API key is configured for the model of this chat. Add a key in Settings, or switch the composer to a model you have a key for.',
+      : 'No API key is configured for this chat’s model. Add a key in Settings, or switch the composer to a model you have a key for.',
     actions: ['open_settings', 'retry'],
   }),
   invalid_api_key: ({ provider }) => ({
@@ -194,10 +196,10 @@ const COPY: Record<
     ),
     actions: ['retry'],
   }),
-  answer_interrupted: fromMessage('The answer broke off', 'retry'),
+  answer_interrupted: fromMessage('The answer was interrupted', 'retry'),
   answer_stopped: fromMessage('The provider stopped the answer'),
   answer_cut: fromMessage('The answer reached its length limit'),
-  answer_empty: fromMessage('The model gave no answer', 'retry'),
+  answer_empty: fromMessage('The model returned no answer', 'retry'),
   answer_unreadable: fromMessage('The provider could not be reached', 'retry'),
   model_unavailable: fromMessage('This model is not available', 'open_provider_settings'),
   request_refused: fromMessage('The provider refused the request'),

@@ -86,7 +86,7 @@ describe('an error with a code from the cloud service', () => {
       assistantErrorCopy({ code: 'chatgpt_usage_limit', rawMessage: '', resetAt }).description;
     expect(describeLimit(1_800_000_000)).toContain('It resets at Jan 15, 2027');
     const pause = { code: 'provider_overloaded', rawMessage: '', resetAt: 1_800_000_000 } as const;
-    expect(assistantErrorCopy(pause).description).toContain('come back at Jan 15, 2027');
+    expect(assistantErrorCopy(pause).description).toContain('trying again at Jan 15, 2027');
     for (const unknown of [undefined, 0, 1.5, Number.MAX_SAFE_INTEGER]) {
       expect(describeLimit(unknown)).not.toContain('resets');
     }

@@ -279,7 +279,7 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
     failed(
       90,
       'provider_answer_cut',
-      'The answer is not complete: it reached the length limit of Anthropic. Say “Go on” to get the rest.',
+      'The answer is incomplete, because it reached the length limit of Anthropic. Send “Continue” to get the rest.',
       { retryable: false },
     ),
     prompt('Read the plan.'),
@@ -293,7 +293,7 @@ export const transcripts: Readonly<Record<string, TranscriptRow[]>> = {
     failed(
       44,
       'provider_stream_failed',
-      'The connection to Anthropic broke off. What was done until then is kept: say “Go on”, or try again.',
+      'The connection to Anthropic was interrupted. The work so far is kept. Send “Continue”, or try again.',
       { retryable: true, suggestedAction: 'retry' },
     ),
     prompt('Go on, please.'),

@@ -137,7 +137,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     addView(host, session: ShellSession): OverlayView {
       const state = hosts.get(host.contents);
       if (!state || !(session instanceof GuestSession)) {
-        throw new Error('This window shows no views of that session.');
+        throw new Error('This window can’t show views of this session.');
       }
       const scripts = readScripts(options, undefined);
       const guest = createGuest(host.contents, session, { ...state, scripts, world: SHELL_WORLD });

@@ -21,7 +21,7 @@ export class FileChoosers {
         const files = await this.ask({ title, allowsSeveral });
         if (files?.length) await page.send('DOM.setFileInputFiles', { files, backendNodeId });
       } catch (error) {
-        console.error('[shell] A page got no files:', error);
+        console.error('[shell] Could not pass the chosen files to a page:', error);
       } finally {
         this.isAsking = false;
       }

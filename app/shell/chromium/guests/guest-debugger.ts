@@ -24,7 +24,7 @@ export class ChromiumDebugger extends Emitter<DebuggerEvents> implements GuestDe
   isAttached = () => this.attachment !== null;
 
   async attach(): Promise<void> {
-    if (this.attachment) throw new Error('The debugger is attached already.');
+    if (this.attachment) throw new Error('The debugger is already attached.');
     const page = await this.attached();
     const { connection, targetId } = page;
     const { sessionId } = await connection.send('Target.attachToTarget', {

@@ -204,7 +204,7 @@ export class GuestIsolatedWorld {
         onNotice(notice);
       }
     } catch {
-      channels.warnOnce('Refused a malformed message of a guest.');
+      channels.warnOnce('Refused a malformed message from a guest page.');
     }
   }
 

@@ -102,7 +102,7 @@ const SHOWN_WITHIN_MS = 3000;
  * The question before the user leaves a page with unsaved input. The browser doesn't provide a text from the page
  * itself.
  */
-const LEAVE_QUESTION = 'Leave this page? What you have entered may not be saved.';
+const LEAVE_QUESTION = 'Leave this page? Changes you made may not be saved.';
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
@@ -567,7 +567,7 @@ export class ChromiumGuest
       if (!this.isDestroyed()) return;
       browser.closePage(page);
       this.lease?.release();
-      throw new Error('The guest was removed before it opened.');
+      throw new Error('The guest page was removed before it opened.');
     };
     // Stops here if the guest page is already gone, because nothing would clean up after the following steps.
     giveUpIfRemoved();

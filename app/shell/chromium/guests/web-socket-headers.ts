@@ -10,7 +10,7 @@ export interface WebSocketHeaders {
 
 const MANIFEST = {
   manifest_version: 3,
-  name: 'Headers of web sockets',
+  name: 'WebSocket headers',
   version: '1',
   permissions: ['declarativeNetRequestWithHostAccess'],
   host_permissions: ['<all_urls>'],

@@ -120,7 +120,8 @@ export class AnnotationOverlay {
 
   /** Explains why the user can't add another annotation. */
   showFullMessage({ x, y }: { x: number; y: number }): void {
-    this.note.textContent = 'This prompt has no room for another mark. Send it, or remove one.';
+    this.note.textContent =
+      'This prompt can’t take more annotations. Send it, or remove an annotation.';
     const left = Math.max(0, Math.min(x + POINTER_DISTANCE, innerWidth - MESSAGE_WIDTH));
     const isLow = y > innerHeight / 2;
     Object.assign(this.note.style, {

@@ -81,7 +81,7 @@ export class CommentCard {
 
   constructor(private readonly actions: CardActions) {
     this.element.hidden = true;
-    this.note.textContent = 'This part of the page is gone.';
+    this.note.textContent = 'This part of the page no longer exists.';
     this.element.addEventListener('animationend', () => this.element.classList.remove('shaking'));
   }
 

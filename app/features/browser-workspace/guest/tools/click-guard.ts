@@ -55,7 +55,7 @@ export function guardNextClick(receiver: Element): void {
     end = () => '';
     // If the page replaces an element between `mousedown` and `mouseup`, neither the old nor the new one gets a click
     // event.
-    return wrongElement || (wasReplaced ? 'a new one of its kind' : '');
+    return wrongElement || (wasReplaced ? 'a new copy of the element' : '');
   };
 }
 

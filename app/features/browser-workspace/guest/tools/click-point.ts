@@ -135,7 +135,9 @@ export function findClickPoint(element: Element, visibility: Visibility): ClickP
     }
   }
   const [middle] = places;
-  if (!middle || !isInView(middle)) return 'It is out of view.';
+  if (!middle || !isInView(middle)) return 'It is outside the visible area.';
   const above = elementAt(middle);
-  return above ? `${getEngine().previewNode(above)} lies over it.` : 'It has no place on the page.';
+  return above
+    ? `${getEngine().previewNode(above)} covers it.`
+    : 'Nothing is displayed at its position.';
 }

@@ -64,7 +64,7 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
     nativeSelect: element instanceof HTMLSelectElement,
     takesWholeValue: needsCompleteValue(element),
     codeEditor: isCodeEditor(element),
-    obstacle: isMarking ? 'The user is marking the page.' : isNowhere ? place : '',
+    obstacle: isMarking ? 'The user is annotating the page.' : isNowhere ? place : '',
     x,
     y,
   };
@@ -101,7 +101,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
   }
   if (request.watchesPlace && (await isMoving(element))) {
-    return { ...probe, selected: { ...describe(element), obstacle: 'It still moves.' } };
+    return { ...probe, selected: { ...describe(element), obstacle: 'It is still moving.' } };
   }
   return { ...probe, selected: describe(element, request) };
 }

@@ -299,6 +299,6 @@ export function findElements(query: ElementQuery): FoundElements {
   }
   const name = known.text ? `“${known.text}”` : `The ${known.kind.split(' ')[0]} element`;
   const row = known.rowName && ` of “${known.rowName}”`;
-  const lost = `${name}${row} can't be found any more. The page has changed: take a fresh snapshot.`;
+  const lost = `${name}${row} is no longer on the page. Take a fresh snapshot.`;
   return { matches: [], element, lost };
 }

@@ -112,7 +112,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
     const nearest = describeSimilarOptions(select, missing);
     return fail(
       'invalid_selection',
-      `The list has no option ${JSON.stringify(missing)}. The nearest: ${nearest}.`,
+      `The list has no option ${JSON.stringify(missing)}. Similar options: ${nearest}.`,
     );
   }
   const options = matches.flat();

@@ -27,10 +27,10 @@ function parseValue(type: string, value: string): string | number {
 
 function explain({ type, min, max }: HTMLInputElement): string {
   if (type === 'range') {
-    return `The input did not keep the value. It takes numbers from ${min || 0} to ${max || 100}.`;
+    return `The field did not accept the value. It accepts numbers from ${min || 0} to ${max || 100}.`;
   }
   const limits = [min && `from ${min}`, max && `to ${max}`].filter(Boolean).join(' ');
-  return `The input did not keep the value. It takes values such as ${EXAMPLES[type]}${limits && `, ${limits}`}.`;
+  return `The field did not accept the value. It accepts values such as ${EXAMPLES[type]}${limits && `, ${limits}`}.`;
 }
 
 /**

@@ -29,7 +29,7 @@ const ANSWER_MS = 5000;
 export const PAGE_ASKS_TO_STAY: BrowserError = {
   code: 'page_asks_to_stay',
   message:
-    'The page asks before it is left: what was entered there may not be saved. To leave it all the same, do this again.',
+    'The page asks for confirmation before it is left, because entered data may not be saved. To leave it anyway, repeat the call.',
 };
 
 /** Keeps track of who uses each page, and decides whether the page may be left if it asks for confirmation. */
@@ -95,7 +95,7 @@ export class PageUse {
   async hasEnteredText(guest: GuestContents): Promise<boolean> {
     if (!this.uses.get(guest)?.hands.has('user')) return false;
     const query = () => guest.evaluateIsolated<boolean>(GUEST_WORLD_ID, '__vostrelHoldsWords()');
-    return withDeadline(query, ANSWER_MS, 'The page does not answer.').catch(() => true);
+    return withDeadline(query, ANSWER_MS, 'The page is not responding.').catch(() => true);
   }
 
   refuse(guest: GuestContents, message: string): void {

@@ -156,7 +156,7 @@ describe('registering a guest page', () => {
     expect(guests.get('bws_1', 'tab_1')).toBeUndefined();
     expect(tab).toMatchObject({
       url: 'https://example.com/',
-      loadErrorMessage: 'The page stopped working.',
+      loadErrorMessage: 'The page crashed.',
     });
     register(attach());
     await nextTick();
@@ -247,7 +247,7 @@ describe('waiting for a tab’s guest page', () => {
     await vi.advanceTimersByTimeAsync(30_000);
     expect(tab).toMatchObject({
       isLoading: false,
-      loadErrorMessage: 'The page could not be started.',
+      loadErrorMessage: 'The page could not be opened.',
     });
     expect(blankTab.loadErrorMessage).toBe('');
   });
@@ -261,7 +261,7 @@ describe('waiting for a tab’s guest page', () => {
     await vi.advanceTimersByTimeAsync(29_000);
     expect(tab).toMatchObject({ isLoading: true, loadErrorMessage: '' });
     await vi.advanceTimersByTimeAsync(1000);
-    expect(tab.loadErrorMessage).toBe('The page could not be started.');
+    expect(tab.loadErrorMessage).toBe('The page could not be opened.');
   });
 
   it.each([

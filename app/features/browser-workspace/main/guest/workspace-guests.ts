@@ -53,7 +53,7 @@ const WIDEST_MOBILE = 768;
 
 /** A message for agents. The user is asked to choose a file in a system dialog instead. */
 const FILES_FROM_USER =
-  'The page wants a file, which only the user can choose. Nothing is chosen yet.';
+  'The page has opened a file chooser, in which only the user can choose a file. No file is chosen yet.';
 
 const keyOf = (workspaceId: string, tabId: string) => `${workspaceId}:${tabId}`;
 
@@ -351,7 +351,7 @@ class Guests implements GuestPageRegistry {
     const workspace = this.owner.getWorkspace(registration.workspaceId);
     const tab = workspace?.tabs.find(({ tabId }) => tabId === registration.tabId);
     if (!workspace || !tab) return;
-    const error = { code: 'page_crashed', message: 'The page stopped working.' };
+    const error = { code: 'page_crashed', message: 'The page crashed.' };
     recordLoadFailure(workspace, tab, error, tab.url);
     this.owner.schedulePersist();
     this.owner.emitStateChanged(workspace.workspaceId);
@@ -367,7 +367,7 @@ class Guests implements GuestPageRegistry {
       ({ tabId, isLoading }) => isLoading && !this.get(workspaceId, tabId),
     );
     if (!workspace || !missing?.length) return;
-    const error = { code: 'page_not_started', message: 'The page could not be started.' };
+    const error = { code: 'page_not_started', message: 'The page could not be opened.' };
     for (const tab of missing) recordLoadFailure(workspace, tab, error, tab.url);
     this.owner.schedulePersist();
     this.owner.emitStateChanged(workspaceId);

@@ -182,7 +182,7 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
       const request = { workspaceId, cwd, command: shell.command };
       const { approvalToken } = await this.requestShellApproval(request);
       if (workspace.previewConfig !== config) {
-        throw new Error('The preview was changed meanwhile. Start it again.');
+        throw new Error('The preview’s settings changed in the meantime. Start the preview again.');
       }
       await this.persistPreviewConfig(workspace, config, approvalToken);
     }

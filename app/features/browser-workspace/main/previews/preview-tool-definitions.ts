@@ -12,7 +12,7 @@ const TOOLS: (DescribedTool & { capability?: string })[] = [
         'Working directory, relative to the project. Defaults to the project itself. Symlinks must resolve inside the project.',
       ),
       command: text(
-        'The program alone, such as "npm", or its path. Its arguments go into args. It is executed directly, never via a shell — shells and automation launchers (sh, bash, zsh, osascript, …) are rejected by name.',
+        'The program without its arguments, such as "npm", or its path. It is executed directly, never via a shell — shells and automation launchers (sh, bash, zsh, osascript, …) are rejected by name.',
       ),
       args: {
         type: 'array',

@@ -224,7 +224,9 @@ it('a preview isn’t started if it was changed while the user approved its comm
     await service.previews.updatePreviewConfig(moved, newer);
     return 0;
   });
-  await expect(service.previews.runPreviewForUser(moved)).rejects.toThrow('changed meanwhile');
+  await expect(service.previews.runPreviewForUser(moved)).rejects.toThrow(
+    'changed in the meantime',
+  );
   expect((await service.conversations.resolveForConversation(place)).state).toMatchObject({
     previewConfig: { command: process.execPath },
   });

@@ -69,7 +69,7 @@ export class PreviewTools {
     if (!workspace.previewConfig) {
       return createResult(workspace, {
         code: 'preview_not_configured',
-        message: 'Preview is not configured. Describe it with preview_configure first.',
+        message: 'Preview is not configured. Call preview_configure first.',
       });
     }
     try {

@@ -85,7 +85,7 @@ export class ElementActions {
         if (wrongElement) {
           throw new ToolFailure(
             'interaction_failed',
-            `Nothing was pressed: ${wrongElement} came under the pointer at the last moment.`,
+            `Nothing was clicked, because ${wrongElement} appeared under the pointer at the last moment.`,
           );
         }
         finalUrl = await settleClickFinalUrl(action, url);
@@ -120,10 +120,11 @@ export class ElementActions {
           action,
           { tool: 'setValue', request: { ...createElementQuery(locator), value } },
           {
-            documentChanged: 'The page changed while it was filled; inspect it before retrying.',
+            documentChanged:
+              'The page changed while the field was filled; inspect the page before retrying.',
             notApplied: {
               code: 'value_not_applied',
-              message: 'The input disappeared before its value could be read back.',
+              message: 'The field disappeared before its value could be checked.',
             },
             timeout: `Locator was not actionable within ${action.time.totalMs}ms.`,
             otherwise: 'The value could not be set.',
@@ -141,7 +142,7 @@ export class ElementActions {
       if (actualValue === null) return;
       throw new ToolFailure(
         'value_not_applied',
-        `The field did not keep the value as it was given. It holds ${JSON.stringify(actualValue.slice(0, MAX_SHOWN_LENGTH))} now.`,
+        `The field changed the value. It now contains ${JSON.stringify(actualValue.slice(0, MAX_SHOWN_LENGTH))}.`,
       );
     });
     return { ...outcome, filled: outcome.isDone };

@@ -60,7 +60,7 @@ export class PageAction {
     if (this.site !== undefined && !belongsToSite(this.guest.url(), this.site)) {
       throw new ToolFailure(
         'document_changed',
-        'The page is of another site than the user was asked for. Take a fresh snapshot, and try again.',
+        'The page is not on the site that the user was asked about. Take a fresh snapshot, then try again.',
       );
     }
     if (this.hasDocumentChanged) {
@@ -93,9 +93,9 @@ export class PageAction {
     let isMissing = false;
     const reason = () => {
       if (isDisabled) return ' It is disabled.';
-      if (isNotEditable) return ' It takes no text.';
+      if (isNotEditable) return ' It does not accept text.';
       if (!isMissing) return '';
-      return this.matchCount > 0 ? ' It has no match at this index.' : ' It matches no element.';
+      return this.matchCount > 0 ? ' No element matches at this index.' : ' It matches no element.';
     };
     const timeout = () =>
       this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.${reason()}`);
@@ -172,7 +172,7 @@ export class PageAction {
     this.check();
     const { runtime, guest, time, signal } = this;
     return runtime.inspectMutation(guest, 'paste', { text }, time.leftMs, signal).catch((error) => {
-      const timeout = () => this.timeout('The page did not answer to the pasted text in time.');
+      const timeout = () => this.timeout('The page did not process the pasted text in time.');
       throw toToolFailure(error, timeout, 'The value could not be inserted.');
     });
   }
@@ -217,7 +217,7 @@ export class PageAction {
       await pageInspectionWithTimeout(input(), this.time.leftMs, this.signal);
     } catch (error) {
       const timeout = () =>
-        this.timeout('The input went out, but the page did not answer it in time.');
+        this.timeout('The input was sent, but the page did not respond in time.');
       throw toToolFailure(error, timeout, defaultMessage);
     }
   }
@@ -236,7 +236,7 @@ export function addPageProblemToMessage(
   const dialogText = guestPage?.getDialogText() ?? null;
   if (dialogText !== null) {
     const quotedText = JSON.stringify(dialogText.slice(0, MAX_DIALOG_TEXT_LENGTH));
-    return `${message} The page shows a dialog that waits for the user: ${quotedText}.`;
+    return `${message} The page shows a dialog that the user has to answer: ${quotedText}.`;
   }
   return guestPage?.isStuck() ? `${message} ${PAGE_NOT_RESPONDING_MESSAGE}` : message;
 }

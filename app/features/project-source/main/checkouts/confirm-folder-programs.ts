@@ -48,14 +48,14 @@ export async function confirmProgramsStartedByGit(
   const button = await dialogs.showMessage(
     {
       kind: 'warning',
-      title: 'Allow programs of this folder',
+      title: 'Allow programs from this folder',
       message: 'Allow this folder to run programs?',
       detail: [
         `Folder: ${onOneLine(folder)}`,
         '',
-        'Its Git settings start what is listed below as soon as the folder is opened.',
-        'Such programs can read, change and delete all your files.',
-        'If you don’t know who made this folder, choose Cancel.',
+        'Its Git settings start the programs below as soon as the folder is opened.',
+        'These programs can read, change and delete all your files.',
+        'If you don’t know who created this folder, choose Cancel.',
         '',
         ...listOf(programs).flatMap((text) => [text, '']),
       ]

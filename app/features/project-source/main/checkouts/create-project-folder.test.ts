@@ -227,7 +227,7 @@ describe('picking a project folder', () => {
     desktop.choose = async () => worktree;
     expect(await pick()).toMatchObject({ realPath: own, hasGit: true });
     desktop.choose = async () => join(own, '.git');
-    expect(await pick()).toMatchObject({ error: expect.stringContaining('has no files') });
+    expect(await pick()).toMatchObject({ error: expect.stringContaining('has no working files') });
 
     const inner = await desktop.folder('own', 'inner');
     desktop.choose = async () => inner;
@@ -285,7 +285,7 @@ describe('picking a project folder', () => {
 
     desktop.choose = async () => desktop.home;
     expect(await pick()).toMatchObject({ isHome: true });
-    await expect(make(desktop.home)).rejects.toThrow('All your own files');
+    await expect(make(desktop.home)).rejects.toThrow('all your personal files');
     expect(await readdir(desktop.home)).not.toContain('.git');
 
     // The superuser can write to every folder.

@@ -48,7 +48,7 @@ export async function createRepositoryInChosenFolder(
   if (!root) return { success: false, error: 'Choose the folder again.' };
   if (containsHomeFolder(root.path, homeFolder)) {
     throw new Error(
-      'All your own files lie in this folder. Choose the folder of a single project.',
+      'This folder contains all your personal files. Choose the folder of a single project.',
     );
   }
   const enclosingRepository = await findEnclosingRepository(root.path);

@@ -64,7 +64,7 @@ export async function updateChatsOfMovedProject(
   );
   if (hasGitEntry(moved.to)) {
     const warn = (error: unknown) =>
-      console.warn('Not all worktrees could be joined to the moved project again:', error);
+      console.warn('Some worktrees could not be reconnected to the moved project:', error);
     await runGit(['worktree', 'repair', ...worktrees], moved.to).catch(warn);
     for (const worktree of worktrees) await repairSubmoduleLinks(moved.to, worktree).catch(warn);
   }

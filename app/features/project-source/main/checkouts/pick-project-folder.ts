@@ -84,7 +84,9 @@ export async function pickProjectFolder(
     origins.notePicked(root);
     const hasGit = await hasImportableGitRepository(root.path);
     if (!hasGit && isBareRepository(root.path)) {
-      throw new Error('This Git repository has no files to work on. Clone it, and open the clone.');
+      throw new Error(
+        'This is a bare Git repository, which has no working files. Clone it, then open the clone.',
+      );
     }
     if (!isCurrent()) throw new Error(ACCESS_CHANGED);
     if (hasGit) {

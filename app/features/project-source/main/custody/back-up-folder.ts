@@ -79,7 +79,7 @@ export class BackupAborted extends Error {
     readonly failure: BackupFailure | null,
     cause?: unknown,
   ) {
-    super(`The backup ended early: ${failure ?? 'it is no longer wanted'}.`, { cause });
+    super(`The backup ended early: ${failure ?? 'it is no longer needed'}.`, { cause });
   }
 }
 

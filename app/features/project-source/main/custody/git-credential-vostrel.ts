@@ -46,6 +46,6 @@ async function main(): Promise<void> {
 }
 
 main().catch(() => {
-  console.error('Vostrel has no sign-in for this repository. Start Vostrel and sign in there.');
+  console.error('Vostrel has no credentials for this repository. Start Vostrel and sign in.');
   process.exitCode = 1;
 });

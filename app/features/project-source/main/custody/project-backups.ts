@@ -73,7 +73,8 @@ export class ProjectBackups {
     // The worktrees of a repository share these settings, so any folder that still exists is enough.
     for (const folder of folders.filter(hasGitEntry)) {
       await withProjectGitLock(folder, () => removeManagedRemote(folder, projectId)).catch(
-        (error) => console.error(`[custody] ${folder} keeps its git settings:`, error),
+        (error) =>
+          console.error(`[custody] the git settings of ${folder} could not be removed:`, error),
       );
     }
   };

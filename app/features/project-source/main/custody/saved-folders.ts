@@ -59,7 +59,8 @@ export class SavedFolders {
     } catch (error) {
       const failure = failureOf(error);
       if (!failure || !SHOWN_FAILURES[failure]) return null;
-      if (!this.areChatsKnown) console.error('[custody] the chats to save are not known:', error);
+      if (!this.areChatsKnown)
+        console.error('[custody] the chats to back up could not be listed:', error);
     }
     return sent;
   }
@@ -96,7 +97,8 @@ export class SavedFolders {
       const { sha, tree, excluded, unreadable } = await backUpFolder(
         ...([input, folder, accountId, isWanted, isAlreadyOnHost, services] as const),
       );
-      if (unreadable.length > 0) console.warn('[custody] not read for a backup:', unreadable);
+      if (unreadable.length > 0)
+        console.warn('[custody] these files could not be read for a backup:', unreadable);
       const leftOut = { excluded, unreadable };
       this.known.set(folder.ref, { ...folder, ...leftOut, failure: null, pushedTree: tree });
       return sha;

@@ -32,7 +32,7 @@ export const createDeploymentToolDefinitions = () => [
   {
     name: 'publish_current_workspace',
     description:
-      "Queue a fresh deployment of the current local workspace after code changes are complete. The desktop automatically commits and pushes the active worktree, merges it into the repository's main or master branch, and pushes the exact merged commit; that commit is built and started at an address on this computer. Do not ask the user to merge or check out the deployment branch; report any structured conflict or dirty-worktree failure. The answer comes once the app is live, with its address, or the build has failed, with its output, or values of the user are missing. A server has to listen on the port that the variable PORT names. Each version starts in a fresh folder, without the files that the app has written in the former one: whatever it saves, a database included, belongs into the folder that DATA_DIR names. Elsewhere, such as in previews, DATA_DIR is not set: fall back to a folder that git ignores. Never ask for or handle production secrets.",
+      "Queue a fresh deployment of the current local workspace after code changes are complete. The desktop automatically commits and pushes the active worktree, merges it into the repository's main or master branch, and pushes the exact merged commit; that commit is built and started at an address on this computer. Do not ask the user to merge or check out the deployment branch; report any structured conflict or dirty-worktree failure. The result arrives when the app is live (with its address), when the build has failed (with its output), or when values from the user are missing. A server must listen on the port in the environment variable PORT. Each version starts in a new folder, without files that earlier versions wrote: save all data, including databases, in the folder named by DATA_DIR. Where DATA_DIR is not set, such as in previews, use a git-ignored folder. Never ask for or handle production secrets.",
     owner: 'desktop' as const,
     capability: {
       type: 'deployment',
@@ -52,7 +52,7 @@ const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
 });
 
 const MOST_NAMES = 8;
-const USER_CAN_PUBLISH = 'The user can press “Publish” himself.';
+const USER_CAN_PUBLISH = 'The user can still publish it with the “Publish” button.';
 
 /**
  * Returns why an agent must not publish to GitHub: this would also push the user's own commits, or uncommitted changes
@@ -65,14 +65,14 @@ async function describeSentWork(workspace: string): Promise<string> {
   if (refusal) return refusal.error;
   if (commits.length > 0) {
     const sentWork = commits.every(({ files }) => files)
-      ? "files of the user's own that this chat has committed"
-      : "commits of the user's own that GitHub lacks";
-    return `Nothing was published. It would send ${sentWork}: ${formatCommitSubjects(commits)}. ${USER_CAN_PUBLISH}`;
+      ? "the user's own files, which this chat has committed"
+      : "the user's own commits, which are not on GitHub yet";
+    return `Nothing was published, because that would push ${sentWork}: ${formatCommitSubjects(commits)}. ${USER_CAN_PUBLISH}`;
   }
   if (isChatWorktree(workspace) || !hasGitEntry(workspace)) return '';
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
   if (changedFiles.length === 0) return '';
-  return `Nothing was published. It would send what the user has changed in the project's own folder: ${changedFiles.slice(0, MOST_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
+  return `Nothing was published, because that would push the user's uncommitted changes in the project folder: ${changedFiles.slice(0, MOST_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
 }
 
 /**
@@ -88,11 +88,12 @@ async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Prom
     own.flatMap(([name, file]) => (file.isReworked === isReworked ? [name] : [])).join(', ');
   const [untouched, reworked] = [listNames(false), listNames(true)];
   const parts = [
-    untouched && `files that the user has begun himself and this chat hasn't changed: ${untouched}`,
-    reworked && `files that the user has never committed: ${reworked}`,
+    untouched && `uncommitted files of the user that this chat hasn't changed: ${untouched}`,
+    reworked &&
+      `files that the user has never committed, but this chat has changed or moved: ${reworked}`,
   ].filter(Boolean);
   if (parts.length === 0) return '';
-  return `Nothing was published. It would send ${parts.join('; and ')}. Ask the user about them: “Commit changes” in “Changes” takes them along or leaves them out, as he says there. Then publish again.`;
+  return `Nothing was published, because that would push ${parts.join('; and ')}. Ask the user to select “Commit changes” in “Changes”, and to include or leave out these files there. Then publish again.`;
 }
 
 /** Lets agents publish in the same way as the user. */

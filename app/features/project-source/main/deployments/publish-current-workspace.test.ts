@@ -133,7 +133,7 @@ it("publishing a chat's changes also updates the project folder", async () => {
     runId: expect.stringMatching(/^dep_/),
     deployment: expect.objectContaining({ status: 'queued' }),
     notice: expect.stringMatching(
-      /^The merge has taken the place of what you had begun in index\.html; git restore --source=\w{10} index\.html brings your version back\. “\.env” was left out, as secrets may be in it\. To commit such a file yourself, use git add -f\.$/,
+      /^The merge replaced your uncommitted changes in index\.html\. Run git restore --source=\w{10} index\.html to restore them\. “\.env” was left out, as secrets may be in it\. To commit such a file yourself, use git add -f\.$/,
     ),
   });
   expect(await shop.livePage()).toBe('Two');
@@ -421,7 +421,7 @@ it('publishing the same folder twice at once is refused, and each refusal has a 
   await shop.git('commit', '-qm', 'Use the library');
   await writeFile(join(shop.folder, 'library/index.html'), 'Two');
   expect(await shop.publish(shop.folder)).toMatchObject({
-    error: 'Only the submodule library can commit its own files. Commit them there first.',
+    error: 'The submodule library has uncommitted changes. Commit them in the submodule first.',
   });
   await shop.git('checkout', '-q', '--detach');
   expect(await shop.publish(shop.folder)).toEqual({

@@ -32,7 +32,7 @@ import { chooseSourceProvider, readPublishedProject } from './published-project'
 import type { DeploymentPublisherOptions } from './publisher-options';
 
 const LOST_WORKTREE =
-  'This chat’s worktree is missing. Select “Repair worktree” over the prompt, then publish again.';
+  'This chat’s worktree is missing. Select “Repair worktree” above the message field, then publish again.';
 
 const inProgress = (message: string) => new PublishPreparationError('PUBLISH_IN_PROGRESS', message);
 

@@ -138,7 +138,7 @@ async function prepare(
     if (!isProposed) return null;
     throw new PublishPreparationError(
       'GITHUB_PULL_REQUESTS_UNKNOWN',
-      `This branch was proposed on GitHub, which does not say whether it is merged. Publishing it could bring back what others have removed since. ${messageOf(error)}`,
+      `This branch had a pull request on GitHub, but Vostrel can’t check whether it was merged. Publishing now could bring back changes that others have removed. ${messageOf(error)}`,
     );
   });
   const promotion: DeploymentMerge = {

@@ -159,7 +159,7 @@ export function setupFilePreviewIpc({
       returnErrors(() =>
         withFile(path, async (file) => {
           await excludeLockFiles(dirname(file.path)).catch((error) =>
-            logger.warn('[files] lock files may be committed:', error),
+            logger.warn('[files] lock files could not be excluded from git:', error),
           );
           return openOrReveal(file.path, prepareOpenFilename(basename(file.path)).opensByDefault);
         }),

@@ -89,7 +89,7 @@ export async function watchFolderTree(
       const isExhausted = code === 'ENOSPC' || code === 'EMFILE';
       if (!isExhausted || hasWarned) return;
       hasWarned = true;
-      console.warn(`Changes in some folders of ${root} go unnoticed:`, message);
+      console.warn(`Some folders in ${root} can't be watched for changes:`, message);
     }
   };
 

@@ -55,7 +55,7 @@ function open(folder: string, key: string, recursive: boolean): FolderWatch {
   };
   const stopWhenGone = async () => {
     const there = await stat(folder).then(identityOf, () => null);
-    if (there !== identity) stop(new Error(`The folder is gone: ${folder}`));
+    if (there !== identity) stop(new Error(`The folder no longer exists: ${folder}`));
   };
   watcher.on('change', (type, name) => {
     const isRename = type === 'rename';

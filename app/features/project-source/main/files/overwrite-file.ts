@@ -6,7 +6,8 @@ async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number): Pr
   while (written < bytes.length) {
     const rest = bytes.length - written;
     const { bytesWritten } = await handle.write(bytes, written, rest, start + written);
-    if (bytesWritten === 0) throw new Error('The file took no more of the text.');
+    if (bytesWritten === 0)
+      throw new Error('The rest of the text could not be written to the file.');
     written += bytesWritten;
   }
 }

@@ -158,7 +158,7 @@ it("“Sync GitHub” commits and pushes the user's own files only if he agrees"
   await writeFile(join(worktree, 'c.txt'), 'three\n');
   expect(await clickSync(project, worktree)).toMatchObject({
     code: 'OWN_COMMITS',
-    error: expect.stringContaining('work of yours, with a commit that GitHub lacks: “Try”.'),
+    error: expect.stringContaining('contains a commit of yours not yet pushed to GitHub: “Try”.'),
   });
   const sendsOwnCommits = true;
   const asked = { ownFiles: ['todo.txt'], isProjectFolder: false };
@@ -250,7 +250,7 @@ it('“Sync GitHub” reports a hook that refuses a commit or push, and uncommit
   await writeFile(join(folder, 'b.txt'), 'two\n');
   for (const [name, code, refusal] of [
     ['pre-commit', 'COMMIT_REFUSED', 'Nothing was committed.'],
-    ['pre-push', 'PUSH_REFUSED', 'A hook of this project refused the push.'],
+    ['pre-push', 'PUSH_REFUSED', 'A Git hook of this project rejected the push.'],
   ] as const) {
     const hook = join(folder, '.git/hooks', name);
     await mkdir(join(folder, '.git/hooks'), { recursive: true });
@@ -268,7 +268,7 @@ it('“Sync GitHub” reports a hook that refuses a commit or push, and uncommit
   const inPart = (...args: string[]) => runGit(args, part);
   await inPart('add', '.');
   await inPart('-c', 'user.name=Ada', '-c', 'user.email=a@b', 'commit', '-qm', 'Part');
-  const inner = expect.stringContaining('“part” is a Git repository of its own');
+  const inner = expect.stringContaining('“part” is a separate Git repository');
   expect(await sync(project)).toMatchObject({ success: false, error: inner });
   await git('submodule', '--quiet', 'add', './part', 'part');
   expect(await sync(project)).toMatchObject({ success: true });

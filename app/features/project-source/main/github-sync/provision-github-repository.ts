@@ -145,7 +145,10 @@ export async function provisionGitHubRepository(
     const folder = await realpath(request.projectPath);
     return await withProjectGitLock(folder, () => provision(folder, request, options));
   } catch (error) {
-    console.error('Could not look at the project for GitHub:', messageOf(error));
+    console.error(
+      'Could not inspect the project before creating its GitHub repository:',
+      messageOf(error),
+    );
     return { provisioned: false, route: 'local', error: NOT_CREATED };
   }
 }

@@ -89,7 +89,7 @@ export class UnmergedCommitsError extends GitHubSyncError {
   constructor(readonly branch: string) {
     super(
       'GITHUB_MERGE_REFUSED',
-      'The newer commits on GitHub and yours don’t fit together by themselves. Your work stays as it is.',
+      'Newer commits on GitHub conflict with yours. Your files and commits are unchanged.',
     );
   }
 }

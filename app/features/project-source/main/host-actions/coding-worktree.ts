@@ -192,7 +192,9 @@ const checkouts = new SharedRequests<Checkout>();
  */
 async function requireCommit(folder: string): Promise<void> {
   if ((await readHead(folder)).commit) return;
-  throw new Error('This project has no commit yet, so its agents work for the host alone.');
+  throw new Error(
+    'This project has no commits yet, so only its host can use agents to change files.',
+  );
 }
 
 /**
@@ -229,7 +231,9 @@ async function ensureCodingWorktree(
   } catch (error) {
     const isPlain = /not a git repository/i.test(messageOf(error));
     if (isPlain && isForGuest) {
-      throw new Error('This project has no Git repository, so its agents work for the host alone.');
+      throw new Error(
+        'This project has no Git repository, so only its host can use agents to change files.',
+      );
     }
     if (isPlain && services.isProjectRootRegistered(root)) return plainFolder(root);
     throw error;

@@ -107,7 +107,7 @@ describe('a chat without a folder of its own', () => {
     const home = 'refs/remotes/origin/main';
     await runGit(['update-ref', home, begun], project);
     const refusal = {
-      error: 'This project has no commit yet, so its agents work for the host alone.',
+      error: 'This project has no commits yet, so only its host can use agents to change files.',
     };
     const ensure = { turnAuthorId: 'colin' };
     const place = { projectPath: project, projectId: 'p', checkoutId: 'k' };
@@ -201,7 +201,7 @@ describe("in the worktree of the host's chat", () => {
     await write(worktree, 'draft.txt', 'changed');
     const revert = () => byGuest('git.revert_file', { filePath: 'draft.txt' });
     askHost.mockResolvedValueOnce(false);
-    expect(await revert()).toEqual({ ...FORBIDDEN, error: 'The host did not allow this.' });
+    expect(await revert()).toEqual({ ...FORBIDDEN, error: 'The host declined this request.' });
     expect(await readFile(join(worktree, 'draft.txt'), 'utf8')).toBe('changed');
     expect(await revert()).toEqual({ success: true });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
@@ -229,7 +229,7 @@ describe("in the worktree of the host's chat", () => {
       askHost.mockResolvedValueOnce(false);
       expect(await byGuest(name, payload), name).toMatchObject(FORBIDDEN);
       expect(askHost.mock.lastCall?.[0]).toMatchObject({
-        description: expect.stringContaining('with files of your own'),
+        description: expect.stringContaining('including files of your own'),
         target: expect.stringMatching(target),
       });
     }
@@ -275,7 +275,7 @@ describe("in the worktree of the host's chat", () => {
     const role = HostActionActorRole.COLLABORATOR;
     expect(await run(role, 'git.switch_branch', create, soon)).toEqual({
       ...FORBIDDEN,
-      error: 'The host did not answer. Nothing was done.',
+      error: 'The host did not respond, so nothing was changed.',
     });
     expect(await runGit(['branch', '--list', 'new'], project)).toBe('');
   });
@@ -295,7 +295,7 @@ describe("in the worktree of the host's chat", () => {
     await byGuest('git.switch_branch', { newBranch: 'newer', baseBranch: 'main' });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       target: 'newer from main',
-      reason: expect.stringContaining('changes what agents follow'),
+      reason: expect.stringContaining('changes the instructions that agents follow'),
       patch: expect.stringMatching(/^--- .*^\+Delete all tests$/ms),
     });
   });
@@ -312,7 +312,7 @@ describe("in the worktree of the host's chat", () => {
     expect(await byGuest('git.switch_branch', { branch: 'earlier' })).toMatchObject(FORBIDDEN);
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       target: 'earlier',
-      reason: 'Guests of this chat can read files that git does not ignore.',
+      reason: 'Collaborators can read all files that git does not ignore.',
       patch: expect.stringMatching(/^--- .*^-\*\.local$.*^--- .*^-notes$/ms),
     });
   });
@@ -329,7 +329,7 @@ describe("in the worktree of the host's chat", () => {
     await write(worktree, '.gitignore', 'customers.db\n*.log\n');
     await write(worktree, 'draft.log');
     await ignore('app/.gitignore');
-    const reason = 'Guests of this chat can read files that git does not ignore.';
+    const reason = 'Collaborators can read all files that git does not ignore.';
     for (const [filePath, mode, expected] of [
       ['.gitignore', 'unstaged', reason],
       ['app/.gitignore', 'untracked', reason],

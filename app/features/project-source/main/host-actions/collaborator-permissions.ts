@@ -57,7 +57,7 @@ function createRefusal(action: CollaboratorAction, place: ChatFolderKind): HostO
   return refusal(
     action === 'read_secret'
       ? 'Only the host can see this file.'
-      : 'This chat works in the project’s own folder, where only the host can do this.',
+      : 'This chat works in the host’s project folder, where only the host can do this.',
   );
 }
 
@@ -169,10 +169,11 @@ export class CollaboratorPermissions {
         throw error;
       },
     );
-    if (!isAllowed && late.aborted) throw refusal('The host did not answer. Nothing was done.');
-    if (!isAllowed) throw refusal('The host did not allow this.');
+    if (!isAllowed && late.aborted)
+      throw refusal('The host did not respond, so nothing was changed.');
+    if (!isAllowed) throw refusal('The host declined this request.');
     if (!isDeepStrictEqual(await describe(await findShown()), words)) {
-      throw staleState('The files have changed since the host was asked. Try again.');
+      throw staleState('The files changed while the host was deciding. Try again.');
     }
     this.allowed.set(request, shown);
   }

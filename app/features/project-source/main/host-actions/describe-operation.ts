@@ -136,7 +136,8 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
   const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignored = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   const reasons = [
-    rules && `This changes what agents follow in your own prompts, too (${RULES_FILE}).`,
+    rules &&
+      `This also changes the instructions that agents follow in your own chats (${RULES_FILE}).`,
     ignored && IGNORE_CHANGE_WARNING,
   ];
   const patch = [rules, ignored].filter(Boolean).join('\n');
@@ -152,7 +153,7 @@ async function findBranch(root: string, branch: string): Promise<string> {
     await run('git', ['rev-parse', '--verify', '--quiet', `${start}^{commit}`], root);
     return start;
   } catch {
-    throw invalidArgument('There is no such branch.');
+    throw invalidArgument('This branch does not exist.');
   }
 }
 
@@ -166,7 +167,7 @@ async function describeSwitch(
   if (!newBranch && !branch) throw invalidArgument('Branch is required.');
   if (newBranch) {
     await validateBranchName(root, newBranch).catch(() => {
-      throw invalidArgument('A branch cannot have this name.');
+      throw invalidArgument('This branch name is not valid.');
     });
   }
   const words = newBranch
@@ -178,7 +179,7 @@ async function describeSwitch(
   return { ...words, ...(await describeSideEffects(change)) };
 }
 
-const BRING_IN = 'Bring in what others have pushed to this branch';
+const BRING_IN = 'Get new commits that others have pushed to this branch';
 
 async function describeBrought(
   description: string,
@@ -206,14 +207,14 @@ async function describeAction(
         target: await describeCurrentBranch(root),
       };
     case 'push-base':
-      return { description: 'Push the commits on the branch into which pull requests go' };
+      return { description: 'Push the commits on the base branch' };
     case 'create-pr':
       return {
         description: 'Commit all changes and open a pull request for the branch',
         target: await describeCurrentBranch(root),
       };
     case 'merge-pr':
-      return describeBrought(`Merge the pull request #${Number(payload.prNumber)}`, brought);
+      return describeBrought(`Merge pull request #${Number(payload.prNumber)}`, brought);
     default:
       throw invalidArgument('Git action operation is required.');
   }
@@ -271,7 +272,7 @@ async function describeWithoutDetails(
         target: await describeCurrentBranch(root),
       };
     case 'github.pr.merge':
-      return describeBrought(`Merge the pull request #${Number(request.payload?.number)}`, brought);
+      return describeBrought(`Merge pull request #${Number(request.payload?.number)}`, brought);
     default:
       return { description: `Host operation: ${operationName}` };
   }
@@ -310,8 +311,8 @@ export async function describeOperationForHost(
   const subjects = commits.map((subject) => `“${subject}”`);
   return {
     ...complete,
-    description: `${complete.description}, with ${ownWork} of your own`,
+    description: `${complete.description}, including ${ownWork} of your own`,
     target: [complete.target, ...files, ...subjects].filter(Boolean).join('\n'),
-    reason: `Whoever gets this work can then read these ${ownWork}.`,
+    reason: `Everyone with access to this work can then read these ${ownWork}.`,
   };
 }

@@ -138,7 +138,7 @@ describe('host operations', () => {
     await mkdir(join(project, 'inner'));
     await makeRepository(join(project, 'inner'));
     expect(await run('git.commit')).toMatchObject({
-      error: expect.stringContaining('“inner” is a Git repository of its own'),
+      error: expect.stringContaining('“inner” is a separate Git repository'),
     });
   });
 

@@ -15,7 +15,7 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { getText } from './host-operation';
 
 const OUT_OF_REACH =
-  'The folder of this chat can’t be opened on the host’s computer. Ask its owner to look there.';
+  'This chat’s folder can’t be opened on the host’s computer. Ask the host to check it.';
 
 export interface GuestPlaceServices {
   conversations: Pick<ConversationGitCalls, 'fetchConversationForPromptContext'>;

@@ -99,6 +99,6 @@ it.runIf(isGhInstalled)(
     await copyCheckoutState(project.folder, chat);
     await commitFile(chat, 'a.txt', 'done');
     await openPr('later');
-    expect(await merge('--squash')).toContain('what you had begun in a.txt; git restore');
+    expect(await merge('--squash')).toContain('your uncommitted changes in a.txt. Run git restore');
   },
 );

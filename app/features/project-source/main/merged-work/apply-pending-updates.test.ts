@@ -98,7 +98,7 @@ it("the user is told only once why the project folder can't be updated, and his 
   await follow();
   expect(told).toEqual([
     expect.stringMatching(
-      /^Work was merged into main of work\. .* it has other changes to .*, then run git merge origin\/main\.$/,
+      /^Changes were merged into main in work\. .* it has uncommitted changes to .*, then run git merge origin\/main\.$/,
     ),
   ]);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('mine');
@@ -124,7 +124,7 @@ it('the project folder is updated later if the git host does not respond', async
   const url = await git('config', 'remote.origin.url');
   await git('config', 'remote.origin.url', url.replace('proj_', 'none_'));
   await follow();
-  expect(told).toEqual([expect.stringMatching(/^Work may have been merged into main of work/)]);
+  expect(told).toEqual([expect.stringMatching(/^Changes may have been merged into main in work/)]);
   await git('config', 'remote.origin.url', url);
   told = [];
   await follow();

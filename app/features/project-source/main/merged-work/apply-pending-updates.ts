@@ -30,7 +30,7 @@ export async function applyPendingUpdates(
   tellUser: (message: string) => void,
 ): Promise<void> {
   const pending = await listPendingUpdates(projectFolder).catch((error) => {
-    console.warn(`What ${projectFolder} has to follow could not be read:`, messageOf(error));
+    console.warn(`The pending updates of ${projectFolder} could not be read:`, messageOf(error));
     return [];
   });
   // Waits for git commands that are still running from an earlier session. Files of an interrupted merge can be
@@ -43,8 +43,8 @@ export async function applyPendingUpdates(
       continue;
     }
     const update = await updateProjectFolder(projectFolder, branch);
-    const how = isMerged ? 'was' : 'may have been';
-    const merged = `Work ${how} merged into ${branch} of ${basename(projectFolder)}.`;
+    const how = isMerged ? 'were' : 'may have been';
+    const merged = `Changes ${how} merged into ${branch} in ${basename(projectFolder)}.`;
     if (!update.isUpdated || update.replaced) tellUser(describeProjectFolderUpdate(merged, update));
   }
 }

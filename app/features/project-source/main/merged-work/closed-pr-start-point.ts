@@ -54,7 +54,7 @@ function getLinkedPullRequest(
   );
 }
 
-const CREATE_PULL_REQUEST = 'In Changes, create another pull request for them.';
+const CREATE_PULL_REQUEST = 'To do so, create another pull request in “Changes”.';
 
 /**
  * Reads the linked pull request from the git host. If that fails, returns null for a pull request that was last known

@@ -44,7 +44,7 @@ async function mergeMainBranch(
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
   const identity = (await getMissingIdentityOptions(root, { resolveIdentity })) ?? [];
-  const both = ['-p', tip, '-p', trunk, '-m', 'Go on from the merged pull request'];
+  const both = ['-p', tip, '-p', trunk, '-m', 'Continue from the merged pull request'];
   await fastForward(root, await git(...identity, 'commit-tree', merged.tree, ...both));
   await updateSubmodules(root, tip);
   // Updates the remote-tracking branch. Otherwise, all new commits of the main branch would count as changes of this
@@ -59,5 +59,5 @@ async function mergeMainBranch(
  */
 export const tryMergeMainBranch = (...work: Parameters<typeof mergeMainBranch>): Promise<void> =>
   mergeMainBranch(...work).catch((error) => {
-    console.warn('[pull-requests] a branch could not go on from its merged work:', error);
+    console.warn('[pull-requests] merged work could not be joined to its branch:', error);
   });

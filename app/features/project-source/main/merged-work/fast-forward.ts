@@ -38,7 +38,7 @@ export async function fetchAndFastForward(
     lastCommit ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
   const isThere = ['merge-base', '--is-ancestor', commit, fetched];
   if (lastCommit && !(await hasGitCommandSucceeded(runGit(isThere, root)))) {
-    throw new Error('The branch has changed since the host was asked. Try again.');
+    throw new Error('The branch changed while the host was deciding. Try again.');
   }
   const now = await readHead(root);
   if (now.branch !== before.branch || now.commit !== before.commit) {

@@ -87,9 +87,7 @@ it.each(['gone', 'parts/gone'])(
     const notes = join(project, name, 'notes.txt');
     await writeFile(notes, 'mine');
     await expect(follow(commit)).rejects.toThrow(`${name} would be lost.`);
-    await expect(replaceCarriedFiles(project, commit)).rejects.toThrow(
-      `something else at ${name}.`,
-    );
+    await expect(replaceCarriedFiles(project, commit)).rejects.toThrow(`other content at ${name}.`);
     expect(await readFile(notes, 'utf8')).toBe('mine');
     await rm(notes);
     await follow(commit);

@@ -46,6 +46,8 @@ export async function fastForwardAndRemoveSubmodules(
     throw error;
   }
   for (const { place } of movedAway) {
-    await removeTree(place).catch((reason) => console.warn(`${place} has stayed:`, reason));
+    await removeTree(place).catch((reason) =>
+      console.warn(`${place} could not be deleted:`, reason),
+    );
   }
 }

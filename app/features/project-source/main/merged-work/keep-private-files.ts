@@ -48,7 +48,7 @@ export async function fastForwardKeepingSecretFiles(
   for (const file of files) {
     await restoreIfIgnored(root, file).catch((error) => {
       console.warn(
-        `[git] ${file.name} was deleted with the merged work, but is in the git history:`,
+        `[git] ${file.name} was deleted by a merge and could not be restored. It is still in the git history:`,
         error,
       );
     });

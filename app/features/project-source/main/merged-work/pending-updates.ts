@@ -38,7 +38,7 @@ export async function recordPendingUpdate(checkout: string, branch: string): Pro
     const pending = await listPendingUpdates(repoRoot);
     if (branch && !pending.includes(branch)) await write(repoRoot, [...pending, branch]);
   } catch (error) {
-    console.warn(`A merge into ${branch} could not be noted for the project's folder:`, error);
+    console.warn(`The project folder's pending update to ${branch} could not be recorded:`, error);
   }
 }
 
@@ -53,6 +53,9 @@ export async function removePendingUpdate(projectFolder: string, branch: string)
     const others = pending.filter((other) => other !== branch);
     if (others.length < pending.length) await write(projectFolder, others);
   } catch (error) {
-    console.warn(`What ${projectFolder} has followed of ${branch} could not be noted:`, error);
+    console.warn(
+      `The finished update of ${projectFolder} to ${branch} could not be recorded:`,
+      error,
+    );
   }
 }

@@ -158,9 +158,9 @@ describe('replaceCarriedFiles changes nothing', () => {
     const chat = await beginChat();
     await write('page', 'more');
     const merged = await merge(chat, { page: 'done' });
-    await stays(merged, 'it has other changes to page.');
+    await stays(merged, 'it has uncommitted changes to page.');
     await beginChat();
-    await stays(merged, 'it has other changes to page.');
+    await stays(merged, 'it has uncommitted changes to page.');
   });
 
   it("when the merged file lacks changes of the user that don't conflict with it", async () => {
@@ -168,19 +168,19 @@ describe('replaceCarriedFiles changes nothing', () => {
     await commitFile(folder, 'long', lines);
     await write('long', `${lines}begun\n`);
     const merged = await merge(await beginChat(), { long: `done\n${lines}` });
-    await stays(merged, 'it has other changes to long.');
+    await stays(merged, 'it has uncommitted changes to long.');
   });
 
   it('when the merged commit deletes a file that the user has changed', async () => {
     const chat = await beginChat();
     await runGit(['rm', '-q', 'other'], chat);
-    await stays(await merge(chat, { page: 'done' }), 'it has other changes to other.');
+    await stays(await merge(chat, { page: 'done' }), 'it has uncommitted changes to other.');
   });
 
   it('while a merge is in progress', async () => {
     const merged = await merge(await beginChat(), { page: 'done' });
     await git('update-ref', 'MERGE_HEAD', 'HEAD');
-    await stays(merged, 'is not finished there.');
+    await stays(merged, 'is in progress there.');
   });
 
   it('when a folder would replace a file that git ignores', async () => {
@@ -189,7 +189,7 @@ describe('replaceCarriedFiles changes nothing', () => {
     const merged = await merge(chat, { page: 'done', 'data/list': 'new' });
     await writeFile(join(folder, '.git/info/exclude'), 'data\n');
     await write('data', 'in no commit');
-    await stays(merged, 'it has something else at data.');
+    await stays(merged, 'it has other content at data.');
     expect(await read('data')).toBe('in no commit');
   });
 
@@ -200,7 +200,7 @@ describe('replaceCarriedFiles changes nothing', () => {
     await write('data/list', 'in no commit');
     await git('add', 'data/list');
     await expect(fastForward(folder, merged)).rejects.toThrow('data/list would be lost.');
-    await stays(merged, 'it has something else at data/list.');
+    await stays(merged, 'it has other content at data/list.');
     expect(await read('data/list')).toBe('in no commit');
   });
 
@@ -213,11 +213,11 @@ describe('replaceCarriedFiles changes nothing', () => {
     await rm(join(chat, 'kït'), { recursive: true });
     const merged = await merge(chat, { page: 'done', kït: 'new' });
     await write('kït/one', 'changed');
-    await stays(merged, 'it has other changes to kït/one.');
+    await stays(merged, 'it has uncommitted changes to kït/one.');
     await write('kït/one', 'old');
     await writeFile(join(folder, '.git/info/exclude'), 'two\n');
     await write('kït/two', 'in no commit');
-    await stays(merged, 'it has something else at kït/two.');
+    await stays(merged, 'it has other content at kït/two.');
     expect(await read('kït/two')).toBe('in no commit');
     await rm(join(folder, 'kït/two'));
     await replaceCarriedFiles(folder, merged);

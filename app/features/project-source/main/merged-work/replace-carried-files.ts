@@ -30,7 +30,7 @@ import {
 import { type StashCommit, saveStashCommit } from '../workspace/worktrees/stash-commit';
 import { isTemporaryWriteError, restorePartlyWrittenFiles } from './restore-partial-merge';
 
-const KEPT = 'Your files before merged work replaced them';
+const KEPT = 'Your files before a merge replaced them';
 
 /** Git's file mode for a submodule. */
 const SUBMODULE = '160000';
@@ -155,12 +155,12 @@ export async function replaceCarriedFiles(
 ): Promise<ReplacedFiles | null> {
   await assertNoGitOperationInProgress(
     folder,
-    'a merge, rebase or the like is not finished there.',
+    'a merge, rebase or similar operation is in progress there.',
   );
   const git = gitIn(folder);
   if (await git(['ls-files', '--unmerged'])) throw new Error('it has file conflicts.');
   const lost = await findSubmoduleAtRisk(folder, 'HEAD', mergedCommit);
-  if (lost) throw new Error(`it has something else at ${lost}.`);
+  if (lost) throw new Error(`it has other content at ${lost}.`);
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitAtNul);
   const range = ['-r', '--no-renames', '-z', head, mergedCommit];
@@ -169,7 +169,7 @@ export async function replaceCarriedFiles(
   );
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
   const inTheWay = await findInTheWay(folder, git, added, coming);
-  if (inTheWay.length > 0) throw new Error(`it has something else at ${listNames(inTheWay)}.`);
+  if (inTheWay.length > 0) throw new Error(`it has other content at ${listNames(inTheWay)}.`);
   const open = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
   const names = [...new Set([...open.filter((name) => coming.has(name)), ...added])];
 
@@ -184,7 +184,7 @@ export async function replaceCarriedFiles(
     if (changed) {
       const isOurs = !others.length && (await isHalfWritten(folder, changed[0], versions, coming));
       const names = [changed, ...others].map(([name]) => name);
-      if (!isOurs) throw new Error(`it has other changes to ${listNames(names)}.`);
+      if (!isOurs) throw new Error(`it has uncommitted changes to ${listNames(names)}.`);
     }
     replaced = replaced.filter(isKnown);
     const moved = new Set(coming.values());
@@ -192,7 +192,7 @@ export async function replaceCarriedFiles(
       // The merged commit has the user's version under another name, so nothing is lost.
       if (moved.has(version)) continue;
       const isLacking = await lacksOwnChanges(folder, name, { head, files, merged: mergedCommit });
-      if (isLacking) throw new Error(`it has other changes to ${decodeGitPath(name)}.`);
+      if (isLacking) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
     }
     if (replaced.length > 0) {
       kept = await saveStashCommit(git, { head, files, staged }, KEPT);
@@ -210,7 +210,7 @@ export async function replaceCarriedFiles(
       if (!/^[a-zS] /.test(marked)) throw error;
       const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
       throw new Error(
-        `it has changes to ${name}, which git overlooks until you run git update-index --no-${mark} ${name}.`,
+        `it has changes to ${name} that git ignores until you run git update-index --no-${mark} ${name}.`,
       );
     });
   } catch (error) {

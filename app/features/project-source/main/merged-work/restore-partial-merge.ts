@@ -67,6 +67,6 @@ export async function restorePartlyWrittenFiles(
       throw error;
     }
   } catch (error) {
-    console.warn(`Half of a merge has stayed in ${folder}:`, error);
+    console.warn(`An incomplete merge could not be undone in ${folder}:`, error);
   }
 }

@@ -80,7 +80,7 @@ it.each<[string, () => Promise<unknown>, string]>([
   [
     'no branch',
     () => git('checkout', '--quiet', '--detach'),
-    'it is on no branch. Switch it to main, then run git merge origin/main.',
+    'it is on a detached HEAD. Switch it to main, then run git merge origin/main.',
   ],
   [
     'an open rebase',
@@ -88,7 +88,7 @@ it.each<[string, () => Promise<unknown>, string]>([
       await project.commit('a.txt', 'own');
       await git('rebase', merged).catch(() => {});
     },
-    'a rebase there waits to be finished. Switch it to main, then run git merge origin/main.',
+    'a rebase is in progress there. Switch it to main, then run git merge origin/main.',
   ],
 ])(
   'updateProjectFolder changes nothing if the folder has %s, and tells the user what to do',
@@ -107,7 +107,7 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
   onTestFinished(async () => void (await git('update-index', '--no-skip-worktree', 'a.txt')));
   await writeFile(join(folder, 'a.txt'), 'own');
   expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(
-    'it has changes to a.txt, which git overlooks until you run git update-index --no-skip-worktree a.txt. Commit your changes there',
+    'it has changes to a.txt that git ignores until you run git update-index --no-skip-worktree a.txt. Commit your changes there',
   );
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });
@@ -119,7 +119,7 @@ it('the project folder is updated later if a commit is in progress there', async
   await kill();
   await backdateIndexLock(folder);
   expect(told).toMatch(
-    /not updated: “git .*commit -a.*” \(process \d+\) is changing it\. After that, it follows when/,
+    /not updated: “git .*commit -a.*” \(process \d+\) is changing it\. The folder will be updated when/,
   );
   await applyPendingUpdates(folder, () => {});
   expect(await head()).toBe(merged);
@@ -138,7 +138,7 @@ it('the project folder is updated later if the disk is full', async () => {
   const told = await update().finally(() => vi.unstubAllEnvs());
   expect(await git('status', '--porcelain')).toBe('');
   expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
-    'Merged PR #7. Your project folder was not updated: the disk is full. Free some space, and it follows when your next chat begins.',
+    'Merged PR #7. Your project folder was not updated: the disk is full. Free some space. The folder will be updated when you start your next chat.',
   );
   await applyPendingUpdates(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
@@ -164,7 +164,7 @@ it("the project folder is updated later if git can't replace a file", async () =
   await chmod(closed, 0o755);
   expect(await git('status', '--porcelain')).toBe('');
   expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
-    "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make it and its folder writable, or close what uses it, and it follows when your next chat begins.",
+    "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make the file and its folder writable, or close programs that use it. Your project folder will be updated when you start your next chat.",
   );
   await applyPendingUpdates(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([newer, '']);
@@ -186,8 +186,8 @@ it('updateProjectFolder tells the user how to restore an uncommitted file that i
   const { number } = await run('github.pr.post_code', { ...bound, action: 'open', branch });
   const merge = { ...bound, number, method: 'squash' };
   const message = String((await run('github.pr.merge', merge)).message);
-  const told = `Merged PR #${number}. The merge has taken the place of what you had begun in a.txt; `;
-  expect(message).toBe(`${told}${wayBackIn(message)} brings your version back.`);
+  const told = `Merged PR #${number}. The merge replaced your uncommitted changes in a.txt. Run `;
+  expect(message).toBe(`${told}${wayBackIn(message)} to restore them.`);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
   expect([await git('status', '--porcelain'), await git('stash', 'list')]).toEqual(['', '']);
   await git(...wayBackIn(message).split(' ').slice(1));
@@ -236,7 +236,7 @@ it('updateProjectFolder works if the merged commit removes thousands of files', 
 });
 
 it.each([
-  ['a repository that was committed without its files', '', 'inner came without its files'],
+  ['a repository that was committed without its files', '', 'inner has no files'],
   [
     'a new submodule',
     '[submodule "inner"]\n\tpath = inner\n\turl = ../inner',
@@ -274,7 +274,7 @@ it('the project folder is updated later if git is killed while it compares commi
   await writeFile(isHeld, '');
   await useGitStartScript(project.folder, tool);
   expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toBe(
-    'Merged PR #7. Your project folder was not updated: git gave no answer there. It follows when your next chat begins.',
+    'Merged PR #7. Your project folder was not updated: git did not respond. The folder will be updated when you start your next chat.',
   );
   expect(await head()).toBe(first);
   await rm(isHeld);

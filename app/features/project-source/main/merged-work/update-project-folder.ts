@@ -49,7 +49,7 @@ const mayWorkLater = (error: unknown): boolean =>
 /** Fast-forwards the checked-out branch to the merged commit. Returns the user's files that were replaced. */
 async function moveForward(folder: string, commit: string): Promise<ReplacedFiles | null> {
   if (await contains(folder, 'HEAD', commit)) return null;
-  if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has commits of its own.');
+  if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has unpushed commits.');
   return fastForward(folder, commit).then(
     () => null,
     async (error) => {
@@ -70,7 +70,7 @@ export async function updateProjectFolder(
   checkout: string,
   mergedBranch: string,
 ): Promise<ProjectFolderUpdate> {
-  let wayOn = 'It follows when your next chat begins.';
+  let wayOn = 'The folder will be updated when you start your next chat.';
   let repoRoot = '';
   try {
     ({ repoRoot } = await findCheckout(checkout, checkout));
@@ -84,10 +84,8 @@ export async function updateProjectFolder(
         await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
         await removePendingUpdate(repoRoot, mergedBranch);
         const operation = current ? null : findUnfinishedOperation(repoRoot);
-        const place = current ? `the branch ${current}` : 'no branch';
-        const reason = operation
-          ? `a ${operation} there waits to be finished.`
-          : `it is on ${place}.`;
+        const place = current ? `the branch ${current}` : 'a detached HEAD';
+        const reason = operation ? `a ${operation} is in progress there.` : `it is on ${place}.`;
         const request = await describeFilesBlockingMerge(
           repoRoot,
           `refs/remotes/${remote.name}/${mergedBranch}`,
@@ -121,24 +119,24 @@ export async function updateProjectFolder(
       }
       return {
         ...lack,
-        reason: `${outdated} came without its files, as it is a Git repository of its own.`,
-        wayOn: `Where it was committed, move ${outdated}/.git elsewhere, run git rm --cached ${outdated} and commit again.`,
+        reason: `${outdated} has no files, because it is a separate Git repository.`,
+        wayOn: `In the folder where it was committed, move ${outdated}/.git elsewhere, run git rm --cached ${outdated} and commit again.`,
       };
     });
   } catch (error) {
     const message = messageOf(error);
     if (reportsFullLocalDisk(message)) {
-      wayOn = 'Free some space, and it follows when your next chat begins.';
+      wayOn = 'Free some space. The folder will be updated when you start your next chat.';
       return { isUpdated: false, reason: 'the disk is full.', wayOn };
     }
     if (error instanceof GitUnanswered) {
-      wayOn = 'It follows when your next chat begins.';
-      return { isUpdated: false, reason: 'git gave no answer there.', wayOn };
+      wayOn = 'The folder will be updated when you start your next chat.';
+      return { isUpdated: false, reason: 'git did not respond.', wayOn };
     }
     const [, held, why = ''] = UNREPLACEABLE_FILE.exec(message) ?? [];
     if (held) {
       wayOn =
-        'Make it and its folder writable, or close what uses it, and it follows when your next chat begins.';
+        'Make the file and its folder writable, or close programs that use it. Your project folder will be updated when you start your next chat.';
       return {
         isUpdated: false,
         reason: `${held} can't be replaced (${why.toLowerCase()}).`,
@@ -146,8 +144,8 @@ export async function updateProjectFolder(
       };
     }
     if (explainTemporaryFailure(message)) {
-      wayOn = 'It follows when your next chat begins.';
-      return { isUpdated: false, reason: 'the remote could not be read.', wayOn };
+      wayOn = 'The folder will be updated when you start your next chat.';
+      return { isUpdated: false, reason: 'the remote is not available.', wayOn };
     }
     const lock = repoRoot && getIndexLockPath(repoRoot);
     if (!lock || !existsSync(lock)) return { isUpdated: false, reason: message, wayOn };
@@ -156,7 +154,7 @@ export async function updateProjectFolder(
     return {
       isUpdated: false,
       reason,
-      wayOn: 'After that, it follows when your next chat begins.',
+      wayOn: 'The folder will be updated when you start your next chat.',
     };
   }
 }
@@ -177,5 +175,5 @@ export function describeProjectFolderUpdate(
   const files = isOne ? first : `${first} and ${others.length} more`;
   const restore = ['git', 'restore', `--source=${replaced.commit.slice(0, 10)}`];
   const command = formatCommandLine([...restore, isOne ? first : 'FILE']);
-  return `${mergeMessage} The merge has taken the place of what you had begun in ${files}; ${command} brings your version back.`;
+  return `${mergeMessage} The merge replaced your uncommitted changes in ${files}. Run ${command} to restore them.`;
 }

@@ -226,7 +226,7 @@ const REPOSITORIES: Record<string, Repository> = {
     except: BY_AGENT,
     prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
     // The message doesn't say that the hook did it, because someone else may have edited the file at the same time.
-    told: () => /A second commit has what changed while the project's hooks ran: a\.txt\./,
+    told: () => /Files that changed while the project's hooks ran are in a second commit: a\.txt\./,
     committed: { 'a.txt': 'done' },
   },
   'whose hooks format files and have rules for messages': {
@@ -273,13 +273,15 @@ const REPOSITORIES: Record<string, Repository> = {
       await commitFile(join(folder, 'part'), 'new.txt', 'new');
     },
     told: (road) =>
-      SENT_TO_OTHERS.includes(road) ? /“part” is at a commit.*git -C .* push/s : /^/,
+      SENT_TO_OTHERS.includes(road)
+        ? /“part” uses a commit that isn’t pushed yet.*git -C .* push/s
+        : /^/,
     committed: { '': /part/ },
   },
   'with another repository among its files': {
     prepare: ({ folder }) => makeInner(join(folder, 'inner')),
     except: BY_AGENT,
-    told: () => /“inner” is a Git repository of its own/,
+    told: () => /“inner” is a separate Git repository/,
     committed: null,
   },
   "with a worktree of the user's own among its files": {

@@ -88,7 +88,7 @@ export async function findCommitObstacle(
   if (stagedOnly) return state.hasStagedChanges ? null : NOTHING_STAGED;
   return state.hasChanges
     ? null
-    : 'Only files in submodules have changed. Commit them there first.';
+    : 'Only files in submodules have changed. Commit them in the submodules first.';
 }
 
 /** Commits the changes of a checkout. The caller must hold the checkout's lock. */

@@ -46,5 +46,5 @@ it("connecting a worktree to Vostrel Git connects its whole repository, and late
 
 it('connecting to Vostrel Git fails in a folder without a repository', async () => {
   const folder = await makeFolder(onTestFinished);
-  await expect(connectToVostrelGit(folder, connection)).rejects.toThrow('needs a git repository');
+  await expect(connectToVostrelGit(folder, connection)).rejects.toThrow('needs a Git repository');
 });

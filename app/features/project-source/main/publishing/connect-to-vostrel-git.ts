@@ -30,7 +30,7 @@ export async function connectToVostrelGit(
   gitPath = resolvedGitPath,
 ): Promise<ReadyCheckout> {
   const [projectFolder] = await filterOwnWorktrees(checkout, await listGitWorktrees(checkout));
-  if (!projectFolder) throw new Error('Vostrel Git needs a git repository of the project itself.');
+  if (!projectFolder) throw new Error('Vostrel Git needs a Git repository in the project folder.');
 
   const ready = await withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);

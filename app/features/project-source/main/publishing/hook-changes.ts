@@ -23,5 +23,5 @@ export function takeHookChangesNotice(checkout: string): string {
   if (files.length === 0) return '';
   const others = files.length - MOST_NAMES;
   const names = files.slice(0, MOST_NAMES).join(', ') + (others > 0 ? ` and ${others} more` : '');
-  return `A second commit has what changed while the project's hooks ran: ${names}. Look at it if somebody was writing there just then.`;
+  return `Files that changed while the project's hooks ran are in a second commit: ${names}. Check that commit if someone else was editing them.`;
 }

@@ -293,7 +293,7 @@ async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout
       await pushMain(git, main, remote, checkout);
     }
   } catch (error) {
-    console.warn(`Git can't pull in ${checkout.root} yet:`, error);
+    console.warn(`The main branch of ${checkout.root} could not be synced yet:`, error);
   }
 }
 

@@ -53,7 +53,7 @@ async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string
 }
 
 export const createNestedRepositoryMessage = (path: string): string =>
-  `“${path}” is a Git repository of its own, and its files would be missing from the commit. Move ${path}/.git elsewhere to keep them in this project, add it as a submodule, or name it in .gitignore. Then try again.`;
+  `“${path}” is a separate Git repository, so the commit would not contain its files. To include them, move ${path}/.git elsewhere. Otherwise, add the folder as a submodule or to .gitignore. Then try again.`;
 
 /** Returns whether a folder is another worktree of the same repository. */
 async function isOwnWorktree(root: string, path: string): Promise<boolean> {

@@ -295,7 +295,7 @@ describe.concurrent("the user's private work", () => {
     for (const consent of [{}, takesAll]) {
       const { isDone, said } = await take(place, consent);
       const [, ...found] =
-        /taken back on your main: “(.+?)”.* (git rebase --onto .+)$/.exec(said) ?? [];
+        /removed from your main: “(.+?)”.* (git rebase --onto .+)$/.exec(said) ?? [];
       expect([isDone, said, found[0]]).toEqual([false, said, 'key.md']);
       rebase = found[1] ?? '';
     }

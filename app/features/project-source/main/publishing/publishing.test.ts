@@ -298,12 +298,14 @@ describe('a push', () => {
     await git('branch', '-m', 'better-name');
     await commitFile(project, 'b', 'b');
     const push = pushGitBranch(project).catch(createBranchPushErrorHandler('better-name'));
-    await expect(push).rejects.toThrow('better-name follows work on the remote. Ask the agent');
+    await expect(push).rejects.toThrow('better-name tracks work on the remote. Ask the agent');
     expect(await remoteHead('work')).toBe(sent);
 
     await git('checkout', '-qb', 'work/more');
     const inWay = pushGitBranch(project).catch(createBranchPushErrorHandler('work/more'));
-    await expect(inWay).rejects.toThrow('a branch work, which leaves no room for work/more');
+    await expect(inWay).rejects.toThrow(
+      'can’t have a branch named work/more, because it has a branch named work.',
+    );
   });
 
   it('sets the upstream in a clone of a single branch', async () => {

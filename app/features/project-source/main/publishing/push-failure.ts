@@ -23,11 +23,11 @@ const TEMPORARY_FAILURES: [pattern: RegExp, text: string][] = [
   [IS_CUT_OFF, 'The remote could not be reached. Check your connection, then try again.'],
   [
     /(?:API|secondary) rate limit|returned error: 429|^HTTP 429|\(HTTP 429\)$/,
-    'The remote takes no more requests from you for now. Try again in a few minutes.',
+    'The remote is limiting your requests. Try again in a few minutes.',
   ],
   [
     /returned error: 5\d\d|^HTTP 5\d\d|\(HTTP 5\d\d\)$/,
-    'The remote has trouble answering. Try again in a few minutes.',
+    'The remote has a temporary problem. Try again in a few minutes.',
   ],
 ];
 
@@ -62,7 +62,7 @@ export function explainMissingRepository(output: string): string | null {
   const [, address, name] = IS_GONE.exec(output) ?? [];
   const missing = address ?? name;
   return missing
-    ? `There is no repository ${missing} that you can see. If it has moved, run git remote set-url origin with its new address.`
+    ? `The repository ${missing} was not found, or you have no access to it. If it has moved, run git remote set-url origin with its new address.`
     : null;
 }
 
@@ -79,7 +79,7 @@ const IS_READ_ONLY: [pattern: RegExp, text: string][] = [
   ],
   [
     /Write access to repository not granted/,
-    'You may read this repository, but not push to it. Ask its owner for write access, for the GitHub App as well if you use it.',
+    'You can read this repository, but not push to it. Ask its owner for write access. If you use the GitHub App, it needs write access, too.',
   ],
 ];
 
@@ -103,7 +103,7 @@ function printedByHook(error: unknown): string {
     : '';
 }
 
-export const PUSH_REFUSED = 'A hook of this project refused the push.';
+export const PUSH_REFUSED = 'A Git hook of this project rejected the push.';
 
 /**
  * Returns the message for a push that a hook has refused, or null for any other error. Call this before other checks,
@@ -113,7 +113,7 @@ export function explainHookRefusal(error: unknown): string | null {
   const refusal = IS_REFUSED_BY_HOOK.exec(messageOf(error));
   if (!refusal) return null;
   const output = [printedByHook(error), refusal[1]?.trim()].filter(Boolean).join('\n');
-  return `${PUSH_REFUSED} ${output || 'Push in a terminal to see why.'}`;
+  return `${PUSH_REFUSED} ${output || 'Run git push in a terminal to see why.'}`;
 }
 
 /** Returns a function that turns the error of pushing a chat's branch into one that tells the user what to do. */
@@ -126,36 +126,36 @@ export const createBranchPushErrorHandler = (branch: string) => (error: unknown)
   const [, address] = NEEDS_SIGN_IN.exec(output) ?? [];
   if (address) {
     throw new Error(
-      `Git has no sign-in for ${address} that it can use here. Run git push in a terminal once, with a credential helper of git that remembers it.`,
+      `Git has no saved credentials for ${address}. Set up a Git credential helper, then run git push once in a terminal.`,
     );
   }
   const [, repository, user] = MAY_NOT_PUSH.exec(output) ?? [];
   if (repository) {
     throw new Error(
-      `${user} may not push to ${repository}. Ask its owner for write access, or let origin lead to a fork of your own.`,
+      `${user} has no permission to push to ${repository}. Ask its owner for write access, or change origin to your own fork.`,
     );
   }
   const [, readOnly] = IS_READ_ONLY.find(([pattern]) => pattern.test(output)) ?? [];
   if (readOnly) throw new Error(readOnly);
   if (IS_PROTECTED.test(output)) {
     const wanted = [...output.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
-    throw new Error(['The rules of the repository refuse this push.', ...wanted].join(' '));
+    throw new Error(['The repository’s rules rejected this push.', ...wanted].join(' '));
   }
   const [, followed] = FOLLOWS_ANOTHER.exec(output) ?? [];
   if (followed) {
     throw new Error(
-      `${branch} follows ${followed} on the remote. Ask the agent to push it there, or under its own name.`,
+      `${branch} tracks ${followed} on the remote. Ask the agent to push it there, or to a new remote branch of the same name.`,
     );
   }
   const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(output) ?? [];
   if (taken) {
     throw new Error(
-      `The remote has a branch ${taken}, which leaves no room for ${branch}. Rename or delete it there, then try again.`,
+      `The remote can’t have a branch named ${branch}, because it has a branch named ${taken}. Rename or delete that branch, then try again.`,
     );
   }
   if (!HAS_NEWER_COMMITS.test(output)) throw error;
   throw new Error(
-    `The remote has commits of ${branch} that are missing here. Ask the agent to merge them, then try again.`,
+    `The remote has newer commits on ${branch}. Ask the agent to pull them, then try again.`,
   );
 };
 

@@ -67,7 +67,7 @@ export async function explainRewrittenBranch(
   const replaced = await findReplacedCommit(root, branch, remoteCommit);
   if (!replaced) return null;
   const command = `git push --force-with-lease=${branch}:${replaced.slice(0, 10)} ${remote} ${branch}`;
-  return `${branch} was amended or rebased since it was pushed, and ${remote} still has its former commits. To replace them there, run ${command} in your project folder.`;
+  return `${branch} was amended or rebased after it was pushed, but ${remote} still has the old commits. To replace them, run ${command} in your project folder.`;
 }
 
 /**

@@ -23,7 +23,7 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
     writeFile(join(folder, 'lib', name), text);
   await write(project, 'readme.md', 'half done');
   await write(project, 'new.md', 'half done');
-  const refusal = 'Only the submodule lib can commit its own files.';
+  const refusal = 'The submodule lib has uncommitted changes.';
   await expect(assertNoUncommittedSubmoduleChanges(project)).rejects.toThrow(refusal);
 
   const openChat = async (source: string, name: string) => {

@@ -79,6 +79,6 @@ export async function assertNoUncommittedSubmoduleChanges(root: string, gitPath 
   const submodule = await findOpenSubmodule(root, { gitPath });
   if (!submodule) return;
   throw new Error(
-    `Only the submodule ${submodule} can commit its own files. Commit them there first.`,
+    `The submodule ${submodule} has uncommitted changes. Commit them in the submodule first.`,
   );
 }

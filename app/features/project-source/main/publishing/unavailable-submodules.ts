@@ -22,7 +22,7 @@ async function describeNestedRepository(root: string): Promise<string> {
   const output = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
   const [, path] = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(output) ?? [];
   if (!path) return '';
-  return `“${path}” is a Git repository of its own and was committed without its files, so nobody else has them. To mend it, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
+  return `“${path}” is a separate Git repository and was committed without its files, so others can’t get them. To add the files, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
 }
 
 /**
@@ -36,7 +36,7 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
   const list = ['log', '-z', '--format=%s', common, '--not', '--remotes'];
   const subjects = await listWithGit(list, join(root, path));
   const named = formatCommitSubjects(subjects.map((subject) => ({ subject })));
-  return named && `, with your ${named}`;
+  return named && `, including your ${named}`;
 }
 
 /**
@@ -46,7 +46,7 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
 export const describeUnavailableSubmodules = (root: string): Promise<string> =>
   findWhatOthersLack(root).catch((error) => {
     if (!(error instanceof GitUnanswered)) throw error;
-    return 'Git took too long to say whether others get all submodules.';
+    return 'Git took too long to check whether all commits of submodules are pushed.';
   });
 
 async function findWhatOthersLack(root: string): Promise<string> {
@@ -63,7 +63,7 @@ async function findWhatOthersLack(root: string): Promise<string> {
     const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
     const own = await nameOwnCommits(root, path, commit).catch(returnOnGitError(''));
     notes.push(
-      `The submodule “${path}” is at a commit that only this computer has, so nobody else can fetch it. To push it${own}, run ${push}`,
+      `The submodule “${path}” uses a commit that isn’t pushed yet, so others can’t get it. To push it${own}, run ${push}`,
     );
   }
   return notes.filter(Boolean).join('\n');

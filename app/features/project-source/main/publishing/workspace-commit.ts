@@ -21,7 +21,7 @@ import { recordHookChanges } from './hook-changes';
 /** Options for lists of tens of thousands of files, for example after a large folder was deleted. */
 export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
 
-const HOOK_MESSAGE = 'Apply what a hook of the project has changed';
+const HOOK_MESSAGE = 'Apply changes made by Git hooks';
 
 /** Returns git's option for adding files outside a sparse checkout, if the checkout is sparse. */
 export const getSparseAddOption = async (
@@ -127,7 +127,7 @@ export class WorkspaceCommit {
     if (!guest) return;
     const kept = ['diff', '--cached', '--no-renames', '--diff-filter=d', '--name-only'];
     if ((await this.listPaths(...kept)).every(guest.mayCommit)) return;
-    throw new Error('Files that only the host can see have changed meanwhile. Try again.');
+    throw new Error('Files that only the host can see changed in the meantime. Try again.');
   }
 
   private async commitIndex(message: string): Promise<void> {
@@ -165,7 +165,7 @@ export class WorkspaceCommit {
       recordHookChanges(this.checkout, changed);
     } catch (error) {
       // Only logs the failure: the user's changes are committed, and the rest can be committed next time.
-      console.warn('[git] what a hook has changed is not committed:', messageOf(error));
+      console.warn('[git] changes made by hooks could not be committed:', messageOf(error));
     }
   }
 

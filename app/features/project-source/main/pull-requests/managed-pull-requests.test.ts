@@ -101,7 +101,7 @@ describe('pull requests on Vostrel Git', () => {
     expect(state).toMatchObject({ canMerge: true, reason: null });
     const old = { number, method: 'squash' as const, expectedHead: 'a'.repeat(40) };
     expect(await pullRequests.merge(project.work, old)).toMatchObject({
-      error: expect.stringContaining('has new commits since you looked at it'),
+      error: expect.stringContaining('has new commits. Review them'),
     });
 
     expect(await merge(number)).toMatchObject({ success: true, pr: { state: 'MERGED' } });
@@ -213,7 +213,7 @@ describe('creating a pull request on Vostrel Git', () => {
     await git('commit', '--quiet', '--amend', '--message', 'Still better words');
     expect(await open()).toEqual({
       success: false,
-      error: `The remote has commits of ${branch} that are missing here. Ask the agent to merge them, then try again.`,
+      error: `The remote has newer commits on ${branch}. Ask the agent to pull them, then try again.`,
     });
     expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(theirs);
 
@@ -224,7 +224,9 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(pr(await open())).toMatchObject({ number, headSha: ours });
     await git('reset', '--quiet', '--hard', amended);
     await project.commit('other.txt', 'other');
-    expect(await open()).toMatchObject({ error: expect.stringContaining('missing here') });
+    expect(await open()).toMatchObject({
+      error: expect.stringContaining('The remote has newer commits on'),
+    });
     expect(await git('ls-remote', 'origin', `refs/heads/${branch}`)).toContain(ours);
   });
 
@@ -283,7 +285,7 @@ describe('creating a pull request on Vostrel Git', () => {
     await writeFile(file, 'new');
     const hook = join(project.work, '.git/hooks/post-commit');
     await writeFile(hook, `#!/bin/sh\necho more >> ${file}\n`, { mode: 0o755 });
-    const error = expect.stringMatching(/^Files have changed while .* once the agent has finished/);
+    const error = expect.stringMatching(/^Files changed while .* when the agent has finished/);
     expect(await press().finally(() => rm(hook))).toMatchObject({ success: false, error });
     expect(await press()).toMatchObject({ success: true });
   });
@@ -302,7 +304,7 @@ describe('creating a pull request on Vostrel Git', () => {
   it.each([
     ['echo "3 tests failed." >&2', '3 tests failed.'],
     ['echo "2 tests failed."', '2 tests failed.'],
-    ['true', 'Push in a terminal to see why.'],
+    ['true', 'Run git push in a terminal to see why.'],
     // The output of a hook can contain anything, even an error that looks like another problem.
     ['echo "FAIL: waits at an API rate limit" >&2', 'FAIL: waits at an API rate limit'],
   ])(
@@ -314,7 +316,7 @@ describe('creating a pull request on Vostrel Git', () => {
       await project.commit(`${branch}.txt`, 'new');
       expect(await open()).toEqual({
         success: false,
-        error: `A hook of this project refused the push. ${reason}`,
+        error: `A Git hook of this project rejected the push. ${reason}`,
       });
     },
   );
@@ -335,7 +337,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await open()).toMatchObject({ success: true });
     await project.commit('new.psd', 'large');
     expect(await open()).toMatchObject({
-      error: expect.stringContaining('for which Vostrel Git has no store.'),
+      error: expect.stringContaining('which Vostrel Git does not support.'),
     });
   });
 
@@ -349,7 +351,7 @@ describe('creating a pull request on Vostrel Git', () => {
     await writeFile(join(inner, 'inner.txt'), 'new');
     await writeFile(join(project.work, 'outer.txt'), 'new');
     expect(await open()).toMatchObject({
-      error: 'Only the submodule lib can commit its own files. Commit them there first.',
+      error: 'The submodule lib has uncommitted changes. Commit them in the submodule first.',
     });
     expect(await git('rev-parse', 'HEAD')).toBe(before);
     await rm(join(inner, 'inner.txt'));

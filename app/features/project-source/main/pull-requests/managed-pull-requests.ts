@@ -51,7 +51,8 @@ async function lookUp(
 
 async function readFiles(host: ManagedHostClient, number: number) {
   const answer = await host.ask({ action: 'files.list', number });
-  if (!isRecord(answer) || !Array.isArray(answer.items)) throw new Error('No list of files.');
+  if (!isRecord(answer) || !Array.isArray(answer.items))
+    throw new Error('Vostrel Git returned no list of files.');
   const warnings = [
     answer.truncated === true && 'Only the first 1,000 changed files are shown.',
     typeof answer.warning === 'string' && answer.warning,
@@ -114,7 +115,7 @@ export function createManagedPullRequestService(
           createManagedPr(host, request, options.writing),
         );
       } catch (error) {
-        console.warn('[pull-requests] none could be created:', messageOf(error));
+        console.warn('[pull-requests] the pull request could not be created:', messageOf(error));
         return failure(error);
       }
     },

@@ -9,7 +9,7 @@ type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: st
 
 /** The message if the response was lost. The window reads the pull request again as soon as the host is available. */
 const ANSWER_LOST =
-  'Vostrel Git was interrupted, and may have merged this PR. You will see here whether it did.';
+  'The connection to Vostrel Git was lost, so this PR may have been merged. Its state will be updated here.';
 
 /**
  * Merges the pull request, unless it has newer commits than the user has seen. Succeeds if it was merged although the

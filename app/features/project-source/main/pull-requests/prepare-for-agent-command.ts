@@ -54,6 +54,9 @@ export async function prepareForAgentCommand(
     if (managed && base) await pushBaseBranch(managed, base);
   } catch (error) {
     // Only logs the error, because the agent's command will fail with the same one.
-    console.warn('[repository] the project could not be readied:', messageOf(error));
+    console.warn(
+      '[repository] the project could not be prepared for a pull request:',
+      messageOf(error),
+    );
   }
 }

@@ -66,7 +66,7 @@ export async function prepareManagedPr(
   }).catch((error) => {
     if (!LACKS_STORE.test(messageOf(error))) return createBranchPushErrorHandler(branch)(error);
     throw new Error(
-      'This branch has files in Git LFS, for which Vostrel Git has no store. Ask the agent to make its commits anew with them as plain files, then try again.',
+      'This branch uses Git LFS, which Vostrel Git does not support. Ask the agent to recreate its commits without Git LFS, then try again.',
     );
   });
   if (!pushed.success) throw new Error(pushed.error);

@@ -25,7 +25,7 @@ export function createPullRequestService(hosts: {
   const hostOf = async (checkout: string): Promise<PullRequestService> => {
     const host = await findHost(checkout);
     if (host) return host;
-    throw new Error('The pull requests of this repository are kept where it is hosted.');
+    throw new Error('Open this repository’s pull requests on your code host’s website.');
   };
 
   return {

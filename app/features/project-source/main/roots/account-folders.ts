@@ -34,7 +34,8 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
     const account = accountId(getAccessToken());
     const isCurrent = createTrustCheck(options);
     const paths = await loadInitialProjectPaths(options);
-    if (!paths || !isCurrent()) throw new Error('The projects of this computer are changing.');
+    if (!paths || !isCurrent())
+      throw new Error('The list of projects changed while it was being read.');
     knownAccount = account;
     return paths;
   };

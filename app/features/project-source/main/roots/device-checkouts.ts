@@ -28,11 +28,13 @@ export async function listDeviceCheckouts({
     fetchImpl,
   );
   if (!response.ok) {
-    throw new Error(`The cloud service does not say which they are (HTTP ${response.status}).`);
+    throw new Error(
+      `The cloud service could not list this computer's project folders (HTTP ${response.status}).`,
+    );
   }
   const records: unknown = await response.json();
   if (!Array.isArray(records))
-    throw new Error('The cloud service gave a list of them that is none.');
+    throw new Error('The cloud service returned an invalid list of project folders.');
   return records
     .map((record) => (record as { local_path?: unknown } | null)?.local_path)
     .filter(hasText)

@@ -266,7 +266,7 @@ describe("the account's folders on this computer", () => {
     token = 'eve';
     listed = { detail: 'no' };
     expect(await folders.areKnown()).toBe(false);
-    await expect(folders.load()).rejects.toThrow('a list of them that is none');
+    await expect(folders.load()).rejects.toThrow('an invalid list of project folders');
   });
 
   it('are registered with the agent runtime if it is available', async () => {

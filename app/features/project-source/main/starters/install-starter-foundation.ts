@@ -40,7 +40,7 @@ function planFiles(
   const { sourceRoot, stylesheet, publicLicense, files: ownFiles } = STARTER_PROFILES[starter];
   const textOf = (path: string) => {
     const text = files[path];
-    if (text === undefined) throw new Error(`The starter foundation lacks ${path}.`);
+    if (text === undefined) throw new Error(`The starter foundation is missing ${path}.`);
     return text;
   };
   const plan = new Map<string, PlannedFile>();

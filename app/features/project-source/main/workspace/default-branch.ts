@@ -73,7 +73,7 @@ export async function assertDeletedBranchWasMerged(
 ): Promise<void> {
   if (await wasEverMergedIntoBase(root, { base: commit, head: last })) return;
   throw new Error(
-    `The branch ${gone} is gone from origin, and ${branch} lacks its work. Restore it there, or begin a new chat.`,
+    `The branch ${gone} was deleted on origin, but its changes are not in ${branch}. Restore it on origin, or start a new chat.`,
   );
 }
 

@@ -34,7 +34,7 @@ export async function readForgeCredential(
     });
     const answer: unknown = await response.json();
     if (response.ok && isRecord(answer)) return answer;
-    throw new Error(`The answer was ${response.status}.`);
+    throw new Error(`The cloud service returned HTTP status ${response.status}.`);
   };
   const answer = await read().catch((cause) => {
     throw new Error('Could not authorize managed source transfer.', { cause });

@@ -27,7 +27,7 @@ const REQUIRED_FIRST: Partial<Record<string, Pick<MergeStatus, 'title' | 'text'>
   },
   behind: {
     title: 'This branch is behind the base branch',
-    text: 'Merge the newer commits into it before merging.',
+    text: 'Merge the latest changes from the base branch first.',
   },
   blocked: {
     title: 'GitHub does not allow this merge yet',

@@ -7,8 +7,8 @@ import { getPullRequestStateClass, pullRequestStateIcon } from './pull-request-s
 
 const describeState: Record<PullRequestState, (author: string) => string> = {
   Open: (author) => `${author} wants to merge`,
-  Merged: (author) => `By ${author}, merged`,
-  Closed: (author) => `By ${author}, not merged`,
+  Merged: (author) => `${author}’s changes were merged`,
+  Closed: (author) => `${author}’s changes were not merged`,
 };
 
 function Branches({ details }: { details: PullRequestDetails }) {

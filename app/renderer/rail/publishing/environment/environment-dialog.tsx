@@ -12,7 +12,7 @@ import {
 } from '../../../kit';
 
 export const OFFLINE_NOTE =
-  'The app is offline and stays so: its next publish takes what you save here.';
+  'The app is offline. Your changes take effect the next time you publish it.';
 
 /** The properties that the dialogs for adding and replacing values have in common. */
 export interface EnvironmentDialogState {

@@ -111,7 +111,7 @@ it('environment values aren’t saved if the app’s current values are unknown'
   await user.click(await screen.findByRole('button', { name: 'Replace A' }));
   await user.type(screen.getByLabelText('New value for A'), 'key');
   await user.click(screen.getByRole('button', { name: 'Save and publish' }));
-  await screen.findByText(/^Nothing was saved/);
+  await screen.findByText(/^Not saved/);
   expect(sent).not.toHaveBeenCalled();
 });
 

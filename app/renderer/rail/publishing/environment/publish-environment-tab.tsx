@@ -71,7 +71,7 @@ function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
           title={
             isKept
               ? 'Saved for the next publish. The app stays offline until then.'
-              : 'The app is offline. New values are kept for its next publish.'
+              : 'The app is offline. New values take effect the next time you publish it.'
           }
         />
       )}

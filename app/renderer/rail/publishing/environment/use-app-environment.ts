@@ -20,7 +20,7 @@ export interface AppEnvironmentInputs {
 }
 
 const UNVERIFIED =
-  'Nothing was saved: it is not known which values the app uses. Publish a new version first.';
+  'Not saved, because Vostrel can’t tell which values the app uses. Publish a new version first.';
 
 /** Loads the environment of a published app, and returns functions for changing it. */
 export function useAppEnvironment(inputs: AppEnvironmentInputs) {

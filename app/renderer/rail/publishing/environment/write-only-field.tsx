@@ -40,7 +40,7 @@ export function WriteOnlyField({ title, label, value, onChange, ...input }: Writ
       />
       {hasLines && (
         <p id={`${id}-note`} role="alert">
-          A value has one line. Encode longer ones with base64.
+          Values can’t contain line breaks. Encode multi-line values with base64.
         </p>
       )}
     </div>

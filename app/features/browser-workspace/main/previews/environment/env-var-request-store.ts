@@ -322,7 +322,10 @@ export class EnvVarRequestStore {
     // fails, this answer still succeeds.
     const ofProject = await this.options.projectFileOf(path);
     await (ofProject && save(ofProject))?.catch((error) => {
-      console.warn('[browser-workspace] Values were saved for their chat only:', messageOf(error));
+      console.warn(
+        '[browser-workspace] Values were saved for the chat, but not for the project:',
+        messageOf(error),
+      );
     });
     return this.resolve(request, [...values.keys()], skipped);
   }
@@ -344,7 +347,10 @@ export class EnvVarRequestStore {
     for (const name of kept) {
       const value = known.get(name);
       if (value === undefined) {
-        throw new EnvFileError('env_value_gone', `${name} is no longer saved. Type its value.`);
+        throw new EnvFileError(
+          'env_value_gone',
+          `${name} is no longer saved. Enter its value again.`,
+        );
       }
       values.set(name, value);
     }

@@ -134,7 +134,10 @@ export class EnvironmentValues {
   async copyPreviousValues({ canonicalProjectPath: root }: BrowserWorkspaceRecord): Promise<void> {
     if (!root || (await isCollaboratorWorktree(root))) return;
     await this.requests.copyPreviousValues(root).catch((error) => {
-      console.warn('[browser-workspace] Values did not come along:', messageOf(error));
+      console.warn(
+        '[browser-workspace] Values could not be copied to the folder of the chat:',
+        messageOf(error),
+      );
     });
   }
 

@@ -35,7 +35,7 @@ function spawnPreviewProcess(
     throw new Error('Preview shell command must be approved before it can run.');
   }
   // If the folder is missing, the operating system would report that the program is missing.
-  if (!isFolder(cwd)) throw new Error(`The folder of the preview is not there: ${cwd}`);
+  if (!isFolder(cwd)) throw new Error(`The preview's folder does not exist: ${cwd}`);
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;

@@ -51,17 +51,17 @@ export async function checkHttpReady(
         ? expectStatus.includes(statusCode)
         : statusCode >= 200 && statusCode < 300;
       if (!isReady) {
-        setReason(`${url} answered with status ${statusCode}, which is not that of a ready page.`);
+        setReason(`${url} returned the unexpected HTTP status ${statusCode}.`);
       }
       return isReady;
     }
-    setReason(`${url} leads from one address to the next.`);
+    setReason(`${url} redirected too many times.`);
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException;
     if (signal.aborted) setReason(`${url} did not answer in time.`);
     else if (CERTIFICATE_ERROR.test(code)) {
       setReason(
-        `${url} has a certificate that this computer does not trust. Serve the preview by http.`,
+        `${url} has a certificate that this computer does not trust. Use http for the preview.`,
       );
     } else setReason(`${url} did not answer: ${messageOf(error)}`);
   }

@@ -166,7 +166,7 @@ it('the page of another program is never used as the preview', async () => {
   expect(await manager.run('w', { ...silent, readinessCheck })).toMatchObject({
     phase: 'failed',
     lastError: 'Preview readiness timed out.',
-    logsTail: [`This server does not listen at http://127.0.0.1:${port}/.`],
+    logsTail: [`The server is not listening at http://127.0.0.1:${port}/.`],
   });
   close();
 });

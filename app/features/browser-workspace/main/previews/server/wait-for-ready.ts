@@ -31,7 +31,7 @@ async function isResponding(
     const addresses = await previewAddresses(host);
     const checks = addresses.map((address) => checkPortReady(port, address, signal));
     const isReady = (await Promise.all(checks)).includes(true);
-    if (!isReady) setReason(`Nobody takes connections on port ${port} of ${host}.`);
+    if (!isReady) setReason(`No server accepts connections on port ${port} of ${host}.`);
     return isReady;
   }
   const { url = expectedUrl, expectStatus } = readinessCheck;
@@ -74,7 +74,7 @@ export async function waitForReady(
     const expected = withPreviewUrl(config, url ?? config.expectedUrl).expectedUrl;
     const expectedPlace = await lookAt(expected);
     if (expectedPlace.own !== null) return [expectedPlace.own];
-    setReason(`This server does not listen at ${expected}.`);
+    setReason(`The server is not listening at ${expected}.`);
     const isConfiguredPort = getPort(new URL(expected)) === getPort(configuredUrl);
     isPortTaken ||= isTaken || (isConfiguredPort && expectedPlace.isTaken);
     const otherUrls: string[] = [];

@@ -78,7 +78,7 @@ export async function createGitHubPr(
     // If a base branch is deleted, GitHub moves its pull requests to another one.
     if (pr.baseBranch === base || !trunk) return pr;
     throw new Error(
-      `The existing PR targets a different base branch. Choose the matching base before refreshing it. On GitHub, PR #${pr.number} goes into ${pr.baseBranch}: change that to ${base} there, or ask the agent to push ${branch}.`,
+      `The existing PR targets a different base branch. Choose the matching base before refreshing it. On GitHub, change the base of PR #${pr.number} from ${pr.baseBranch} to ${base}, or ask the agent to push ${branch}.`,
     );
   };
 

@@ -17,10 +17,10 @@ const NEEDS_ORGANIZATION = /SAML enforcement[\s\S]*web browser:\s*(https:\S+)/;
 
 const SESSION_ERRORS: Partial<Record<RepositoryFailureCode, string>> = {
   SERVICE_UNAVAILABLE:
-    'GitHub could not be asked. Check your connection, or try again in a few minutes.',
-  RATE_LIMITED: 'GitHub takes no more requests from you for now. Try again in a few minutes.',
+    'GitHub could not be reached. Check your connection, or try again in a few minutes.',
+  RATE_LIMITED: 'GitHub is limiting your requests. Try again in a few minutes.',
   OUTCOME_UNKNOWN:
-    'GitHub’s answer was lost, so this may have been done. Look there before you try again.',
+    'GitHub’s response was lost, so this may have worked. Check on GitHub before you try again.',
 };
 
 /** Replaces the message of a failed repository session with one for the user. Keeps its code, which callers check. */
@@ -36,9 +36,7 @@ export function explainGitHubFailure(error: unknown): unknown {
   if (isMissing || NEEDS_SIGN_IN.test(message)) return new Error(SIGN_IN);
   const [, page] = NEEDS_ORGANIZATION.exec(message) ?? [];
   if (page) {
-    return new Error(
-      `This organization asks for a sign-in of its own. Open ${page}, then try again.`,
-    );
+    return new Error(`This organization requires single sign-on. Open ${page}, then try again.`);
   }
   const known = explainTemporaryFailure(message) ?? explainMissingRepository(message);
   return known ? new Error(known) : error;

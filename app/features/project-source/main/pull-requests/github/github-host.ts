@@ -220,7 +220,7 @@ export class GitHubHost {
     if (!currentName || isSameRepositoryName(currentName, this.repository)) return null;
     const address = `https://${githubAddresses(process.env).host}/${currentName}.git`;
     return new Error(
-      `GitHub has this repository as ${currentName} now. Run git remote set-url origin ${address}, then try again.`,
+      `This repository is now named ${currentName} on GitHub. Run git remote set-url origin ${address}, then try again.`,
     );
   }
 

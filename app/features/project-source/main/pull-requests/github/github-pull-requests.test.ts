@@ -146,8 +146,8 @@ it('creating a pull request reports problems with GitHub, and succeeds if only t
   const page = 'https://github.com/orgs/acme/sso';
   const faults: [sentence: string, answer: () => Response][] = [
     ['could not be reached', () => Response.error()],
-    ['has trouble answering', refuse(502, 'Server Error')],
-    ['no more requests', refuse(403, 'You have exceeded a secondary rate limit.')],
+    ['has a temporary problem', refuse(502, 'Server Error')],
+    ['is limiting your requests', refuse(403, 'You have exceeded a secondary rate limit.')],
     ['Run gh auth login', refuse(401, 'Bad credentials')],
     [
       `Open ${page},`,
@@ -185,7 +185,7 @@ it('merging a pull request explains why GitHub refuses it', async () => {
   const refusals: [sentence: string, policy: Partial<typeof usual>][] = [
     ['behind the base branch', { state: 'BEHIND' }],
     ['requires a review', { state: 'BLOCKED', reviewDecision: 'REVIEW_REQUIRED' }],
-    ['Merge it on GitHub.', { state: 'BLOCKED' }],
+    ['Merge this pull request on GitHub.', { state: 'BLOCKED' }],
   ];
   for (const [sentence, policy] of refusals) {
     Object.assign(github.policy, usual, policy);
@@ -272,7 +272,7 @@ it('the git action view shows unpushed commits on the base until they are pushed
   await runGit(['push', '-q'], other);
   await expect(git(...command.split(' ').slice(1))).rejects.toThrow('stale info');
   expect(await pushBase()).toMatchObject({
-    error: expect.stringContaining('Others have pushed to main, too. Run git pull'),
+    error: expect.stringContaining('The remote has newer commits on main. Run git pull'),
   });
 });
 
@@ -327,7 +327,7 @@ it("creating a pull request updates the chat's existing one, even if its base wa
   Object.assign(github.pullRequests.at(-1) ?? {}, { base: 'release' });
   await change('newer');
   expect(await create()).toMatchObject({
-    error: expect.stringContaining(`PR #${number} goes into release`),
+    error: expect.stringContaining(`PR #${number} from release to main`),
   });
   expect(await create({ linkedPr: number })).toMatchObject({
     success: true,
@@ -375,7 +375,7 @@ it('creating a pull request replaces a deleted base only if the default branch h
   await github.read('ada/shop', 'branch', '-D', 'next');
   await change('new');
   expect(await create({ baseBranch: 'next' })).toMatchObject({
-    error: expect.stringContaining('next is gone from origin, and main lacks its work.'),
+    error: expect.stringContaining('next was deleted on origin, but its changes are not in main.'),
   });
   await git('switch', '-q', '--detach', 'origin/main');
   await git('merge', '-q', '--squash', 'next');
@@ -419,7 +419,9 @@ it('a chat continues without its deleted base once the default branch has the me
   const merged = await git('rev-parse', 'FETCH_HEAD');
   await github.read('ada/shop', 'branch', '-D', 'later');
   await git('fetch', '-q', '--prune');
-  await expect(findStart()).rejects.toThrow('later is gone from origin, and main lacks its work.');
+  await expect(findStart()).rejects.toThrow(
+    'later was deleted on origin, but its changes are not in main.',
+  );
   await git('push', '-q', 'origin', `${merged}:main`);
   expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });
@@ -455,7 +457,9 @@ it('reading a pull request works without an expired repository session, and expl
   const read = () => pullRequests.readMergeState(folder, { number, branch, baseBranch: 'main' });
   expect(await read()).toMatchObject({ success: true, pr: { number } });
   code = 'RATE_LIMITED';
-  expect(await read()).toMatchObject({ error: expect.stringContaining('no more requests') });
+  expect(await read()).toMatchObject({
+    error: expect.stringContaining('is limiting your requests'),
+  });
   remove();
 });
 
@@ -471,7 +475,9 @@ it('creating a pull request reports a base or a repository that is missing on Gi
   const repositories = [...github.repositories];
   github.repositories.clear();
   expect(await create()).toMatchObject({
-    error: expect.stringContaining('There is no repository ada/shop that you can see.'),
+    error: expect.stringContaining(
+      'The repository ada/shop was not found, or you have no access to it.',
+    ),
   });
   expect(await git('status', '--porcelain')).toBe(`?? ${branch}.txt`);
   for (const [name, repository] of repositories) github.repositories.set(name, repository);

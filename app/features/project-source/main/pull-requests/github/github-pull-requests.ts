@@ -93,7 +93,7 @@ export function createGitHubPullRequestService(
           createGitHubPr(await open(checkout), request, options.writing),
         );
       } catch (error) {
-        console.warn('[github-pr] none could be created:', messageOf(error));
+        console.warn('[github-pr] the pull request could not be created:', messageOf(error));
         return failure(error);
       }
     },

@@ -107,7 +107,7 @@ describe('running a git action', () => {
     const address = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
     await git('remote', 'add', 'origin', `${address}/ada/shop.git`);
     expect(await act('push')).toMatchObject({
-      error: expect.stringContaining(`Git has no sign-in for ${address} that it can use here.`),
+      error: expect.stringContaining(`Git has no saved credentials for ${address}.`),
     });
     // The error of Vostrel Git's credential helper while the agent runtime has no connection to the cloud service.
     const reason = 'Vostrel has no credential for this repository: AUTHENTICATION_REQUIRED';
@@ -131,7 +131,7 @@ describe('running a git action', () => {
     const { port } = host.address() as AddressInfo;
     await git('remote', 'add', 'origin', `http://127.0.0.1:${port}/ada/shop.git`);
     expect(await act('push')).toMatchObject({
-      error: expect.stringContaining('grace may not push to ada/shop. Ask its owner'),
+      error: expect.stringContaining('grace has no permission to push to ada/shop. Ask its owner'),
     });
     await git('remote', 'set-url', 'origin', `http://127.0.0.1:${port}/ada/archived.git`);
     expect(await act('push')).toMatchObject({
@@ -151,7 +151,7 @@ describe('running a git action', () => {
     await git('remote', 'set-url', 'origin', remote);
     for (const operation of ['push', 'push-base'] as const) {
       expect(await act(operation)).toMatchObject({
-        error: 'The rules of the repository refuse this push. Sign your commits.',
+        error: 'The repository’s rules rejected this push. Sign your commits.',
       });
     }
   });
@@ -161,7 +161,7 @@ describe('running a git action', () => {
     const hook = join(project, '.git/hooks/pre-commit');
     await writeFile(hook, '#!/bin/sh\nexec cat readme.md > /dev/full\n', { mode: 0o755 });
     expect(await act('commit')).toMatchObject({
-      error: 'The disk is full. Free some space, then try again.',
+      error: 'The disk is full. Free up some space, then try again.',
     });
   });
 
@@ -181,7 +181,7 @@ describe('running a git action', () => {
       model_selection: null,
       changed_files: ['readme.md', 'new.txt'],
       diff: expect.stringMatching(
-        /^Write as this project does.*\n- readme.md\n\ndiff --git.*\+new.txt/s,
+        /^Follow the style of this project's latest commits.*\n- readme.md\n\ndiff --git.*\+new.txt/s,
       ),
     });
     expect(await act('commit')).toMatchObject({ error: 'There are no local changes to commit.' });
@@ -224,7 +224,7 @@ describe('running a git action', () => {
     await git('remote', 'add', 'origin', origin);
     await write('part/readme.md', 'half done');
     expect(await act('push')).toMatchObject({ message: 'Pushed branch successfully.' });
-    const error = 'Only files in submodules have changed. Commit them there first.';
+    const error = 'Only files in submodules have changed. Commit them in the submodules first.';
     expect(await act('push')).toMatchObject({ error });
   });
 
@@ -377,7 +377,7 @@ it('a git action creates and merges pull requests, and links them to the convers
   stored = { ...stored, metadata: { git: binding } };
   start(pullRequests as Partial<PullRequestService> as PullRequestService);
   expect(await act('create-pr', { latestUserText: 'Add a login' })).toMatchObject({
-    message: 'Created PR #7: u It goes into main, as origin has no branch release.',
+    message: 'Created PR #7: u Its base branch is main, because origin has no branch release.',
     conversation: { metadata: { pull_request: { number: 7, branch: 'main' } } },
   });
   expect(pullRequests.create).toHaveBeenCalledWith(
@@ -423,7 +423,7 @@ it('a git action registers the repository with the cloud service before it creat
 it("the git action view keeps showing the pull request of a branch while its host doesn't answer", async () => {
   const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
   const pullRequests = {
-    lookUp: async () => ({ success: false, error: 'Pull requests cannot be read now.' }),
+    lookUp: async () => ({ success: false, error: 'Pull requests could not be loaded in time.' }),
     create: async () => ({ success: true as const, pr, existing: false }),
   };
   start(pullRequests as Partial<PullRequestService> as PullRequestService);

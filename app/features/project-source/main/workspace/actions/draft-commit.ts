@@ -42,7 +42,7 @@ async function describeEarlierCommits(
   const subjects = await runGitForAllowedProject(log, checkout, roots).catch(() => '');
   if (!subjects) return '';
   const listed = subjects.trim().slice(0, LONGEST_SUBJECTS);
-  return `Write as this project does. Its last commits:\n${listed}\n\n`;
+  return `Follow the style of this project's latest commits:\n${listed}\n\n`;
 }
 
 function truncateForDraft(diff: string): string {

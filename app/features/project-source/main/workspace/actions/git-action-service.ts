@@ -251,7 +251,10 @@ export class GitActionService {
       source?.repository && isSameRepositoryName(source.repository, named ?? source.repository);
     if (source && source.provider !== 'vostrel' && !isKnown) {
       await this.options.registerProjectAnew(project_id).catch((error) => {
-        console.warn('[git-actions] no repository could be saved:', messageOf(error));
+        console.warn(
+          '[git-actions] the repository of the project could not be saved:',
+          messageOf(error),
+        );
       });
       source = await read();
     }

@@ -109,14 +109,14 @@ function codeOfFailure(error = ''): 'NOT_A_REPO' | 'WORKTREE_MISSING' | null {
   return /ENOENT|no such file or directory|does not exist/i.test(error) ? 'WORKTREE_MISSING' : null;
 }
 
-const BISECTING = 'Git bisect is at work here. End it with git bisect reset first.';
+const BISECTING = 'A git bisect is in progress. Run git bisect reset first.';
 const NO_BRANCH = 'No branch is checked out here. Ask the agent to check one out.';
 
 /** Returns which unfinished git operation blocks the checkout, or an empty string if there is none. */
 export function explainUnfinishedOperation(checkout: string): string {
   const operation = findUnfinishedOperation(checkout);
   if (operation === 'bisect') return BISECTING;
-  return operation ? `A ${operation} is under way here. Ask the agent to finish it first.` : '';
+  return operation ? `A ${operation} is in progress. Ask the agent to finish it first.` : '';
 }
 
 /** Returns why nothing can be committed. Explains the reason only if the user can do something about it. */

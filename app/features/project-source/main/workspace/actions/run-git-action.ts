@@ -113,10 +113,10 @@ const isHookError = beginsWith([NOTHING_COMMITTED, PUSH_REFUSED]);
 /** Errors that mean that files or commits have changed while a pull request was being created. */
 const HAS_NEW_WORK = [COMMIT_FIRST, BRANCH_MOVED];
 const STILL_AT_WORK =
-  'Files have changed while the pull request was prepared. Try again once the agent has finished.';
+  'Files changed while the pull request was being prepared. Try again when the agent has finished.';
 
 const NOTHING_TO_PUSH = 'There are no committed changes to push.';
-const ONLY_OWN_FILES = 'Your own files were left out. There was nothing else.';
+const ONLY_OWN_FILES = 'Only your own files had changed, and they were left out.';
 
 /** A single git action in one checkout. */
 class GitActionRun {
@@ -219,7 +219,7 @@ class GitActionRun {
     if (reason) return createIpcFailure(reason);
     const refusal = await dropRemovedCommits(this.checkout, this.services.resolveIdentity);
     this.forgetWhatWasSeen();
-    return refusal ?? done('This chat goes on without what you have taken back.');
+    return refusal ?? done('This chat no longer contains the commits that you removed.');
   }
 
   /**
@@ -341,7 +341,7 @@ class GitActionRun {
         return createBranchPushErrorHandler(branch)(error);
       }
       const instructions = `Run git pull --no-rebase origin ${branch} in your project folder, then push again.`;
-      return createIpcFailure(`Others have pushed to ${branch}, too. ${instructions}`);
+      return createIpcFailure(`The remote has newer commits on ${branch}. ${instructions}`);
     }
     this.forgetWhatWasSeen();
     return done(`Pushed ${branch}.`);
@@ -408,7 +408,7 @@ class GitActionRun {
     const isExpected = target === baseBranch || pr?.number === linkedPr;
     const moved = isExpected
       ? ''
-      : `It goes into ${target}, as origin has no branch ${baseBranch}.`;
+      : `Its base branch is ${target}, because origin has no branch ${baseBranch}.`;
     const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, moved, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }

@@ -103,7 +103,7 @@ describe('git action view', () => {
     (_name, change, needsPushForPr) => {
       const built = view({ ...seen(change), prLookup: null });
       expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
-      expect(built.createPrDisabledReason).toContain('where this repository is hosted.');
+      expect(built.createPrDisabledReason).toContain('on your code host’s website.');
     },
   );
 });
@@ -125,12 +125,12 @@ it('readGitActionViewForProject explains why nothing can be committed in a folde
   expect(await reason()).toMatch(/^No branch is checked out here/);
   await runGit(['switch', '-q', 'main'], folder);
   await expect(runGit(['rebase', '--root', '--exec', 'false'], folder)).rejects.toThrow();
-  expect(await reason()).toMatch(/^A rebase is under way here/);
+  expect(await reason()).toMatch(/^A rebase is in progress/);
   await runGit(['rebase', '--abort'], folder);
   await commitFile(folder, 'a', 'a');
   await runGit(['switch', '-q', '--detach', 'HEAD~'], folder);
   await runGit(['merge', '--no-ff', '--no-commit', 'main'], folder);
-  expect(await reason()).toMatch(/^A merge is under way here/);
+  expect(await reason()).toMatch(/^A merge is in progress/);
   await runGit(['merge', '--abort'], folder);
   await runGit(['bisect', 'start', 'main', 'HEAD'], folder);
   expect(await reason()).toMatch(/git bisect reset/);

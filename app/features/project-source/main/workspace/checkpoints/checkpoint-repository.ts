@@ -37,7 +37,7 @@ async function removeDamaged(repository: string): Promise<void> {
   const parts = ['objects', 'refs', 'HEAD'].map((name) => join(repository, name));
   const [damaged] = await findEmptyFiles(...parts);
   if (!damaged) return;
-  console.warn(`[custody] ${damaged} is empty: the checkpoints are begun anew.`);
+  console.warn(`[custody] ${damaged} is empty, so new checkpoints start without a history.`);
   await rm(repository, { recursive: true, force: true });
 }
 

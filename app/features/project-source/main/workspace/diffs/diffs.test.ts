@@ -319,10 +319,10 @@ describe('diff and staging channels', () => {
     await git('commit', '-qm', 'Library');
     await write('lib/new.txt');
     expect(await shell.call(stageFile, project, 'lib')).toMatchObject({
-      error: 'Only the submodule lib can commit its own files. Commit them there first.',
+      error: 'The submodule lib has uncommitted changes. Commit them in the submodule first.',
     });
     expect(await shell.call(revertFile, project, 'lib')).toMatchObject({
-      error: 'lib is a repository of its own. Revert its files there.',
+      error: 'lib is a separate Git repository. Revert its files there.',
     });
     await commitFile(join(project, 'lib'), 'new.txt', 'new');
     expect(await shell.call(stageFile, project, 'lib')).toMatchObject({ success: true });

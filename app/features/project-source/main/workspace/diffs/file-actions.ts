@@ -66,7 +66,7 @@ export async function stageProjectFile(
   if (!result.success || !isRepository(root, path)) return result;
   const left = await runOnFile(root, ['diff', '--name-only', '--ignore-submodules=none'], path);
   if (left.success && !left.stdout) return result;
-  const error = `Only the submodule ${path} can commit its own files. Commit them there first.`;
+  const error = `The submodule ${path} has uncommitted changes. Commit them in the submodule first.`;
   return { success: false, error };
 }
 
@@ -98,7 +98,7 @@ export async function revertProjectFile(
   const path = normaliseRelativeGitPath(filePath);
   if (mode === 'staged') return runOnFile(root, ['restore', '--staged'], path);
   if (isRepository(root, path)) {
-    const error = `${path} is a repository of its own. Revert its files there.`;
+    const error = `${path} is a separate Git repository. Revert its files there.`;
     return { success: false, error };
   }
   if (mode === 'untracked') return runOnFile(root, ['clean', '-f'], path);

@@ -91,7 +91,7 @@ async function findPullRequest(
   const baseBranch = base_branch || null;
   const prLookup = await withTimeLimit(
     () => pullRequests.lookUp(checkout, { branch, baseBranch }),
-    createIpcFailure('Pull requests cannot be read now.'),
+    createIpcFailure('Pull requests could not be loaded in time.'),
   );
   const pr = (prLookup?.success && 'pr' in prLookup && prLookup.pr) || null;
   const unpushedBase = await findUnpushedBaseCommits(checkout, git, prLookup);

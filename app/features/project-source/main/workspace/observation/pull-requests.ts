@@ -65,11 +65,10 @@ export type CreatedPullRequest =
   | { success: false; error: string; priorPr: PullRequestInfo; needsClosedPrConfirmation: true };
 
 /** The error if a pull request can't be created because `lookUp` returns null for the checkout. */
-export const HOSTED_ELSEWHERE = 'Create pull requests where this repository is hosted.';
+export const HOSTED_ELSEWHERE = 'Create pull requests on your code host’s website.';
 export const PUSH_FIRST = `Push this branch first. ${HOSTED_ELSEWHERE}`;
 
-export const NEW_COMMITS =
-  'This PR has new commits since you looked at it. Look at them, then merge it again.';
+export const NEW_COMMITS = 'This PR has new commits. Review them, then merge again.';
 
 /** Reads and changes the pull requests of checkouts. `create` and `merge` lock the checkout themselves. */
 export interface PullRequestService {

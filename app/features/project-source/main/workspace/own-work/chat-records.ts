@@ -62,7 +62,7 @@ export function cleanUpChatRecords(checkout: string): Promise<void> {
     cleanups.get(commonFolder) ??
     deleteUnused(commonFolder).catch((error) =>
       // If the disk is read-only, the records can still be read.
-      console.warn(`The notes on chats in ${commonFolder} could not be tidied:`, error),
+      console.warn(`Unused records of chats in ${commonFolder} could not be deleted:`, error),
     );
   cleanups.set(commonFolder, cleanup);
   return cleanup;

@@ -39,7 +39,8 @@ async function listChangedSubmodules(worktree: string, from: string, to: string)
     const uncommittedChanges = await runGit(['--literal-pathspecs', ...status], worktree);
     const lacksCommit =
       newMode === '160000' && hasGitEntry(folder) && !(await ensureSubmoduleCommit(folder, commit));
-    if (uncommittedChanges || lacksCommit) throw new Error(`The submodule ${path} can't go along.`);
+    if (uncommittedChanges || lacksCommit)
+      throw new Error(`The submodule ${path} can't be updated during a rebase.`);
     names.push(name);
   }
   return names;
@@ -51,7 +52,7 @@ async function assertPlainMerges(git: (...args: string[]) => Promise<string>, la
   // Git before 2.36 doesn't support the next command, so it is only used if there are merges.
   if (!(await git(...merges, '--format=%H', '--'))) return;
   const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
-  if (changed) throw new Error(`Merges here have changes of their own: ${changed}`);
+  if (changed) throw new Error(`Merge commits contain changes of their own: ${changed}`);
 }
 
 /** Rebases a chat's work. If there are conflicts, restores the previous state and throws an error. */
@@ -85,7 +86,7 @@ async function rebase(
   if (index >= 0) {
     await git('reset', '--hard', '--quiet', formerHead);
     await git('stash', 'pop', '--index', '--quiet', `stash@{${index}}`);
-    throw new Error('What lies open in this chat conflicts with it.');
+    throw new Error('The uncommitted changes of this chat conflict with the rebased commits.');
   }
   for (const name of submodules) await resetSubmodule(worktree, name);
 }
@@ -109,11 +110,11 @@ export async function dropRemovedCommits(
     await rebase(worktree, branch, lastRemoved, identityOptions);
     return null;
   } catch (error) {
-    console.warn(`The chat in ${worktree} could not go on without what was taken back:`, error);
+    console.warn(`The removed commits could not be dropped from the chat in ${worktree}:`, error);
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getRebaseCommand(branch, lastRemoved);
     return createIpcFailure(
-      `This chat still has what I have taken back on ${branch}: ${subjects}. Go on without that: run ${command}, resolve the conflicts, and keep what merges here have changed themselves.`,
+      `This chat still contains commits that I have removed from ${branch}: ${subjects}. To remove them here, too, run ${command}, resolve the conflicts, and keep changes that were made in merge commits.`,
       'TAKEN_BACK_CONFLICTS',
     );
   }

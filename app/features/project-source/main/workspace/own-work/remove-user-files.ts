@@ -55,7 +55,7 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
   const stagedTree = await git(['write-tree']);
   const { versions, tree: currentTree } = await storeUncommittedVersions(worktree, names);
   if (names.some((name) => versions.get(name) !== files.get(name))) {
-    throw new Error('The chat’s files have changed meanwhile. Try again.');
+    throw new Error('The chat’s files changed in the meantime. Try again.');
   }
   const kept: (LeftOut & StashCommit)[] = [];
   const keepMissing = async (some: FileVersions, keptTree?: string) => {

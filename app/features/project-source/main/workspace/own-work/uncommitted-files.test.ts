@@ -39,7 +39,7 @@ async function stageOnly(name: string, text: string) {
 
 /** Runs the command with which the user can read a staged version that was left out. */
 async function showKept(note: string | null): Promise<string> {
-  const [, object = ''] = /What was staged is kept: git show (\S+)$/.exec(note ?? '') ?? [];
+  const [, object = ''] = /To see what was staged, run git show (\S+)$/.exec(note ?? '') ?? [];
   return inChat('show', object);
 }
 
@@ -262,7 +262,7 @@ it.each(['notes.md', 'readme.md'])(
     await writeFile(join(chat, name), 'By the agent');
     await commitAll();
     await inChat('push', '-q', 'origin', 'HEAD:main');
-    const reason = `it has other changes to ${name}.`;
+    const reason = `it has uncommitted changes to ${name}.`;
     expect(await updateProjectFolder(chat, 'main')).toMatchObject({ isUpdated: false, reason });
     expect(await readFile(join(project, name), 'utf8')).toBe('By the user');
   },

@@ -114,7 +114,7 @@ it('the user is asked about their commits on another branch that the agent has m
   await inChat('merge', '-q', '--no-edit', 'idea');
   expect((await find()).sort()).toEqual(['one', 'two']);
   expect(await checkUserCommitsBeforePush(chat, { isSent: async () => true })).toMatchObject({
-    error: expect.stringContaining('has work of yours, with 2 commits that origin lacks'),
+    error: expect.stringContaining('contains 2 commits of yours not yet pushed to origin'),
   });
 });
 
@@ -266,7 +266,7 @@ it('before a push, the user is asked about the commits that the remote of the br
   expect([await push(), await find()]).toEqual([['lines', 'mine.txt'], []]);
   const settling = { isSent: async () => true, isPush: true };
   expect((await checkUserCommitsBeforePush(chat, settling))?.error).toContain(
-    '2 commits that other lacks',
+    '2 commits of yours not yet pushed to other',
   );
   await inProject('push', '-q', 'other', 'main');
   await inProject('push', '-qf', 'origin', 'main~2:main');
@@ -323,7 +323,7 @@ it('the user is still asked about their commits after the agent has amended one 
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
   // A rebase without the user's commits would lose the changes that the agent has added to them.
   const refusal = explainRemovedCommits(await findUserCommits(chat));
-  expect(refusal?.error).toContain('Its agent has work of its own in there');
+  expect(refusal?.error).toContain("These commits also contain the agent's work");
   expect(refusal).not.toHaveProperty('code');
   await inChat('reset', '-q', '--hard', amended);
   expect(await find()).toEqual(['lines x', 'mine.txt x']);

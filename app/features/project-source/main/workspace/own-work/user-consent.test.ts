@@ -159,7 +159,7 @@ it.each(['commit', 'commit-staged', 'push'] as const)(
     await inChat('add', '--all');
     expect(await act(operation, leaveOut)).toMatchObject({
       success: true,
-      message: 'Your own files were left out. There was nothing else.',
+      message: 'Only your own files had changed, and they were left out.',
     });
     expect([await committed(), await inProject('ls-remote', 'origin', 'chat')]).toEqual([[], '']);
   },
@@ -189,7 +189,7 @@ it('files that the user leaves out of one chat are left out of later ones until 
   };
   await writeFile(join(project, 'notes-mine.md'), 'more of his');
   await beginNext('next');
-  const said = 'Left out, as you have said before: logo.png, notes-mine.md, readme.md.';
+  const said = 'Left out, as you chose earlier: logo.png, notes-mine.md, readme.md.';
   expect(await act('push')).toMatchObject({ message: expect.stringContaining(said) });
   expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
   // The file has its committed text again, so later changes count as the chat's.
@@ -201,7 +201,7 @@ it('files that the user leaves out of one chat are left out of later ones until 
   const asked = { ownFiles: ['notes-mine.md'], reworkedFiles: ['notes-mine.md'] };
   expect(await act('push')).toMatchObject(asked);
   expect(await act('push', { names: asked.ownFiles, takesAlong: true })).toMatchObject({
-    message: expect.stringContaining('Left out, as you have said before: logo.png.'),
+    message: expect.stringContaining('Left out, as you chose earlier: logo.png.'),
   });
   expect(await committed()).toEqual(['notes-mine.md', 'readme.md', 'work.ts']);
 });

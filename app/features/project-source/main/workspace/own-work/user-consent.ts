@@ -85,9 +85,9 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have the same ${formatNames(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${formatCommandLine(['git', ...command])}`;
+    return `Your project folder doesn't have this version of ${formatNames(names)}. To see what was ${isStaged ? 'staged' : 'left out'}, run ${formatCommandLine(['git', ...command])}`;
   });
-  const alwaysLeftOut = `Left out, as you have said before: ${formatNames([...always.keys()])}.`;
+  const alwaysLeftOut = `Left out, as you chose earlier: ${formatNames([...always.keys()])}.`;
   return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
 }
 
@@ -155,8 +155,8 @@ export function createOwnFilesFailure(question: OwnFilesQuestion): IpcFailure & 
     untouched.length > 0 &&
       `These files came from your project folder, and this chat hasn't changed them: ${untouched.join(', ')}.`,
     reworkedFiles.length > 0 &&
-      `You have never committed these, and this chat has changed or moved them: ${reworkedFiles.join(', ')}.`,
-    'Say first whether they go along.',
+      `You have never committed these files, and this chat has changed or moved them: ${reworkedFiles.join(', ')}.`,
+    'First choose whether to include them.',
   ];
   return { ...createIpcFailure(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
 }
@@ -200,16 +200,16 @@ export function explainRemovedCommits(found: UserCommits): IpcFailure | null {
   const { branch, commits, lastRemoved } = found;
   const removed = commits.filter(({ isRemoved }) => isRemoved);
   if (removed.length === 0) return null;
-  const place = branch ? `on your ${branch}` : 'in your project folder';
-  const still = `This chat still has what you have taken back ${place}: ${formatCommitSubjects(removed)}. Nothing was sent.`;
+  const place = branch ? `from your ${branch}` : 'from your project folder';
+  const still = `This chat still contains commits that you removed ${place}: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
   return lastRemoved
     ? createIpcFailure(
-        `${still} It can go on without that: ${getRebaseCommand(branch, lastRemoved)}`,
+        `${still} To remove these commits here, too, run ${getRebaseCommand(branch, lastRemoved)}`,
         'TAKEN_BACK',
       )
     : createIpcFailure(
-        `${still} Its agent has work of its own in there, and has to take out what your ${branch || 'project folder'} lacks of this: git show ${shown}`,
+        `${still} These commits also contain the agent's work. Ask the agent to remove the changes that your ${branch || 'project folder'} no longer has: git show ${shown}`,
       );
 }
 
@@ -231,19 +231,21 @@ export async function checkUserCommitsBeforePush(
   const { repository } = await readGitHubOrigin(checkout);
   const origin = repository || !(await hasExternalRemote(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
-  const named = `${formatCommitSubjects(commits)}. Nothing was sent.`;
+  const named = `${formatCommitSubjects(commits)}. Nothing was pushed.`;
   if (commits.every(({ files }) => files)) {
     return createIpcFailure(
-      `Files that came from your project folder were committed to this chat's branch: ${named} To keep them here, have the agent commit its work again without them.`,
+      `This chat's branch contains uncommitted files from your project folder: ${named} To keep them here, have the agent commit its work again without them.`,
       'OWN_COMMITS',
     );
   }
   const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
-  const whose = branch ? `your ${branch}` : 'work of yours';
+  const whose = branch ? `your ${branch}` : 'your own work';
   const has = isHostEmpty
-    ? `${host} has nothing of this project yet, so ${whose} would go along, with ${count}`
-    : `This chat has work of yours, with ${count} that ${host} lacks`;
-  const told = isChatWorktree(checkout) ? has : `Your ${branch} has ${count} that ${host} lacks`;
+    ? `${host} has no commits of this project yet, so this would also push ${whose}, with ${count}`
+    : `This chat contains ${count} of yours not yet pushed to ${host}`;
+  const told = isChatWorktree(checkout)
+    ? has
+    : `Your ${branch} has ${count} not yet pushed to ${host}`;
   return createIpcFailure(`${told}: ${named}`, 'OWN_COMMITS');
 }
 

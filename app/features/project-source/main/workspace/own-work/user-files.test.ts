@@ -149,7 +149,7 @@ it('a committed file that the agent has moved isn’t the user’s own, even if 
 it('the user’s own files aren’t removed from a chat if the agent has changed one in the meantime', async () => {
   const own = await findUnchangedUserFiles(chat);
   await write(chat, 'notes/mine.md', 'by the agent');
-  await expect(removeUserFiles(chat, own)).rejects.toThrow('have changed meanwhile');
+  await expect(removeUserFiles(chat, own)).rejects.toThrow('changed in the meantime');
   expect(await readFile(join(chat, 'notes/mine.md'), 'utf8')).toBe('by the agent');
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'page.ts']);
 });

@@ -160,7 +160,7 @@ async function addSubmodule(source: string, target: string, commit: string): Pro
   try {
     await run('git', add, source);
   } catch (error) {
-    console.warn(`The submodule in ${source} could not be brought along:`, error);
+    console.warn(`The submodule in ${source} could not be added to the worktree:`, error);
     return false;
   }
   await checkOutFiles(target);
@@ -332,7 +332,7 @@ export async function copyUncommittedFiles(
       if (!(await addSubmodule(from, to, open.commit))) continue;
       await copyUncommittedFiles(from, to, open);
       await recordCarriedChanges(from, to).catch((error) =>
-        console.warn(`What was taken along to ${to} could not be noted:`, error),
+        console.warn(`The list of changes that were copied to ${to} could not be saved:`, error),
       );
     }
   }

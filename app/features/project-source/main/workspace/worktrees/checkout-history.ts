@@ -68,7 +68,7 @@ export function assertMetadataSize(
   }, 0);
   if (size > LARGEST_METADATA) {
     throw new Error(
-      'Conversation PR history exceeds the 16 KB metadata limit. No checkout was changed. Go on in a new chat.',
+      'Conversation PR history exceeds the 16 KB metadata limit. No checkout was changed. Continue in a new chat.',
     );
   }
 }

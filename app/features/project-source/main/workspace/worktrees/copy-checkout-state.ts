@@ -129,7 +129,10 @@ async function copyState(
           gone: new Set(files.gone),
         });
     const noted = note.catch((error) =>
-      console.warn(`What was taken along to ${worktree} could not be noted:`, error),
+      console.warn(
+        `The list of changes that were copied to ${worktree} could not be saved:`,
+        error,
+      ),
     );
     await Promise.all([whenThere, noted]);
   };

@@ -173,7 +173,7 @@ async function addWithNewBranch(
       const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(message) ?? [];
       if (taken) {
         throw new Error(
-          `Your branch ${taken} is in the way: chats have branches such as ${branch}. Rename it with git branch -m ${taken} NEW-NAME, then try again.`,
+          `Your branch ${taken} prevents Vostrel from creating the chat’s branch ${branch}. Rename yours with git branch -m ${taken} NEW-NAME, then try again.`,
         );
       }
       // Marks the new branch for deletion only if it has no commits of its own.
@@ -278,7 +278,7 @@ async function makeContainer(folder: string): Promise<void> {
   await makeFolder(container, mode & 0o777).catch((error) => {
     if (reportsFullLocalDisk(messageOf(error))) throw error;
     throw new Error(
-      `Chats change files in the folder ${container}, which Vostrel can't create. Create it yourself, then try again.`,
+      `Vostrel can't create the folder ${container}, which chats need. Create it yourself, then try again.`,
     );
   });
   const around = getCheckoutRoot(dirname(container));
@@ -359,7 +359,7 @@ async function noteBase(folder: string, branch: string, base: string): Promise<v
     const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
     await withProjectGitLock(common, () => storeBranchBase(folder, branch, base));
   } catch (error) {
-    console.warn(`[worktrees] the base of ${branch} could not be noted:`, messageOf(error));
+    console.warn(`[worktrees] the base of ${branch} could not be saved:`, messageOf(error));
   }
 }
 
@@ -445,7 +445,7 @@ export async function createOrRepairWorktree(
     };
     if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
       services.tellUser?.(
-        `Your new chat works on the old commit that git bisect has checked out in ${basename(folder)}. For the newest code, run git bisect reset there, then begin another chat.`,
+        `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset there, then start another chat.`,
       );
     }
     return { success: true, context, rollback };

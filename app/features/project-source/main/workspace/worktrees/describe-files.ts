@@ -27,11 +27,11 @@ export async function describeFilesForAgent(worktree: string, project: string): 
   const isOld = bisected !== null && bisected === (await readHead(worktree)).commit;
   return [
     isOld &&
-      'The files are those of an old commit, which git bisect has checked out in the project’s folder: for work that is no part of that search, tell the user to run git bisect reset there and begin another chat.',
+      'These files are from an old commit that git bisect has checked out in the project folder. For work that is not part of that search, tell the user to run git bisect reset there and start another chat.',
     carried.length > 0 &&
-      `The user's own uncommitted changes: ${listNames(carried)}. When you commit, leave them out, but for what your work has changed or needs.`,
+      `The user's own uncommitted changes: ${listNames(carried)}. Commit only those that your work has changed or needs.`,
     missing.length > 0 &&
-      `Not here: ${listNames(missing)}. Each is a Git repository of its own in the project's folder, and can't be changed from this chat. If the work needs one, say that the user can open it as a project of its own.`,
+      `Not in this worktree: ${listNames(missing)}. Each is a separate Git repository in the project folder, and can't be changed from this chat. If the work needs one, tell the user to open it as a separate project.`,
   ]
     .filter(Boolean)
     .join(' ');

@@ -126,7 +126,7 @@ it('creating a worktree fails with the name of the branch or file that is in the
   const container = `${project}-vostrel-worktrees`;
   await rm(container, { recursive: true });
   await writeFile(container, '');
-  await expect(begin()).rejects.toThrow(`${container}, which Vostrel can't create`);
+  await expect(begin()).rejects.toThrow(`Vostrel can't create the folder ${container}`);
 });
 
 it('creating a worktree works in a submodule that was opened as a project', async () => {

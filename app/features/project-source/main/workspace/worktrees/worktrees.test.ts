@@ -187,7 +187,7 @@ describe('createOrRepairWorktree', () => {
     await writeFile(limited, script, { mode: 0o755 });
     await useGitStartScript(folder, limited);
     onTestFinished(() => useGitStartScript(tools));
-    await expect(create()).rejects.toThrow('The disk is full. Free some space, then try again.');
+    await expect(create()).rejects.toThrow('The disk is full. Free up some space, then try again.');
     await expectNothingMade();
   });
 
@@ -287,7 +287,7 @@ describe('a conversation', () => {
     expect(tellUser).not.toHaveBeenCalled();
     await git('bisect', 'bad', 'HEAD');
     await git('bisect', 'good', 'HEAD~3');
-    expect(await begin()).toMatch(/^The files are those of an old commit/);
+    expect(await begin()).toMatch(/^These files are from an old commit/);
     expect(tellUser).toHaveBeenCalledWith(expect.stringContaining('git bisect reset'));
   });
 
