@@ -99,8 +99,8 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/pull-requests',
   ],
-  // The screen of a chat, which combines the conversation, the transcript and the composer. These three must not import
-  // from it.
+  // The screen of a chat, which combines the conversation, the transcript and the composer. Their folders must not
+  // import from this one.
   'app/renderer/chat': [
     ...SCREEN,
     ...WITH_PROMPT,
@@ -181,7 +181,7 @@ const LAYERS = {
   ],
 };
 
-/** Files that one other file may import, although they are in a higher layer. */
+/** Exceptions from the layers: files in a higher layer that one particular file may import anyway. */
 const LAYER_EXCEPTIONS = {
   'app/features/project-source/main/starters/starter-baseline.ts': ['publishing/commit.ts'],
   'app/features/project-source/main/publishing/replaced-commit.ts': [
@@ -301,7 +301,7 @@ const BUILD_FILES = /\.config\.ts$/;
 
 const isIn = (path, folder) => {
   const parts = path.split('/');
-  return folder.split('/').every((name, place) => name === '*' || name === parts[place]);
+  return folder.split('/').every((name, index) => name === '*' || name === parts[index]);
 };
 const isInAny = (path, folders) => folders.some((folder) => isIn(path, folder));
 const lengthOf = (folder) => folder.replaceAll('*', '').length;
@@ -317,7 +317,7 @@ const matchingFolderOf = (path, folder) =>
 
 async function sourceFiles() {
   const folders = ['base', 'app', 'local', 'vostrel-sidecar-runtime'];
-  const found = await Promise.all(
+  const filesByFolder = await Promise.all(
     folders.map(async (folder) => {
       const entries = await readdir(join(root, folder), { withFileTypes: true, recursive: true });
       return entries
@@ -325,7 +325,7 @@ async function sourceFiles() {
         .map((entry) => relative(root, join(entry.parentPath, entry.name)).replaceAll(sep, '/'));
     }),
   );
-  return found.flat().filter((file) => !file.includes('node_modules/'));
+  return filesByFolder.flat().filter((file) => !file.includes('node_modules/'));
 }
 
 const files = new Set(await sourceFiles());
@@ -382,16 +382,16 @@ for (const file of files) {
   const line = findEntry(file, MAY_IMPORT);
   if (!line || TEST_FILES.test(file) || BUILD_FILES.test(file)) continue;
   const text = await readFile(join(root, file), 'utf8');
-  const say = (fault) => fault && faults.push(`${file} ${fault}`);
-  for (const [, ...found] of text.matchAll(ADDRESSES)) {
-    const address = found.find(Boolean);
+  const addFault = (fault) => fault && faults.push(`${file} ${fault}`);
+  for (const [, ...addresses] of text.matchAll(ADDRESSES)) {
+    const address = addresses.find(Boolean);
     const target = ownFile(file, address);
-    if (target === null) say(findPackageFault(file, address));
-    else say(findImportFault(file, line, target) ?? findLayerFault(file, target));
+    if (target === null) addFault(findPackageFault(file, address));
+    else addFault(findImportFault(file, line, target) ?? findLayerFault(file, target));
   }
   const isDoor = isInAny(file, ['app/renderer/services', 'app/renderer/bridge.d.ts']);
   if (isIn(file, 'app/renderer') && !isDoor && /\bDesktopBridge\b/.test(text)) {
-    say(`may not use window.DesktopBridge. Call the main process through ${DOORS} instead.`);
+    addFault(`may not use window.DesktopBridge. Call the main process through ${DOORS} instead.`);
   }
 }
 if (faults.length > 0) {

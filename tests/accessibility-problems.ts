@@ -25,7 +25,7 @@ async function brokenRules(page: Page, part: string): Promise<axe.Result[]> {
         .then(({ violations }) => violations)`,
     );
   const found = await look();
-  // Elements that appeared during the check may have been fading in, so it is repeated.
+  // Checks again, because elements that were still fading in may have had too little contrast.
   return found.length > 0 ? look() : found;
 }
 

@@ -30,7 +30,7 @@ const openSection = async (page: Page, name: string) => {
 /** The smallest possible image. */
 const PICTURE = Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAA=', 'base64');
 
-it('changes to the profile, the login methods and the preferences are saved, including the last one', async () => {
+it('every change to the profile, the login methods and the preferences is saved', async () => {
   const page = await signIn(application, cloud);
   await openSettings(page);
   const name = page.getByRole('textbox', { name: 'Preferred name' });
@@ -128,7 +128,7 @@ it('the billing settings show the included usage, and only what the cloud servic
     status: 'applied',
     benefit: { type: 'wallet_credit', amount_usd: '5' },
   });
-  // Nothing was for sale before. The window checks again when it gets the focus.
+  // The billing page had nothing to sell when it was opened. It checks again when the window gets the focus.
   const refresh = page.getByRole('button', { name: 'Refresh billing' });
   await eventually(async () => {
     await page.evaluate(`dispatchEvent(new Event('focus'))`);

@@ -106,7 +106,7 @@ async function configure(): Promise<void> {
   while ((await status()).backendSessionPhase !== 5) await sleep(20);
 }
 
-/** Responds to the agent runtime instead of the desktop, and lets each chat change files in the project folder. */
+/** Simulates the desktop's responses to the agent runtime. All chats may change files in the project folder. */
 async function answerForDesktop(): Promise<NatsConnection> {
   const { runtimeId, runtimeGeneration } = await status();
   const access = await request<{ servers: string[]; credentials: string; subject: string }>(
@@ -238,7 +238,7 @@ async function firstTokenRatio(): Promise<number> {
 }
 
 /**
- * Returns how long a step takes whose calls all wait for output, measured from one request of the model to the next.
+ * Returns how long a step takes in which all tool calls wait for output, from one request to the model until the next.
  */
 async function waitingCalls(conversationId: string, count: number): Promise<number> {
   const channel = await watch(conversationId);
@@ -268,7 +268,7 @@ async function paidShare(): Promise<number> {
   await writeFile(join(project, 'notes.txt'), 'some words of a file\n'.repeat(130));
   const begin = providers.usage.length;
   let step = 0;
-  // The calls differ, because an agent that keeps repeating the same call is stopped.
+  // Each call has different arguments, because an agent that keeps repeating the same call is stopped.
   const read = () => ({
     name: 'read_file',
     arguments: { file_path: 'notes.txt', limit: 200 + step },

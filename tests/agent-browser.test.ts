@@ -113,7 +113,7 @@ it('a preview tab shows the new page after an agent has restarted its server', a
 });
 
 /**
- * A server that shows `page.html`, and counts how often its two other pages were loaded. One of those listens to
+ * A server that shows `page.html`, and counts how often its two other pages are loaded. One of the two receives
  * server-sent events.
  */
 const PLAIN_SERVER = `import { readFileSync } from 'node:fs'; import http from 'node:http'; const loads = { '/counted': 0, '/live': 0 }; http.createServer(({ url }, answer) => { if (url === '/events') return answer.writeHead(200, { 'Content-Type': 'text/event-stream' }).write(':'); answer.setHeader('Content-Type', 'text/html'); answer.end(url in loads ? '<title>Load ' + ++loads[url] + '</title>' + (url === '/live' ? '<script>new EventSource("/events")</script>' : '') : readFileSync('page.html')) }).listen(process.env.PORT, '127.0.0.1')`;
@@ -152,7 +152,7 @@ it('a page without live updates is reloaded after an agent has changed files, un
     page,
     [
       use('open', { url: `${url}/live` }),
-      // This change still reloads the page, because it may not have connected to its server yet.
+      // This change may still reload the page, because the page's connection for live updates may not be open yet.
       'write notes.txt: new',
       look,
       use('wait_for', { ...label('None'), condition: 'visible', timeout_ms: 3000 }),

@@ -5,7 +5,10 @@ import type { ModelStep } from './simulated-providers';
 
 const SIDE_BY_SIDE = 10;
 
-/** Yields the responses of the model, receives the results of their calls, and returns the final answer. */
+/**
+ * A generator that yields the model's responses, receives the results of their tool calls, and returns the final
+ * answer.
+ */
 export type ScriptedAgent = Generator<ModelStep, string, string[]>;
 
 const use = (name: string, input: object = {}): ModelStep => ({
@@ -60,7 +63,7 @@ export function* repairTest(): ScriptedAgent {
 
 export function* renameFunction(): ScriptedAgent {
   let [found = ''] = yield use('search_code', { query: 'priceOf' });
-  // If the results were cut off, some files are missing.
+  // Searches again with a higher limit if the results were cut off.
   if (found.includes('There are more matches.]')) {
     [found = ''] = yield use('search_code', { query: 'priceOf', limit: 500 });
   }
@@ -95,7 +98,7 @@ function* repair({ path, wrong, right }: BenchmarkProject['cart']): ScriptedAgen
   return yield* publish();
 }
 
-/** Repairs a build without knowing its error. */
+/** Runs the build to find out why it fails, and repairs it. */
 export function* findAndRepair({ cart, install }: BenchmarkProject): ScriptedAgent {
   const command = [install, 'npm run build'].filter(Boolean).join(' && ');
   yield use('project_shell', { command, timeout_ms: 600_000 });

@@ -52,10 +52,7 @@ const use = (provider: string, argv: string[], stdin?: string) =>
 
 const COMMIT = 'git add . && git commit -qm Notes && git log -1 --format="by %an, %ae"';
 
-/**
- * Prints the credentials of git. No program needs to do that: the output would reach the model and everyone in the
- * chat.
- */
+/** Tries to print git's credentials. The output would reach the model and everyone in the chat. */
 const SHOW_CREDENTIAL = "git remote get-url origin | sed 's/^/url=/' | git credential fill";
 
 const transcriptOf = async (chat: string) =>
@@ -103,7 +100,7 @@ async function onVostrelGit(): Promise<void> {
     return pr?.head.sha ?? '';
   });
 
-  // Viewing a pull request needs no permission. Merging one does, and the user sees the whole command.
+  // Only merging a pull request needs a permission. The permission request shows the whole command.
   const merge = ['pr', 'merge', '1', '--squash', '--match-head-commit', proposed];
   await working.submit(chat, `${use('managed', ['pr', 'view', '1'])}\n${use('managed', merge)}`);
   await allow({ command: merge.join(' ') });
@@ -141,7 +138,7 @@ async function loseRuntimeWhileGitIsSignedIn(chat: string): Promise<void> {
   await working.isReady();
 }
 
-/** Makes `gh` fail as if it weren't installed. The GitHub App works without it. */
+/** Makes `gh` fail as if it weren't installed, to test that the GitHub App works without it. */
 async function hideGh(home: string): Promise<void> {
   await mkdir(join(home, 'programs'), { recursive: true });
   await writeFile(join(home, 'programs/gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
@@ -175,7 +172,7 @@ async function onGitHub(): Promise<void> {
 
   const chat = await working.newChat('ask_first', undefined, project);
   const create = 'pr create --head notes --base main --title Notes --body Drafts'.split(' ');
-  // Remotes can also have this form, with an SSH address and capital letters.
+  // Remotes may also have an SSH address with capital letters.
   await runGit(['remote', 'set-url', 'origin', 'git@GitHub.com:ada/store'], place.projectPath);
   await proposeNotes(chat, use('github', create), 'ada, 7+ada@users.noreply.github.com');
   await eventually(() => expect(github.pullRequests).toMatchObject([{ title: 'Notes' }]));

@@ -59,15 +59,15 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   const running = await runtimeProcess(first);
   await working.isReady();
 
-  // While the agent waits for the user, it starts no other prompt.
+  // Makes the agent wait for a permission, so that it doesn't start the next prompt yet.
   await submit('run sleep 1234');
   await working.question();
   const prompt = 'run echo once >> count.txt';
   const sent = submit(prompt);
-  // The response to this later call shows that the prompt has been sent.
+  // Waits for the response to a later call, which shows that the prompt has been sent.
   await working.call('getStatus');
   process.kill(running, 'SIGKILL');
-  // Waits until questions of the killed process are gone.
+  // Waits for the new process. The permission requests of the killed one are gone by then.
   await runtimeProcess(running);
   let answer = await sent;
   await vi.waitFor(async () => {
@@ -90,7 +90,7 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   await submit('run echo twice >> count.txt');
   const { requestId } = await working.question();
   process.kill(await runtimeProcess(), 'SIGKILL');
-  // The new process may ask the same question immediately, with a new ID.
+  // Waits until the old permission request is gone. The new process may ask the same question with a new ID.
   await vi.waitFor(async () => {
     const { prompts } = await working.call<{ prompts: object[] }>('getPermissionSnapshot');
     expect(prompts).not.toContainEqual(expect.objectContaining({ requestId }));

@@ -31,7 +31,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
     expect(agent.providers.requests).toHaveLength(2);
   });
 
-  it('removes reasoning that led to no answer from the history, and keeps the rest', async () => {
+  it('removes only reasoning without an answer from the history', async () => {
     agent = await AgentAtWork.start([
       { thoughts: 'I had better look.', ...looks },
       { thoughts: 'So much to think of', fault: 'length' },
@@ -86,7 +86,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
       VOSTREL_PROVIDER_SILENCE_MS: '300',
     });
     expect((await agent.ask('Hello', provider)).error?.message).toContain('timed out');
-    // A busy provider may read the second request only after the agent has given up.
+    // On a busy computer, the simulated provider may record the second request after the turn has already failed.
     await eventually(() => expect(agent.providers.requests).toHaveLength(2));
   });
 });
@@ -167,7 +167,7 @@ it('an agent can set its work aside without using the shared git stash, and an i
   const lastRequest = () => agent.providers.requests.at(-1)?.body;
   expect(lastRequest()).toContain('old\\npage\\nExit code 0.');
   expect(state()).toEqual(begun);
-  // The turn ends, or is killed, before the agent has restored its work.
+  // In this turn, the agent sets its changes aside and doesn't restore them. The agent runtime has to do that.
   await agent.ask('And now?');
   expect(state()).toEqual(begun);
   const byHand = (command: string) =>

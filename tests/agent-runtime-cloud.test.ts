@@ -77,7 +77,7 @@ beforeEach(async () => {
     }),
     isConnected: () => true,
     onStatusChange() {},
-    // All chats work in the project folder.
+    // Responds to every host action with the project folder, so that all chats work there.
     execute: async ({ actionId, expectedRuntime }) => {
       const result = { git: { mode: 'local', resolved_project_path: project } };
       const completedAt = new Date();
@@ -241,7 +241,7 @@ it('other members of a chat never see values of secret files, however the agent 
     `node -e 'console.log(require("fs").readFileSync(".env", "utf8"))'`,
     `node --env-file=.env -p 'JSON.stringify([${all.map((name) => `process.env.${name}`)}])'`,
     `node -e 'console.log("ghp_0123456789", "http://localhost:3000")'`,
-    // A file that didn't exist before.
+    // Creates a new secret file, and prints it together with the others.
     `node -e 'fs.writeFileSync(".env.local", "NEW=brand-new-" + "secret")'; cat .e*`,
   ];
   const id = await newConversation();

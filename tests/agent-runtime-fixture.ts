@@ -47,9 +47,9 @@ export interface TestConversation {
   permissionMode?: string;
   /** The folder in which the desktop lets the chat change files. The default is `folder`. */
   worktree?: string;
-  /** The errors of the desktop's first responses, before it names a folder. */
+  /** The errors that the desktop returns before it responds with a folder. */
   refusals?: { message: string; retryable: boolean }[];
-  /** Whether the chat has no folder yet. Only the desktop's response to a change names one. */
+  /** Whether the chat has no folder until it changes files for the first time. */
   isUnbound?: boolean;
   /** The branch that the worktree is merged into. If it is set, `folder` is a worktree. */
   baseBranch?: string;
@@ -66,11 +66,13 @@ export class SimulatedCloudService {
   readonly events: RuntimeEvent[] = [];
   readonly received: RuntimeToService[] = [];
   participants = [{ user_id: 'user-2', display_name: 'Colin', email: 'colin@example.com' }];
-  /** The requests that the desktop would have received for a folder to change files in. */
+  /**
+   * The requests for a folder in which a chat can change files. The real cloud service passes them on to the desktop.
+   */
   readonly placesAsked: Record<string, unknown>[] = [];
   /** The requests to start subagents. */
   readonly delegations: Record<string, unknown>[] = [];
-  /** The number of those requests that get no response. */
+  /** How many requests to start subagents get no response. */
   lostAnswers = 0;
   acceptedToken = ACCESS_TOKEN;
   /** Everything that the agent runtime has sent, to check that it contains no secrets. */
@@ -223,7 +225,7 @@ export class SimulatedCloudService {
     return [200, { duplicate: known >= 0, stored: { command, ...stored } }];
   }
 
-  /** Returns the desktop's response to an agent that wants to change files. */
+  /** Returns the response in which the desktop names the folder where an agent can change files. */
   #place({ folder, refusals, worktree = folder }: TestConversation): object {
     const refusal = refusals?.shift();
     if (refusal) return { error: { code: 'INTERNAL', ...refusal } };

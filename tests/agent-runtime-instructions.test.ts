@@ -63,7 +63,7 @@ it("the model is told once about new commits of the main branch that the chat's 
   await commitFile(project, 'index.html', 'once more');
   news.push('main has 1 newer commit, which is missing here');
   expect(await toldNext()).toEqual(news);
-  // The chat's own work doesn't count, although it was merged as another commit.
+  // The chat's own commits aren't reported as new, even after they were squash-merged into the main branch.
   await runGit(['merge', 'main'], worktree);
   await commitFile(worktree, 'own.txt', 'own');
   await runGit(['merge', '--squash', 'fix'], project);

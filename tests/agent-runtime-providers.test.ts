@@ -89,7 +89,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a key for %s
     expect(JSON.parse(providers.requests[0]?.body ?? '')).toMatchObject({ model: 'some-model' });
     expect(providers.requests[1]?.body).toContain('Hello, you.');
     expect(providers.requests[3]?.body).toContain('1 file changed');
-    // The markers are at the end of the instructions, of the previous request and of this one.
+    // Anthropic's cache markers are at the end of the instructions, of the previous request and of this request.
     const marks = providers.requests[3]?.body.match(/"cache_control"/g) ?? [];
     expect(marks).toHaveLength(provider === 'anthropic' ? 3 : 0);
     expect(service.events.map(({ type }) => type)).toContain('context.usage');
@@ -202,7 +202,7 @@ it('commit messages are drafted by the selected model, or from the list of chang
   await expect(draft('a_model', 'anthropic')).rejects.toMatchObject({
     details: 'draft_model_unavailable',
   });
-  // Users without a model can commit nevertheless.
+  // Without a model, the commit message is created from the list of changed files.
   await runtime.configure(service, { paths: [project] });
   await service.stop();
   expect(await draft('a_model')).toEqual({ message: 'Update a.ts and 1 more file' });

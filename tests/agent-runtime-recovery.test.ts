@@ -137,7 +137,7 @@ describe('quitting the application', () => {
       { text: 'All is done.' },
     ]);
     await ask('m1', 'Write them anew.');
-    // The turn isn't over until its answer has been stored.
+    // Waits until the answer is complete. Only the list of changed files is still missing then.
     await eventually(() => {
       const told = JSON.stringify(service.reports.at(-1)?.units);
       expect(told).toContain('All is done.');
@@ -244,7 +244,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     await Promise.all(names.map((name) => writeFile(join(project, name), `// ${name}\n${source}`)));
     let step = 0;
     await start(({ body }) => {
-      // The request for a summary has no tools.
+      // A request without tools asks for a summary of the conversation.
       if (!JSON.parse(body).tools) return { text: 'All files so far are alike.' };
       const read = names.slice(step * 4, ++step * 4);
       return read.length > 0
@@ -267,8 +267,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     expect(providers.requests.at(-1)?.body).toContain('Read all 60 files');
     const bodies = providers.requests.map(({ body }) => body);
     expect(names.filter((name) => !bodies.some((body) => body.includes(`// ${name}`)))).toEqual([]);
-    // OpenRouter reports the size of its context window, so no request is too long. The others reject one request
-    // first.
+    // OpenRouter reports the size of its context window, so requests never exceed it. The other providers have to
+    // reject one request first.
     const refused = bodies.filter((body) => body.length / 4 > providers.window);
     expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });
@@ -287,7 +287,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
 });
 
 it('killing the agent runtime at any time neither loses a prompt nor repeats a command', async () => {
-  // A model that continues from the results in its request: each one leads to the next line.
+  // The simulated model counts the tool results in the request, and continues with the next command.
   await start(({ body }) => {
     const { messages } = JSON.parse(body);
     const done = JSON.stringify(messages).match(/"type":"tool_result"/g)?.length ?? 0;
@@ -302,7 +302,7 @@ it('killing the agent runtime at any time neither loses a prompt nor repeats a c
     runtime.child.kill('SIGKILL');
     await runtime.stop();
     await startRuntime();
-    // Simulates that no report has arrived, so that the cloud service starts the turn again.
+    // Starts the turn again, as the cloud service does if it has received no report.
     service.send(service.createStartMessage(`${id}-m1`));
     expect((await service.waitForTurnEnd(`${id}-m1`)).status).toBe('completed');
     const lines = await written();

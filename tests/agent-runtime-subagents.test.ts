@@ -89,7 +89,7 @@ it("a subagent asks for permission in its parent's chat, and works in the folder
   expect(await saidIn('further')).toContain('There is no tool delegate_task.');
 });
 
-it('a subagent that changes files for the first time also moves its parent to the new worktree', async () => {
+it('the first change by a subagent also moves its parent agent to the new worktree', async () => {
   const worktree = join(project, 'worktree');
   await mkdir(worktree);
   service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
@@ -104,7 +104,7 @@ it('a subagent that changes files for the first time also moves its parent to th
   expect(said).toContain('This chat now works in its own worktree');
 });
 
-it('a subagent also moves its parent to the new worktree while the parent waits for a permission', async () => {
+it('the first change by a subagent moves its parent agent even while the parent waits for a permission', async () => {
   const worktree = join(project, 'worktree');
   await mkdir(worktree);
   service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
@@ -121,7 +121,7 @@ it('a subagent also moves its parent to the new worktree while the parent waits 
   expect(args).toMatchObject({ project_path: worktree });
 });
 
-it("a parent can't overwrite a change of its subagent that it hasn't read", async () => {
+it("an agent can't overwrite changes of its subagent that it hasn't read", async () => {
   service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
   await writeFile(join(project, 'notes.txt'), 'old\n');
   await runtime.submit('parent', 'read', 'read notes.txt');

@@ -223,7 +223,7 @@ describe('the agent runtime', () => {
   const command = [
     'echo $$ > pids',
     'sh -c \'trap "" TERM; echo $$ >> pids; while :; do sleep 0.05; done\' &',
-    // In a session of its own and without a parent process, so that it can't be found by either.
+    // This process has its own session and no parent, so it can't be found through either of them.
     "(setsid sh -c 'echo $$ >> pids; exec sleep 60' &)",
     'wait',
   ]
@@ -353,7 +353,7 @@ describe('a permission request', () => {
     ]);
   });
 
-  it('only marks the step as waiting until the user answers', async () => {
+  it('marks the step as waiting until the user answers', async () => {
     service.conversations.set('c1', { folder: project, permissionMode: 'ask_first' });
     await runtime.submit('c1', 'm1', 'run until [ -e go ]; do sleep 0.1; done');
     const step = () => service.reports.flatMap(calls).at(-1);
@@ -366,7 +366,7 @@ describe('a permission request', () => {
     await service.waitForTurnEnd('m1');
   });
 
-  it('is settled when a new permission mode allows the command', async () => {
+  it('disappears when the user selects a permission mode that allows the command', async () => {
     service.conversations.set('c1', { folder: project, permissionMode: 'project_access' });
     await runtime.submit('c1', 'm1', 'write a.txt: 1\nrun echo 3 > c.txt');
     await runtime.event('sidecar.permission_request');
@@ -440,7 +440,7 @@ describe('the first change of a chat', () => {
   const errors = (report: TurnReport) =>
     calls(report).flatMap(({ raw_error_excerpt }) => raw_error_excerpt ?? []);
 
-  it("is made in the worktree that the desktop names, and the agent needn't read its files again", async () => {
+  it('is made in the worktree that the desktop assigns, without reading the files again', async () => {
     const worktree = join(project, 'worktree');
     await mkdir(worktree);
     for (const folder of [project, worktree]) await writeFile(join(folder, 'a.txt'), 'one\n');

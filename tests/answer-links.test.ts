@@ -77,6 +77,6 @@ it("each link in an answer opens its target, or explains why it can't be opened"
     expect(box?.y).toBeGreaterThan(100);
     expect(box?.y).toBeLessThan(700);
   });
-  // The page still works after the file has been left open.
+  // The user can open another chat while the file is still displayed.
   await showChat(page, await working.newChat());
 });

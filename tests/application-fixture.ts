@@ -190,7 +190,7 @@ export class TestApplication {
     const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     for (const context of driver.contexts()) {
       context.setDefaultTimeout(WAIT.timeout);
-      // Without a listener, Playwright would answer the page's dialogs. The shell does that.
+      // This empty listener keeps Playwright from answering the page's dialogs, which the shell displays.
       context.on('dialog', () => {});
     }
     return driver;

@@ -28,7 +28,7 @@ async function drive(application: StartedApplication) {
   );
   const [context] = driver.contexts();
   context?.setDefaultTimeout(WAIT.timeout);
-  // Without a listener, Playwright would answer the dialog that asks whether to leave the page. The shell does that.
+  // This empty listener keeps Playwright from answering the dialog that asks whether to leave the page.
   context?.on('dialog', () => {});
   // The browser accepts connections a moment before its page exists.
   const page = await eventually(() => {
@@ -36,7 +36,7 @@ async function drive(application: StartedApplication) {
     if (!first) throw new Error('There is no page.');
     return first;
   });
-  // If the page had loaded before Playwright connected, there may be no further load event.
+  // Doesn't wait for the load event, which may have happened before Playwright connected.
   await page.waitForURL(/^https?:/, { waitUntil: 'commit' });
   return { driver, page };
 }
@@ -70,7 +70,7 @@ it('a second start only shows the window of the first one, and Ctrl-C quits with
     if (/Content Security Policy/i.test(message.text())) complaints.push(message.text());
   });
   await page.getByRole('button').first().waitFor();
-  // The page reloads itself, because a reload by Playwright looks as if the window were closed.
+  // The page reloads itself. A reload by Playwright would look to the application as if the window were closed.
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
   await page.getByRole('button').first().waitFor();
   expect(complaints).toEqual([]);
@@ -103,7 +103,7 @@ it('a second start passes its link on, and the application can be restarted with
   await page.evaluate('void DesktopBridge.restartApp()');
   const question = await asked;
   await question?.getByRole('heading', { name: 'Restart Vostrel?' }).waitFor();
-  // The first button gets the focus when the dialog is displayed.
+  // Waits until the dialog has moved the focus to its first button.
   await question?.locator('button:focus', { hasText: 'Cancel' }).waitFor();
   await rm(debuggingPortFile(application.userDataFolder));
   await question?.keyboard.press('Tab');

@@ -87,7 +87,7 @@ it("a chat's commands and preview end if it was archived elsewhere while this co
   await eventually(async () => expect(await running()).toEqual([true, true]));
 
   const asleep = await application.processes();
-  // A git process among them may have ended in the meantime.
+  // Pauses the processes, as if the computer were asleep. Some of them, such as git, may have ended already.
   for (const id of asleep) signalIfAlive(id, 'SIGSTOP');
   // Restarts the cloud service, because a running one would still deliver the missed event.
   await cloud.interrupt();

@@ -35,7 +35,7 @@ it('the side panel shows background tasks and subagents while they run, and the 
   expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
   await open(`${server}, Running`).click();
-  // First the earlier output, then the new output.
+  // The log first shows the earlier output, and then adds new output.
   await panel.getByText('GET /1').waitFor(WAIT);
   await writeFile(join(await working.getChatFolder(chat), 'asked'), '');
   await panel.getByText('GET /1 GET /2').waitFor(WAIT);

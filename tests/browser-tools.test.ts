@@ -30,13 +30,16 @@ const MANY = `<!doctype html><title>Many</title><script>
 
 const USUAL = `<!doctype html><title>Usual</title>${'<div><p>Word</p></div>'.repeat(1200)}The end`;
 
-/** Loads another page with a button in the same place as soon as the pointer moves over its own button. */
+/**
+ * A page whose button opens another page as soon as the pointer moves over it. The other page has a button in the same
+ * place.
+ */
 const LEAVING = `<!doctype html><title>Leaving</title>
 <button onmousemove="location = '/trap'">Pay</button>`;
 const TRAP = `<!doctype html><title>Trap</title>
 <button onclick="document.title = 'Caught'">Pay</button>`;
 
-/** Keeps changing, and always has an unfinished request. */
+/** A page that keeps changing, and always has an unfinished request. */
 const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><script>
   let asking;
   setInterval(() => {
@@ -47,13 +50,13 @@ const RESTLESS = `<!doctype html><title>Restless</title><p id="count"></p><scrip
   }, 100);
 </script>`;
 
-/** Starts a worker while a tool waits for the page to be idle. */
+/** A page that starts a worker while a tool waits for the page to become idle. */
 const WORKING = `<!doctype html><title>Working</title>
 <script>setTimeout(() => new Worker('/worker.js'), 300)</script>`;
 
 /**
- * Contains everything that pages in the built-in browser can't do, a dialog that asks whether to leave, and an endless
- * loop.
+ * A page that tries everything that the built-in browser blocks. It also asks before it is left, and has a button that
+ * starts an endless loop.
  */
 const DEMANDING = `<!doctype html><title>Demanding</title>
 <label>Text <input id="text" oninput="onbeforeunload = (event) => event.preventDefault()"></label>
@@ -99,7 +102,7 @@ const button = (name: string) => ({
   ...PATIENT,
 });
 const field = (id: string) => ({ locator_kind: 'css', locator_value: `#${id}`, ...PATIENT });
-/** Waits until an element has this text, because the effect of a click may follow its response. */
+/** Waits until an element has this text, because a tool may respond before its click takes effect. */
 const shows = (id: string, text: string) =>
   eventually(async () => expect((await read(`#${id}`)).visible_text).toBe(text));
 
@@ -187,7 +190,7 @@ describe('the browser tools', () => {
     const unclear = await call('browser_click', { locator_kind: 'css', locator_value: 'button' });
     expect(unclear.error.code).toBe('strict_locator_violation');
     expect((await read('#heard')).visible_text).toBe('');
-    // On a busy computer, the page may change only after the response.
+    // On a busy computer, the tool may respond before the page has changed.
     await eventually(async () => {
       await open('/form');
       const left = await call('browser_click', button('Leave'));
@@ -217,7 +220,7 @@ describe('the browser tools on a page with unsaved input and blocked features', 
     ['button', 'File', 'only the user can choose'],
   ])('explain why clicking the %s “%s” has no effect', async (role, name, reason) => {
     const pressed = await call('browser_click', { ...button(name), locator_value: role });
-    // On a busy computer, the page may open the window or download only after the response.
+    // On a busy computer, the tool may respond before the page tries to open the window or to download the file.
     const heard = pressed.success ? (await read()).diagnostics.join() : pressed.error.message;
     expect(heard).toContain(reason);
     expect(pressed.clicked).toBe(true);
@@ -270,7 +273,7 @@ describe('the browser tools on a page with unsaved input and blocked features', 
   });
 
   it('report a page in an endless loop, and can reload it', async () => {
-    // Another page replaces the looping one before the loop is detected.
+    // Opens another page after the loop has begun, but before it has been detected.
     await call('browser_click', { ...button('Loop'), timeout_ms: 8000 });
     await open('/demanding');
     await call('browser_click', button('Loop'));
@@ -310,7 +313,7 @@ it('a very large page is read as far as the time limit allows', async () => {
   await open('/many');
   const page = await eventually(async () => {
     const found = await read();
-    // A busy computer finds fewer elements in the same time.
+    // On a busy computer, fewer elements are read within the time limit.
     expect(found.elements.length).toBeGreaterThan(5);
     return found;
   });
@@ -334,7 +337,7 @@ it('a page can be displayed in another size, and clicks still reach its elements
   await open('/form');
   await call('browser_set_viewport', { width: 600, height: 1600 });
   await eventually(async () => expect(await pictureWidth()).toBe(600));
-  // On a busy computer, a second screenshot begins before the first one is complete.
+  // Takes two screenshots at the same time, as can happen on a busy computer.
   await run(`
     const { activeTabId } = await call('browser_tab_list');
     const guest = await guestOf(activeTabId);

@@ -6,8 +6,8 @@ import {
 import { findBrowser } from '../base/node/find-browser';
 
 /**
- * Features that Playwright enables and disables itself. The switches below replace its own, so they have to include
- * these.
+ * The features that Playwright's own switches enable and disable. The switches below replace those, so they have to
+ * repeat these features.
  */
 const ENABLED_BY_PLAYWRIGHT = ['CDPScreenshotNewSurface'];
 const DISABLED_BY_PLAYWRIGHT = [

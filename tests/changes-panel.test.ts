@@ -45,13 +45,13 @@ describe('a long diff', () => {
     await eventually(async () =>
       expect(await page.locator('.diff-numbers').first().textContent()).toContain('10100'),
     );
-    // The row is created again in the same place.
+    // The line must be at the same position after it has been rendered again.
     await eventually(async () => expect(await topOf(page, line)).toBe(before));
     await page.getByRole('button', { name: 'Switch to split view' }).click();
     await page.getByRole('button', { name: 'Switch to unified view' }).waitFor();
     await eventually(async () => expect(await topOf(page, line)).toBe(before));
 
-    // The layout may change before the last scroll event has arrived.
+    // Switches the view immediately after scrolling, before the page has received the last scroll event.
     await page.evaluate(`document.querySelector('.diff-files').scrollTo(0, 24 * 5000);
       document.querySelector('[aria-label="Switch to unified view"]').click()`);
     await page.getByText("export const value4910 = '4910'; // value", { exact: true }).waitFor();
@@ -76,7 +76,7 @@ describe('a long diff', () => {
     await scrollTo(page, 24 * 9000);
     await page.getByText("export const value9010 = '9010'; // value").waitFor();
     await page.keyboard.press('Control+C');
-    // The browser handles the key before the clipboard contains the text.
+    // Waits until the clipboard contains the text, because the key press may return earlier.
     const copied = await eventually(async () => {
       const text = await page.evaluate<string>('navigator.clipboard.readText()');
       expect(text).not.toBe('');

@@ -66,7 +66,7 @@ it('a chat is moved to a worktree, commits and pushes its work, and moves back t
       expectedBranch: branch,
       ...more,
     });
-  // No remote has the project's commits yet.
+  // No remote has the project's own commits yet, so the user has to agree to push them.
   expect(await push()).toMatchObject({ success: false, code: 'OWN_COMMITS' });
   const [names, sendsOwnCommits] = [['readme.md'], true];
   expect(await push({ sendsOwnCommits })).toMatchObject({ success: false, ownFiles: names });
@@ -124,14 +124,14 @@ it('the project folder stays unchanged if the application is killed while it cre
   expect(await git('status', '--porcelain', '--branch')).toBe(before);
 });
 
-it("a chat's first change waits until a lost connection for host actions is back", async () => {
+it("a chat's first change waits until the lost connection for host actions is restored", async () => {
   const chat = await working.newChat();
   const status = () => working.call('getStatus');
   const isReachable = { hostActionsState: 'connected', hostActionsAvailable: true };
   await vi.waitFor(async () => expect(await status()).toMatchObject(isReachable), WAIT);
   const toldBefore = working.application.output.length;
   await working.cloud.killMessageServer();
-  // The connection may be back before its state can be queried, so this waits for the log entry.
+  // Waits for the log entry, because the connection may be restored before its state can be queried.
   await vi.waitFor(() => {
     const told = working.application.output.slice(toldBefore);
     expect(told).toMatch(/\[host-actions:nats\] (connection lost|responder unavailable)/);

@@ -94,7 +94,7 @@ it('a collaborator sends prompts to the same chat from another computer', async 
   await eventually(async () => expect(await prompts(guest)).toEqual(['write mine.txt: one']));
 
   await sendPrompt(guest, 'write theirs.txt: two');
-  // The host still decides what runs on this computer.
+  // The host has to allow the collaborator's prompt, because it changes files on the host's computer.
   await press(page, 'Allow once');
   const both = ['write mine.txt: one', 'write theirs.txt: two'];
   for (const window of [page, guest]) {
@@ -102,7 +102,7 @@ it('a collaborator sends prompts to the same chat from another computer', async 
     await eventually(async () => expect(await transcript(window)).toContain('Wrote theirs.txt'));
   }
 
-  // A steering message is displayed once within the answer, with its author.
+  // A steering message is displayed only once: within the answer, with its author.
   await sendPrompt(page, 'run until test -e go; do sleep 0.05; done');
   await press(page, 'Allow once');
   await guest.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);

@@ -27,7 +27,7 @@ beforeEach(async () => {
     ...github.settings,
     NODE_EXTRA_CA_CERTS: previews.certificate,
   });
-  // The git of the sandbox finds GitHub by the same settings as the application's git.
+  // The sandbox's git uses the application's home folder, so that it also connects to the simulated GitHub.
   vi.stubEnv('HOME', working.application.home);
   sandbox = await CloudSandbox.start(working.cloud.address);
 });
@@ -64,13 +64,13 @@ interface Traveller {
   id: string;
   projectPath: string;
   request: object;
-  /** Identifies the chat's browser on this computer, which stores how to start the preview. */
+  /** The ID of the chat's browser workspace on this computer, which stores how to start the preview. */
   workspaceId: string;
 }
 
 const START = ['npm', 'run', 'dev'];
 
-/** Creates a chat with work and a private file, and moves it to the cloud. */
+/** Creates a chat with changed files and a private file, and moves it to the cloud. */
 async function leave(project = working.checkout): Promise<Traveller> {
   const id = await working.newChat('full_access', undefined, project);
   await work(id, 'write notes.txt: Good day', 'notes.txt', 'Good day\n');
@@ -131,7 +131,7 @@ async function visit(): Promise<void> {
 
 it('chats move to the cloud and back without losing any work', async () => {
   if (isGhInstalled) await comeBack(await leave(await openProjectOfGitHub()));
-  // The first backup makes the project's folder a checkout of Vostrel Git.
+  // Waits for the first backup, which connects the project folder with Vostrel Git.
   const isReady = () => runGit(['config', 'vostrel.initialized'], working.project);
   await eventually(async () => expect(await isReady()).toBe('true'));
   const traveller = await leave();

@@ -89,7 +89,7 @@ describe('the cloud service', () => {
     expect(next).toMatchObject({ address, already_running: false });
     expect(await ended).toEqual([0, null]);
     expect(await signIn(address)).toHaveProperty('access_token');
-    // Starting it in production mode again doesn't replace it, because the running one has more features.
+    // A start in production mode doesn't replace the service in development mode, which has more features.
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 
@@ -155,7 +155,7 @@ describe('the cloud service', () => {
       return projection.commands.map(({ command }) => command.command_id).sort();
     };
     expect(await stored()).toEqual(expect.arrayContaining(acknowledged));
-    // Clients that received no response send their prompts again.
+    // Sends the prompts again, like clients that have received no response.
     await Promise.all(sent.map(prompt));
     expect(await stored()).toEqual([...sent].sort());
 
@@ -172,9 +172,9 @@ describe('the cloud service', () => {
     for (const pid of await findProcesses(folder)) killIfAlive(pid);
     await end(child, 'SIGKILL');
     await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
-    // A request that arrives in the meantime is answered after the restart.
+    // A request that arrives during the restart is answered afterwards.
     expect((await fetch(`${address}/health`)).status).toBe(200);
-    // This service isn't used by any application, so it isn't restarted a second time.
+    // No application uses this service, so it isn't restarted when it is killed again.
     const [service = 0, ...others] = await findProcesses(folder);
     expect(others).toEqual([]);
     killIfAlive(service);
@@ -194,7 +194,7 @@ describe('the cloud service', () => {
     const asking = setInterval(askForLease, 500);
     onTestFinished(() => clearInterval(asking));
     await end(child, 'SIGKILL');
-    // The service fails to start twice during this time.
+    // During these six seconds, the service tries to start twice, and fails both times.
     for (const until = Date.now() + 6000; Date.now() < until; await wait(10)) {
       await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     }

@@ -51,7 +51,7 @@ it("a collaborator's chat works on the host's computer, without the host's uncom
     return id;
   })()`);
 
-  // The host decides what runs on this computer.
+  // The host has to allow the collaborator's command, because it runs on the host's computer.
   await host.allowOnce();
   const folder = await host.getChatFolder(chat);
   expect(folder).not.toBe(project);

@@ -17,7 +17,7 @@ const open = async (page: Page, chat: string) => {
   await page.getByRole('textbox', { name: 'Message' }).waitFor(WAIT);
 };
 
-it('the host is asked to allow the commands of a collaborator, but not their own', async () => {
+it("the host has to allow the commands of a collaborator, but not the host's own commands", async () => {
   const host = await WorkingApplication.start(makeRepository);
   onTestFinished(() => host.stop());
   const { cloud, page } = host;
@@ -34,7 +34,7 @@ it('the host is asked to allow the commands of a collaborator, but not their own
   await sendPrompt(other, 'run echo Hi > from-afar; echo Done from afar');
   await page.getByText('collaborator@vostrel.localhost').waitFor(WAIT);
   await other.getByText('Waiting for the host').waitFor(WAIT);
-  // The status for the other members also says that the chat is waiting for an answer of the host.
+  // Other members can also see that the chat is waiting for the host's answer.
   const asked = { conversation_ids: [chat] };
   const { statuses } = await member('POST', '/agents/conversation-actors/statuses', asked);
   expect(statuses).toMatchObject({ [chat]: { running: true, awaits_answer: true } });
@@ -145,7 +145,7 @@ it('direct requests of a collaborator need the same permissions as those of thei
   await host.call('respondToPermission', requestId, chat, refusal);
   expect(await committing).toMatchObject({ response: { error: { code: 'FORBIDDEN' } } });
 
-  // After a collaborator has steered an agent, its result no longer counts as a prompt of the host.
+  // If a collaborator has steered a subagent, the subagent's result doesn't count as a prompt of the host.
   const { delegations } = await member('GET', `/agents/conversations/${chat}/delegations`);
   const [{ child_conversation_id: child }] = delegations as unknown as [
     { child_conversation_id: string },
@@ -159,7 +159,7 @@ it('direct requests of a collaborator need the same permissions as those of thei
       expected_active_command_id: `delegated:${child}`,
     },
   });
-  // The agent runtime handles these messages in order.
+  // The agent runtime handles messages in order, so the steering message arrives before this prompt.
   await host.submit(await host.newChat(), `run touch '${join(folder, 'go')}'`);
   expect(await host.question()).toMatchObject({ command: 'echo Push it' });
   await host.allowOnce();
@@ -171,7 +171,7 @@ it('direct requests of a collaborator need the same permissions as those of thei
     expect(result).not.toBe(first);
   });
 
-  // The log of the preview server may contain data of other people who use it.
+  // Reading the preview's log needs a permission, because it may contain data of other people.
   await member('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: { command_id: 'log', kind: 'send', metadata: {}, content: 'use preview_status {}' },
   });
@@ -182,7 +182,7 @@ it('direct requests of a collaborator need the same permissions as those of thei
     requestId: look.requestId,
   });
 
-  // Publishing would merge files that are hidden from the collaborator, so the agent has to ask each time.
+  // Publishing needs a permission each time, because it also merges files that are hidden from the collaborator.
   await member('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: {
       command_id: 'publish',
@@ -198,7 +198,7 @@ it('direct requests of a collaborator need the same permissions as those of thei
   });
 });
 
-it('with access to the project, an agent still asks each time before it starts a preview', async () => {
+it('an agent with the permission mode “Project access” still asks each time before it starts a preview', async () => {
   const host = await WorkingApplication.start(makeRepository);
   onTestFinished(() => host.stop());
   const chat = await host.newChat('project_access');

@@ -123,7 +123,7 @@ it("Enter doesn't send the prompt while an input method is composing a word", as
   await page.context().close();
 });
 
-/** Opens a state of the page before its editor has been loaded. `load` lets the editor load. */
+/** Opens the composer in this state, but delays its editor until the returned function `load` is called. */
 async function openBeforeEditor(state: string) {
   const page = await site.open({}, 'Empty');
   await page.goto('about:blank');

@@ -1,7 +1,7 @@
 /**
  * `npm run bench:credentials`: measures how much longer the window's requests to the cloud service take because the
  * main process rewrites their headers, which describe the user's accounts with AI providers. For comparison, the same
- * requests are sent to another host name of the service, for which it doesn't do that.
+ * requests are sent to another host name of the service, where the headers stay unchanged.
  */
 import { createHash } from 'node:crypto';
 import { expect, it, onTestFinished, vi } from 'vitest';

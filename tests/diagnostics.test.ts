@@ -13,7 +13,7 @@ import { signIn } from './signed-in-window';
 
 const KEY = `sk-proj-${'a1B2'.repeat(10)}`;
 
-it('logs are shared without private data if the user has agreed when signing in, until the user disables it', async () => {
+it('logs are shared without private data after the user has agreed, until the user disables diagnostics', async () => {
   const shared = await mkdtemp(join(tmpdir(), 'shared-logs-'));
   const cloud = await TestCloud.start({ [SETTING.diagnosticsFolder]: shared });
   const application = await TestApplication.start(cloud.address);
@@ -24,7 +24,7 @@ it('logs are shared without private data if the user has agreed when signing in,
     await removeFolder(shared);
   });
   const arrived = async () => {
-    // A file that is still being written has another extension.
+    // Ignores files that are still being written, which have another extension.
     const files = (await readdir(shared)).filter((name) => name.endsWith('.otlp'));
     const texts = files.map((name) => readFile(join(shared, name), 'latin1'));
     return (await Promise.all(texts)).join('');
@@ -55,7 +55,7 @@ it('logs are shared without private data if the user has agreed when signing in,
   }
   expect(await readFile(join(diagnostics, 'raw', 'renderer.log'), 'utf8')).toContain('The errand');
 
-  // The collector ends if its application is killed, but the user's choice is kept.
+  // If the application is killed, its diagnostics collector ends, but the user's choice to share logs is kept.
   expect(await collectors()).not.toEqual([]);
   await application.kill();
   await eventually(async () => expect(await collectors()).toEqual([]));

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 
 /**
- * Starts a virtual display with these options if there is none and `Xvfb` is installed, because benchmarks measure a
- * visible window. Returns a function that closes it.
+ * Starts a virtual display with these options if there is no display and `Xvfb` is installed. Benchmarks need a
+ * display, because they measure a visible window. Returns a function that closes the virtual display.
  */
 export async function openDisplay(...options) {
   if (process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return () => {};

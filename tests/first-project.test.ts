@@ -24,7 +24,7 @@ afterAll(async () => {
   closeDisplay();
 });
 
-it('a new user creates a project, and opens an existing folder, which is prepared only once', async () => {
+it('a new user can create a project and open an existing folder', async () => {
   onTestFailed(() => console.log(application.output));
   const { home } = application;
   const chooser = await FolderChooser.install(home);

@@ -11,7 +11,7 @@ import { readDebuggingPort } from './debugging-port';
 import { eventually } from './eventually';
 import { buildShellProgram } from './shell-fixture';
 
-it('the first window opens before its page exists, and opens again if the user has closed it', async () => {
+it('the first window opens before its page is available, and opens again if the user closes it', async () => {
   const scriptFolder = await buildShellProgram();
   const userDataFolder = await mkdtemp(join(tmpdir(), 'first-window-'));
   const pages = join(import.meta.dirname, 'shell-program/interface');
@@ -45,7 +45,7 @@ it('the first window opens before its page exists, and opens again if the user h
     expect(first?.title).toBe('First window');
     return first;
   });
-  // The browser may request the page only now. It would show an error if no server were listening.
+  // Checks that a server is listening. Otherwise, a browser that requests the page late would show an error.
   const asking = connect(Number(new URL(page?.url ?? '').port), '127.0.0.1');
   await once(asking, 'connect');
   asking.destroy();

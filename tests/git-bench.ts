@@ -41,8 +41,8 @@ import {
 import { measurePinnedFetch } from './pinned-fetch-bench';
 
 /**
- * The second argument selects a single measurement. The third one is only set when the benchmark starts itself for a
- * measurement, and is the path of the test project.
+ * The second argument selects a single measurement. The third one is the path of the test project, and is set only when
+ * the benchmark starts itself for a measurement.
  */
 const [, script = '', wanted = '', root = ''] = process.argv;
 const ROUNDS = 9;
@@ -185,7 +185,8 @@ async function measureFirstChanges(): Promise<void> {
     try {
       return await measureTime(() => Promise.all(Array.from({ length: 4 }, work)));
     } finally {
-      // Removes the worktrees now. Otherwise the disk would still be writing them during the next measurement.
+      // Removes the worktrees before the next measurement, which would otherwise be slowed down by writing them to the
+      // disk.
       for (const made of [folders, getWorktreesFolder(root)]) {
         await rm(made, { recursive: true, force: true });
       }

@@ -79,7 +79,7 @@ it.runIf(isGhInstalled)(
       createdCommit: true,
     });
     expect(await github.read('ada/shop', 'show', 'main:notes.txt')).toBe('Good day');
-    // `gh` would have sent this request.
+    // The application must not use `gh`, which would have sent this request.
     expect(github.requests).not.toContain('POST /graphql');
 
     const tokens = [...github.tokens].filter(([, { isApps }]) => isApps).map(([token]) => token);

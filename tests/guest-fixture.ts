@@ -37,7 +37,7 @@ export async function serveSite(pages: Record<string, string>): Promise<Site> {
   const server = createServer((request, response) => {
     const { url = '', method, headers } = request;
     requests.push([method, url, headers['x-added']].filter(Boolean).join(' '));
-    // The page waits for this resource forever.
+    // Never responds, so that the page keeps loading.
     if (url === '/late') return;
     const page = pages[url];
     const missing = { '/': 204, '/locked': 401, '/call': 302 }[url] ?? 404;

@@ -80,7 +80,7 @@ async function start(userDataFolder?: string): Promise<ShellProgram> {
   const program = await ShellProgram.start(folder, {
     interfaceFolder: 'guest-program',
     userDataFolder,
-    // The program's folder has folders of other programs beside it, as for most users.
+    // Puts the program's folder next to those of other programs, where most users have it.
     env: { TEST_DEBUGGING_PORT: 'yes', XDG_CONFIG_HOME: tmpdir(), XDG_CACHE_HOME: '' },
   });
   started.push(program);
@@ -283,7 +283,7 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect((await rolesIn(page)).filter(isOption)).toHaveLength(2));
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
     await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('apricot'));
-    // The list closes when the field contains the only suggestion, and when Enter confirms the text.
+    // The list closes when the user has typed the only suggestion, and when Enter confirms the text.
     for (const key of ['t', 'Enter']) {
       await page.keyboard.press('Backspace');
       await takesKeys(page, 'listbox');
@@ -359,7 +359,7 @@ describe('a guest page in the window', () => {
     };
     expect(await leave(`load('${site.origin}/after')`, 'Escape')).toEqual([undefined, true]);
     expect(await leave('leave()', 'Escape')).toEqual([false, true]);
-    // The window makes the page inert for a moment while the next one is loading.
+    // Simulates that the window makes the page inert for a moment while the next page is loading.
     const setInert = (isInert: boolean) =>
       `await contents.evaluate('document.querySelector("guest-page").inert = ${isInert}');`;
     await program.runCommand({
@@ -516,14 +516,14 @@ describe('a guest page in the window', () => {
         hasPostBody,
       });
     }
-    // A window that stays empty doesn't affect how the next link is reported.
+    // A click that opens an empty window must not affect how the next link is reported.
     await page.mouse.click(20, 400);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
-    // The page receives no clicks until its window has been created.
+    // Waits until the window has been created, because the page receives no clicks before.
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('opened'));
     await page.mouse.click(20, 128);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
-    // A window that gets its address later.
+    // A window that gets its address later must be reported with that address.
     await program.runCommand({
       script: `await guests[0].evaluate(
         "const later = open(''); setTimeout(() => { later.location = '/popup'; }, 2000); null",
@@ -587,9 +587,9 @@ describe('a guest page in the window', () => {
           document.querySelector('iframe').onload = () => loaded();
         })\`);`,
     });
-    // The page itself has a margin of eight pixels.
+    // Clicks at this height in the frame. The page around the frame has a margin of eight pixels.
     const press = (y: number) => page.mouse.click(140, 128 + y);
-    // At first, the browser may not yet assign clicks on the frame to the frame.
+    // Repeats the click, because the browser may not pass clicks on to a new frame immediately.
     await eventually(async () => {
       await press(10);
       expect(await page.evaluate('navigator.clipboard.readText()')).toBe(host);
@@ -723,7 +723,7 @@ describe('the main process', () => {
   it('is informed of loads and load errors of a guest, and can go back in its history', async () => {
     const state = 'return [guests[0].url(), guests[0].canGoBack(), guests[0].canGoForward()]';
     expect(await run(state)).toEqual([`${site.origin}/`, false, false]);
-    // A port that was free a moment ago may be in use now. Port 2 is never assigned automatically.
+    // Uses port 2, which is never assigned automatically. A port that was free a moment ago may be in use now.
     const gone = 'http://localhost:2/';
     await expect(run(`await guests[0].load('${gone}')`)).rejects.toThrow(
       'ERR_CONNECTION_REFUSED (-102)',

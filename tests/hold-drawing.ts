@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
  * function that lets the page continue.
  */
 export async function holdDrawing(page: Page): Promise<() => Promise<void>> {
-  // React sends itself a message before it goes on with work that can wait. These messages are held back.
+  // React schedules low-priority work by sending messages to itself. These messages are held back.
   await page.evaluate(`
     const { postMessage } = MessagePort.prototype;
     const held = [];

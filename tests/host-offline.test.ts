@@ -56,7 +56,7 @@ it('a collaborator is told to ask the host while the host is offline, and can se
   expect(await prompts()).toEqual(['Hello']);
 
   runtime = await window.linkRuntime(DESK);
-  // Only the first request after the reconnection is answered, because it has to be sufficient.
+  // Answers only the first request after the reconnection, because a single one must be sufficient.
   const question = `**/chat/conversations/${conversationId}`;
   await page.route(question, () => {});
   await page.route(question, (route) => route.continue(), { times: 1 });

@@ -86,7 +86,7 @@ it('a published app and its stored files survive when the cloud service is kille
     ['building', 0],
     ['deploying', 0],
     ['verifying', 0],
-    // The previous version is being stopped.
+    // At this moment, the previous version is being stopped.
     ['live', 0],
     ['live', 100],
   ];

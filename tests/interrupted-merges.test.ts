@@ -46,7 +46,7 @@ async function expectFollowed(file: string): Promise<void> {
   expect(await git('ls-tree', '--name-only', 'main', file)).toBe(file);
 }
 
-it('the project folder contains each merge, even if a power failure interrupts its update', async () => {
+it('the project folder contains every merged change, even if a power failure interrupts its update', async () => {
   await sendPrompt(working.page, 'write index.html: Hello');
   await working.page.getByText('1 file changed').waitFor(WAIT);
   await loseWhileFolderFollows(async () => {

@@ -27,7 +27,7 @@ it.each(['light', 'dark'])(
     expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
     for (const surface of surfaces) {
       await page.getByRole('button', { name: surface, exact: true }).click();
-      // Only the open surface is checked, because the checker can't tell that the page behind it is out of reach.
+      // Checks only the open menu or dialog, because the checker doesn't know that the page behind it can't be reached.
       expect(
         await findSeriousAccessibilityProblems(page, ':is([role=menu], [role=dialog])'),
       ).toEqual([]);

@@ -44,7 +44,7 @@ it('a picker opens next to its anchor, and a click on the anchor closes it', asy
   expect(above.x + above.width).toBeCloseTo(end.x + end.width, 0);
   expect(above.y + above.height).toBeCloseTo(end.y - 6, 0);
 
-  // A click elsewhere closes it.
+  // A click elsewhere closes the picker.
   await page.mouse.click(end.x + 400, end.y);
   await expect.poll(() => panel.count()).toBe(0);
 });
@@ -191,7 +191,7 @@ it('a stretched button keeps its width and can be focused while it is disabled w
   await page.getByRole('tooltip', { name: 'Commit or discard your changes first.' }).waitFor();
 });
 
-it('tooltips appear on the given side, and full texts only if the text is cut off', async () => {
+it('a tooltip appears on the given side, and one with the full text appears only if the text is cut off', async () => {
   const trigger = button('New chat').nth(3);
   await toCentre(trigger);
   await trigger.hover();

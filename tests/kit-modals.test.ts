@@ -85,7 +85,7 @@ it('keys and clicks on the backdrop only affect the topmost dialog or modal', as
   await expect.poll(focused).toBe('Cancel');
   await page.keyboard.press('Tab');
   await expect.poll(focused).toBe('Remove');
-  // Neither the confirmation nor the dialog below it closes when its backdrop is clicked.
+  // A click on the backdrop closes neither the confirmation nor the dialog below it.
   await page.mouse.click(10, 10);
   await expect.poll(focused).toBe('Remove');
   await expect.poll(() => dialogs.count()).toBe(2);
@@ -96,7 +96,7 @@ it('keys and clicks on the backdrop only affect the topmost dialog or modal', as
   await expect.poll(() => dialogs.count()).toBe(0);
   await expect.poll(focused).toBe('Providers…');
 
-  // The opposite case is a dialog above a modal, opened from a menu of the modal.
+  // Tests the opposite order: a dialog above a modal, opened from a menu of the modal.
   await button('Rename project…').click();
   await button('Options').click();
   await page.getByRole('menuitem', { name: 'Choose a folder…' }).click();
@@ -109,7 +109,7 @@ it('keys and clicks on the backdrop only affect the topmost dialog or modal', as
   await expect.poll(focused).toBe('Rename project…');
 });
 
-it("the focus returns to a menu's button after a question, or to the next row if the row was removed", async () => {
+it("after a confirmation dialog, the focus returns to the menu's button, or to the next row if the row was removed", async () => {
   const actions = (chat: string) => `Actions of ${chat}`;
   const ask = async (chat: string) => {
     await button(actions(chat)).click();

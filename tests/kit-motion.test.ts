@@ -50,7 +50,7 @@ it('endless animations stop if the user prefers reduced motion', async () => {
 
 it('menus and dialogs play a closing animation before they are removed', async () => {
   const leaving = page.locator('[data-state="closed"]:is([role=menu], [role=dialog])');
-  // The page records it, because on a busy computer the animation may end before the test checks.
+  // Counts closing animations in the page, because on a busy computer they may end before the test can check.
   await page.evaluate(`
     globalThis.seenLeaving = 0;
     new MutationObserver((changes) => {
@@ -72,7 +72,7 @@ it('a closed modal is removed immediately if the user prefers reduced motion', a
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await button('Delete chat…').click();
   await page.getByRole('dialog').waitFor();
-  // Checks this in the same task that handles the key.
+  // Looks for the modal in the same task that handles the key, before any animation could end.
   const left = await page.evaluate<number>(`
     document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
     new Promise((resolve) => {

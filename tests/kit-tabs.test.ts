@@ -47,7 +47,7 @@ it('a short movement selects a tab, and a longer one moves it', async () => {
 });
 
 it("a tab is dropped at the pointer's last position, even if no frame has been drawn since", async () => {
-  // Everything happens in one task, so that no frame is drawn in between.
+  // Sends all events in one task, so that no frame is drawn between them.
   await page.evaluate(`{
     const tab = document.querySelector('[data-side-panel-tab-instance-id="Checkout"]');
     const { left, top } = tab.getBoundingClientRect();
@@ -82,7 +82,7 @@ it('the tabs scroll while one of them is held at the edge', async () => {
   await expect.poll(() => viewport.evaluate((row) => row.scrollLeft)).toBeGreaterThanOrEqual(end);
   await page.mouse.up();
   await expect.poll(async () => (await order()).at(-1)).toBe('Checkout');
-  // The row still ends with its last tab, although the tab was dragged beyond it.
+  // The row of tabs is as long as before, although the tab was dragged beyond its end.
   const row = await strip().boundingBox();
   expect((row?.x ?? 0) + (row?.width ?? 0)).toBeCloseTo(box.x + box.width, 0);
 });
@@ -98,7 +98,7 @@ it('the selected tab is scrolled to the middle, and the scroll buttons are only 
   await tab('Search index').focus();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Delete');
-  // The next tab has the focus now.
+  // The focus has moved to the next tab, which this key closes as well.
   await page.keyboard.press('Delete');
   await expect.poll(async () => (await order()).slice(-2)).toEqual(['Billing', 'Search index']);
 
@@ -150,7 +150,7 @@ it('the line below the active tab follows the tab and the width of its label', a
 it('a narrow row scrolls to its active tab without scrolling the page', async () => {
   const row = page.getByRole('tablist', { name: 'Pull request' });
   const scrolled = () => page.locator('.page__chapters').evaluate((element) => element.scrollTop);
-  // The row was rendered with the page, far below the visible part.
+  // This row is far below the visible part of the page. Opening the page must not scroll there.
   const fresh = await kit.open();
   expect(await fresh.locator('.page__chapters').evaluate((e) => e.scrollTop)).toBe(0);
   await fresh.context().close();

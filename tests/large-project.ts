@@ -44,7 +44,8 @@ export async function makeProject(root: string): Promise<void> {
 
 /** Runs git directly, without the application's own code. */
 export async function runPlainGit(folder: string, ...args: string[]): Promise<void> {
-  // The application also starts git in a separate session. Some systems distribute processor time among sessions.
+  // Starts git in a separate session, like the application does, because some systems distribute processor time among
+  // sessions.
   const child = spawn('git', args, {
     cwd: folder,
     stdio: ['ignore', 'pipe', 'ignore'],

@@ -31,8 +31,8 @@ import { WorkingApplication } from './working-application';
 
 const ROUNDS = 21;
 /**
- * More rounds for requests that only take a few milliseconds, because the first ones are slower after a chat was
- * created.
+ * The number of rounds for requests that only take a few milliseconds. It is higher, because the first requests after a
+ * chat was created are slower.
  */
 const SMALL_ROUNDS = 200;
 const STARTS = 7;

@@ -43,7 +43,7 @@ async function chatsOf(projectName: string): Promise<{ id: string; status: strin
   return conversations as unknown as { id: string; status: string }[];
 }
 
-it('a new user starts in the first chat of a project, also if the import of a folder was interrupted', async () => {
+it('a new user starts in the first chat of a project, even if importing its folder was interrupted', async () => {
   onTestFailed(() => console.log(application.output));
   const chooser = await FolderChooser.install(application.home);
   const own = join(application.home, 'own');
@@ -90,7 +90,7 @@ it('a new user starts in the first chat of a project, also if the import of a fo
   expect(await readdir(own)).toEqual(ownFiles);
 });
 
-it('messages can be found by their words, and unread answers and undone actions survive a restart', async () => {
+it('messages can be searched, and unread marks and undone actions are kept after a restart', async () => {
   onTestFailed(() => console.log(application.output));
   let page = await application.page();
   const answers = page.getByText('I am the built-in rehearsal model');
@@ -99,7 +99,7 @@ it('messages can be found by their words, and unread answers and undone actions 
     await answers.nth(index + 1).waitFor(WAIT);
   }
 
-  // The answer arrives when the chat is no longer open.
+  // The user opens another chat before the answer arrives.
   const isLeft = join(application.home, 'is-left');
   await sendPrompt(page, `run until test -e ${isLeft}; do sleep 0.1; done`);
   await press(page, 'button', 'New chat inside this project');

@@ -9,8 +9,8 @@ import { openBrowser } from './browser';
 const STORE = join(import.meta.dirname, '../app/renderer/services/session/offline-read-store.ts');
 
 /**
- * Runs a script in a page that contains the store as `cache`. The store gives up on a slow disk after a moment, but not
- * while `setTimeout` is `never`.
+ * Runs a script in a page that contains the store as `cache`. The store has a timeout for slow disks, which scripts can
+ * disable by setting `setTimeout` to `never`.
  */
 async function runWithStore(script: string): Promise<unknown> {
   const server = createServer((_request, response) => {
@@ -74,7 +74,7 @@ it('the offline store writes a value even if the database takes long to open', a
     const other = await new Promise((resolve) => {
       opening.onsuccess = () => resolve(opening.result);
     });
-    // Waits for the other one to close, and lets nobody in before.
+    // Waits until the other connection is closed, and blocks new connections until then.
     indexedDB.deleteDatabase('vostrel-offline-reads-v1');
     globalThis.setTimeout = giveUp;
     await cache.write('chat', 'new');

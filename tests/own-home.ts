@@ -36,7 +36,7 @@ export default async function createTestHome(): Promise<() => Promise<void>> {
     platform: 'node',
     format: 'esm',
   });
-  // Doesn't set `GIT_CONFIG_GLOBAL`, because that would hide the settings of tests that have their own home folder.
+  // Doesn't set `GIT_CONFIG_GLOBAL`, because git would then ignore the settings of tests with their own home folder.
   const own = {
     HOME: home,
     USERPROFILE: home,

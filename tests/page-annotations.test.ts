@@ -25,13 +25,13 @@ ${TELL_MARKING}
 <h1>New order</h1><p>Two pots of tea, and a cake for four.</p>
 <my-order></my-order><iframe></iframe>
 <script>
-  // Of another site, which has a process of its own.
+  // The frame belongs to another site, so it has its own process.
   document.querySelector('iframe').src = '//127.0.0.1:' + location.port + '/price';
   document.querySelector('my-order').attachShadow({ mode: 'open' }).innerHTML = \`
     <p>Tea <input type="submit" value="Save" onclick="document.title = 'Sent'"
       style="position: absolute; top: 120px; left: 40px; width: 160px; height: 40px"></p>
     <p>Cake <input type="submit" value="Save"></p>\`;
-  // A page with shortcuts, which doesn't want to be marked.
+  // A keyboard shortcut of the page that removes the annotation layer.
   addEventListener('keydown', ({ key }) => key === 'r' && marking()?.remove());
 </script>`;
 
@@ -39,7 +39,7 @@ const TERMS = `<!doctype html><title>Terms</title>${TELL_MARKING}
 <dialog style="top: 0; height: 300px"><input><p>Tea is paid at once.</p></dialog><img src="/late">
 <script>
   document.querySelector('dialog').showModal();
-  // As dialogs keep the keyboard.
+  // Keeps the focus in the field, as some dialogs do.
   const field = document.querySelector('input');
   document.addEventListener('focusin', ({ target }) => target === field || field.focus());
 </script>`;
@@ -67,7 +67,7 @@ afterEach(async () => {
   closeDisplay();
 });
 
-it('elements and regions that the user annotates reach the agent with comment, position and screenshot', async () => {
+it("the agent receives the user's page annotations with their comments, positions and screenshots", async () => {
   const { page } = working;
   const { keyboard, mouse } = page;
   const chat = await working.newChat();

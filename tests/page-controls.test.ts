@@ -4,7 +4,7 @@ import { startBrowserProgram } from './browser-fixture';
 import { eventually } from './eventually';
 import { type Site, serveSite } from './guest-fixture';
 
-/** Displays what was clicked, in the order in which the page has received it. */
+/** Displays the clicks in the order in which the page has received them. */
 const TELL = `<p id="heard"></p><script>
   const tell = (text) => { heard.textContent += text + ' ' };
   addEventListener('change', ({ target }) => tell(target.name + '=' + (target.checked ?? target.value)));
@@ -28,7 +28,7 @@ const SLIDING = page(
   <button id="busy" style="position: absolute; top: 300px" onclick="tell('busy')">Busy</button>
   <button id="trap" style="position: absolute; top: 500px" onclick="tell('trap')">Trap</button>
   <script>
-    // Comes and goes over the other, also between the last look and the press.
+    // Moves this button over the other one for a third of the time, also between the last check and the click.
     let time = 0;
     setInterval(() => {
       if (!busy.matches(':active')) trap.style.top = ++time % 3 === 0 ? '300px' : '500px';
@@ -718,7 +718,7 @@ it('browser_click only hits the intended element while the page moves', async ()
   await hears('restless');
 });
 
-it('browser_click finds an element of the last snapshot after another one before it has disappeared', async () => {
+it('browser_click finds an element of the last snapshot although the element before it has disappeared', async () => {
   await open('/rows');
   const { elements } = await read();
   for (const place of [0, 2]) {
@@ -799,7 +799,7 @@ it('browser_click accepts locators of the previous page until the next page has 
   await press('Ann Smith');
   expect(await press('Cid Hill')).toBe('');
   await hears('Delete Ann Smith, Delete Cid Hill,');
-  // Locators that only had another meaning on the previous page can be used again.
+  // On the new page, locators no longer need a `:not()` that distinguishes them from those of the previous page.
   expect(JSON.stringify(await read())).not.toContain(':not(');
 });
 
@@ -933,7 +933,7 @@ it.each([
   await hears(result);
 });
 
-it('browser_click finds the month above the same calendar of a range picker after the months have changed', async () => {
+it('browser_click finds the button above the same calendar of a range picker after the months have changed', async () => {
   await open('/range-picker');
   const { elements } = await read();
   const press = (name: string, row?: string) => {
@@ -996,7 +996,7 @@ it('browser_click finds a button after a count in its row has changed, but not a
   await hears('Bob Ann');
 });
 
-it('browser_snapshot names an element after its own card or row, or not at all', async () => {
+it('browser_snapshot never names an element after another card or row', async () => {
   await open('/board');
   const { elements } = await read();
   const rows = elements.map(({ row = 'none' }: Record<string, string>) => row);

@@ -8,7 +8,7 @@ import { measureTime, median, runPlainGit } from './large-project';
 
 const ROUNDS = 15;
 
-/** Returns how many times longer a fetch takes whose remote can't be redirected by settings than git's own fetch. */
+/** Returns how many times longer a fetch takes if settings can't redirect its remote, compared with git's own fetch. */
 export async function measurePinnedFetch(): Promise<number> {
   // This variable would override the settings of the checkout.
   delete process.env.GIT_SSL_CAINFO;

@@ -77,15 +77,15 @@ it('a prompt that fails twice waits for the user, and "Retry" sends it once', as
   await eventually(async () => expect(await prompts()).toEqual(['Hello']));
 });
 
-it('retrying a prompt that had arrived without a response does not send it twice', async () => {
+it('retrying a prompt whose response was lost does not send it twice', async () => {
   await fault({ kind: 'drop-after', ...COMMANDS });
   await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
-  // Longer than the window waits for the response.
+  // Delays the response until after the window's timeout.
   await fault({ kind: 'late', milliseconds: 6000, ...REVISION });
-  // A page that is still connecting reads the chat once more.
+  // A page that is still connecting also reads the chat, so this request has to fail as well.
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
-  // Until the result is known, the window sends no other prompt.
+  // The window sends no other prompt until the result of the first one is known.
   await say('And now?');
   expect(await field().innerText()).toBe('And now?');
   await field().fill('');
@@ -156,7 +156,7 @@ it("a prompt that waits to be sent is still sent after the user has switched cha
   await shows('Something else');
 });
 
-it('retrying a failed turn sends its prompt and the steering messages, and nothing else', async () => {
+it('retrying a failed turn sends only its prompt and its steering messages again', async () => {
   await say('Delete the old tests');
   runtime.report(conversationId, (await begun()).command_id, 1, 'completed', 'Done.');
   await page.getByText('Done.').waitFor(WAIT);

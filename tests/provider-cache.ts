@@ -9,13 +9,13 @@ type Fields = Record<string, unknown>;
 
 interface Block {
   text: string;
-  /** How long the beginning that ends with this block is stored. */
+  /** How long the provider caches the request up to and including this block. */
   keptMs?: number;
 }
 
 const HOUR_MS = 3_600_000;
 const LASTS_MS: Record<string, number> = { '5m': 300_000, '1h': HOUR_MS };
-/** How many blocks before a mark a provider searches for a known beginning. */
+/** How many blocks before a marked block the provider searches for a cached beginning. */
 const LOOKS_BACK = 20;
 const CHARACTERS_PER_TOKEN = 4;
 const PICTURE = 'x'.repeat(6_000);

@@ -218,7 +218,7 @@ const openrouter: Rule = async (body) => {
   ]);
 };
 
-// --- Their own rules on what is said ---
+// --- Content policies of the providers ---
 
 const textsOf = (value: unknown): string[] => {
   if (typeof value === 'string') return [value];

@@ -108,7 +108,7 @@ it('the work of a chat can be merged through a pull request, in an existing proj
   expect(await hostFile(folder, 'notes.txt')).toBe('first');
   expect(await readFile(join(folder, 'notes.txt'), 'utf8')).toBe('first\n');
 
-  // The chat continues with the merged work, and so does the next one.
+  // The chat continues from the merged work, and so does the next chat.
   await sendPrompt(page, 'write more.txt: second');
   await seen(/pull request of this chat's previous worktree was merged/);
   await press('All changes');

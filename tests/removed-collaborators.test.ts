@@ -30,7 +30,7 @@ async function accept(): Promise<void> {
 
 it('a collaborator who was removed from a project while offline is told so afterwards', async () => {
   const { page, call } = window;
-  /** The connections that are open while the computer is awake. */
+  /** The page's open connections. The test closes them to simulate that the computer is asleep. */
   const sockets = new Set<WebSocketRoute>();
   let isAsleep = false;
   await page.routeWebSocket(/connection\/websocket/, (socket) => {
@@ -67,7 +67,7 @@ it('a collaborator who left a project and joined it again is told when they are 
   await page.getByRole('button', { name: 'Project options' }).click();
   await page.getByRole('menuitem', { name: 'Leave project' }).click();
   await page.getByRole('button', { name: 'Leave project' }).click();
-  // Leaving can be undone for a moment, so the new invitation may have to be repeated.
+  // Repeats the invitation, because it fails while leaving the project can still be undone.
   await eventually(invite);
   await accept();
   expect(await notice.count()).toBe(0);

@@ -88,7 +88,7 @@ it('the application restores the last chat and the tabs after a restart', async 
   );
 });
 
-it('another account only sees a shared project, and only until it is removed from it', async () => {
+it('another account sees only the project that is shared with it, until it loses access', async () => {
   onTestFailed(() => console.log(application.output));
   await chooseInAccountMenu(await application.page(), 'Logout');
   const page = await signIn(application, cloud, 'collaborator');

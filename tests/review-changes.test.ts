@@ -86,7 +86,7 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
   expect(await readdir(folder)).toEqual(['.next']);
 });
 
-it("a commit has the user's message and no secret files, also after git was killed during a commit", async () => {
+it("a commit contains the user's message and no secret files, even if git was killed during an earlier commit", async () => {
   const { page, cloud } = working;
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click(WAIT);
   await sendPrompt(page, 'write one.txt: first');

@@ -46,7 +46,7 @@ async function type(text: string, delay = 0): Promise<void> {
   await working.page.keyboard.type(text, { delay });
 }
 
-it('a power failure only loses the last moment of a draft, and quitting loses nothing', async () => {
+it('a power failure loses only the last words of a draft, and quitting loses nothing', async () => {
   await openChat(await working.newChat());
   await field().click(WAIT);
   let text = '';
@@ -54,7 +54,7 @@ it('a power failure only loses the last moment of a draft, and quitting loses no
     text += `${word} `;
     await working.page.keyboard.type(`${word} `, { delay: 40 });
   };
-  // How long a moment is depends on the disk. Drafts are saved while the user is typing.
+  // Drafts are saved while the user is typing. How much text a power failure loses depends on the disk.
   for (const mark of ['early', 'late']) {
     await write(mark);
     await eventually(async () => {
@@ -67,7 +67,7 @@ it('a power failure only loses the last moment of a draft, and quitting loses no
   await eventually(async () => expect(await field().innerText()).toContain('late'));
   expect(text.startsWith((await field().innerText()).trim())).toBe(true);
 
-  // Quitting and reloading the window lose nothing, and neither does a new chat.
+  // No text is lost by quitting, reloading the window or opening a new chat.
   await openChat(null);
   await type('The first prompt');
   const opened = working.page.waitForEvent('load');
@@ -103,7 +103,7 @@ it("the user is told when drafts can't be saved, and the draft of a deleted chat
   await eventually(async () => expect(await holders()).toEqual([]));
 });
 
-it('a first prompt that a power failure interrupted is restored, and sent only once', async () => {
+it("a chat's first prompt is restored after a power failure, and sent only once", async () => {
   const { application, cloud } = working;
   await openChat(null);
   await working.page.locator('input[type=file]').setInputFiles({
@@ -141,7 +141,7 @@ it('a first prompt that a power failure interrupted is restored, and sent only o
   await eventually(async () => expect(await holdersOf('A note')).toEqual(isOfAgent));
 });
 
-it('a draft that follows a first prompt belongs to its new chat, even if the user has gone to another one', async () => {
+it('text that is typed after the first prompt stays in the new chat, even if the user opens another chat', async () => {
   const { application, cloud } = working;
   const creation = { method: 'POST', path: '/chat/conversations' } as const;
   const late = { kind: 'late', milliseconds: 3000, times: 1, ...creation } as const;
@@ -277,7 +277,7 @@ it('no text and no prompt is lost while a chat is being created, and the user st
   );
   expect(page.url()).toContain(other);
 
-  // A prompt that is entered before the application is ready.
+  // This prompt is entered before the application is ready.
   await application.stop();
   await application.resume();
   working.page = await application.page();

@@ -44,7 +44,7 @@ async function openKeys() {
 
 async function expectAnswer(prompt: string, answer: string) {
   await sendPrompt(page, prompt);
-  // The answers to earlier prompts may contain the same text.
+  // Searches only the answer to this prompt, because earlier answers may contain the same text.
   const row = '.chat-message-list__row';
   const turn = page.locator(`${row}:has-text("${prompt}") + ${row} .answer-stream`);
   await turn.getByText(answer).waitFor(WAIT);
@@ -107,7 +107,7 @@ it('prompts are answered by the provider whose key or account was connected last
   await press('Back to chat');
   await expectAnswer('Hello with accounts', 'Good day from /openai');
 
-  // The next user finds none of these keys and accounts.
+  // The next user must not see any of these keys and accounts.
   await openKeys();
   await keyOf('OpenAI').fill('sk-half-typed');
   await press('Back to chat');

@@ -73,7 +73,7 @@ it("the page receives the shortcuts that the window ignores, and can't be zoomed
   await page.hover('#words');
   for (const isZoom of [true, false]) {
     if (isZoom) await page.keyboard.down('Control');
-    // The browser only considers the listener for the wheel after the next frame.
+    // Waits for the next frame, because the browser ignores a new wheel listener until then.
     await page.evaluate(
       'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))',
     );
@@ -166,7 +166,7 @@ it('the keyboard shortcut reloads the window, even if a frame with its own proce
     '<iframe sandbox="allow-scripts" src="/frame.html"></iframe>')`);
   const frame = page.frameLocator('iframe').last();
   await frame.locator('html').click();
-  // Without a listener, Playwright would answer the dialog that asks whether to leave the page.
+  // This empty listener keeps Playwright from answering the dialog that asks whether to leave the page.
   page.on('dialog', () => {});
   await page.keyboard.press('Control+r');
   await page.locator('#field').waitFor({ state: 'detached' });

@@ -22,7 +22,7 @@ async function drive(program: ShellProgram) {
   const driver = await program.connectPlaywright();
   const page = driver.contexts()[0]?.pages()[0];
   if (!page) throw new Error('The window is missing.');
-  // Without a listener, Playwright would answer the dialogs of the page.
+  // This empty listener keeps Playwright from answering the dialogs of the page.
   page.on('dialog', () => {});
   return { driver, page };
 }
@@ -89,7 +89,7 @@ describe("the shell's window and the main process", () => {
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
     await session?.send('Runtime.addBinding', { name: '__applicationShell' });
-    // The function stays in the page, but only the main process receives its messages.
+    // The function stays in the page, but this session no longer receives its messages. Only the main process does.
     await session?.send('Runtime.removeBinding', { name: '__applicationShell' });
     const forged = [
       'no JSON',
@@ -117,7 +117,7 @@ describe("the shell's window and the main process", () => {
     ).rejects.toThrow('The message is larger than 128 MiB.');
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 2, 2)`)).toBe(4);
     expect(program.events.filter(({ name }) => name === 'note')).toEqual([]);
-    // The log arrives independently of the responses.
+    // Log entries may arrive after the responses.
     const complaints = await eventually(() => {
       const lines = program.output.split('\n').filter((line) => line.includes('[shell] Refused'));
       const reasons = ['a malformed message', '"test:unknown"', '128 MiB', 'an embedded frame'];
@@ -188,7 +188,7 @@ describe("the shell's window and the main process", () => {
     await driver.close();
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 5, 5)`)).toBe(10);
 
-    // A page that is closed by force is opened again.
+    // If the page is closed by force, the shell opens it again.
     await program.evaluate('window.isOld = true');
     const second = await drive(program);
     await second.page.close({ runBeforeUnload: false });
@@ -247,7 +247,7 @@ describe('the shell after an unexpected end', () => {
     await eventually(async () => expect(await program.browsers()).toEqual([]));
   });
 
-  it('passes the command line of a second start on, and keeps storage and theme after a restart', async () => {
+  it('receives the command line of a second start, and keeps its storage and theme after a restart', async () => {
     const program = await start();
     await program.next('ready');
     await program.evaluate(`localStorage.setItem('kept', 'yes')`);

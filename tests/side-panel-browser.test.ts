@@ -46,7 +46,7 @@ const site = createServer(async (request, response) => {
     const cookie = `${await bodyOf(request)}; Max-Age=10000`;
     response.writeHead(303, { Location: '/', 'Set-Cookie': cookie }).end();
   } else if (request.url === '/upload') {
-    // After a restart, the browser requests this page without the file.
+    // Remembers the uploaded text, because after a restart the browser requests this page without the file.
     received ??= /A list/.exec(await bodyOf(request))?.[0];
     response.end(`<title>Got ${received}</title>`);
   } else if (request.url === '/map') {
@@ -90,7 +90,7 @@ it('the user opens pages next to the chat, and they are open again after a resta
 
   await sendPrompt(working.page, `search http://${address}/`);
   const link = working.page.locator('.answer-stream a', { hasText: 'Preview' }).first();
-  // While the answer is being written, the link may be replaced between its focus and the key.
+  // Waits until the answer is complete, because its links may be replaced until then.
   await link.waitFor(WAIT);
   await working.page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   await link.press('Enter', WAIT);
@@ -138,7 +138,7 @@ it('the user opens pages next to the chat, and they are open again after a resta
   await tab('Map for Ada').waitFor(WAIT);
 });
 
-it('writes into the next chat if the user clicks on the page of the former one while it loads', async () => {
+it("typed text goes to the next chat, even if the user clicks on the previous chat's page while the next chat loads", async () => {
   const { page } = working;
   const next = await working.newChat();
   await working.ask('PATCH', `/chat/conversations/${next}`, { title: 'Next chat' });

@@ -59,7 +59,7 @@ function refreshTokens(): string[] {
 
 async function storedSecrets(): Promise<string> {
   const folder = join(application.userDataFolder, 'secrets');
-  // The credentials of an account for GitHub are kept for the next time it signs in.
+  // Ignores an account's credentials for GitHub, which are kept for its next sign-in.
   const names = (await readdir(folder)).filter((name) => !name.startsWith('github-'));
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join('');
 }
@@ -160,7 +160,7 @@ describe('a signed-in user', () => {
       ['/projects', '/chat/conversations', '/auth/me/preferences'].map((path) => ask(page, path)),
     );
     expect(answers).toHaveLength(3);
-    // One new token is sufficient for all requests.
+    // All rejected requests must share a single new token.
     expect(refusals().length).toBeGreaterThanOrEqual(3);
     expect(recorder.at('/auth/refresh')).toHaveLength(1);
   });
@@ -218,7 +218,7 @@ describe('without the cloud service, the application', () => {
     await application.stop();
     await cloud.interrupt();
 
-    // A known user sees their name nevertheless.
+    // A user who has signed in before sees their name even without the cloud service.
     await application.resume();
     await expectUser(await application.page(), 'host');
     await application.stop();

@@ -88,7 +88,7 @@ export class SimulatedAccounts {
     const address = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
     return {
       [SETTING.codexOAuthClientId]: CLIENT_ID,
-      // Other tests may connect accounts at the same time.
+      // Uses any free port, because other tests may connect accounts at the same time.
       [SETTING.codexOAuthPort]: '0',
       [SETTING.codexOAuthIssuer]: `${address}/issuer`,
       [SETTING.chatGptUrl]: `${address}/chatgpt`,

@@ -12,9 +12,9 @@ import { PROVIDER_RULES, RefusedTexts } from './provider-rules';
 
 /** The fault with which a response of the model arrives. */
 export type StepFault =
-  /** The connection breaks in the middle of the answer. */
+  /** The connection is lost in the middle of the answer. */
   | 'cut'
-  /** The answer ends in the middle, as if it were complete. */
+  /** The connection stays open after the middle of the answer, but nothing more arrives. */
   | 'short'
   /** Nothing follows after the middle of the answer. */
   | 'silence'
@@ -56,7 +56,7 @@ export interface Usage {
 }
 
 interface StreamedStep {
-  /** The number of the answer, which makes the IDs in it unique. */
+  /** The number of the answer. It is part of all IDs in the answer, which makes them unique. */
   n: number;
   text: string[];
   calls: { name: string; json: string }[];

@@ -33,7 +33,10 @@ export class SlowestFirstSequencer extends BaseSequencer {
       begun.set(file.project, before + secondsOf(file));
       return { file, before };
     });
-    /** Returns which share of its project's work comes before a file. Files that can share a process come last. */
+    /**
+     * Returns how much of its project's work comes before a test file, from 0 to 1. Files that can share a process come
+     * last.
+     */
     const placeOf = ({ file, before }: (typeof places)[number]) =>
       file.project.config.isolate ? before / (begun.get(file.project) ?? 1) : 1;
     return places.sort((one, other) => placeOf(one) - placeOf(other)).map(({ file }) => file);

@@ -13,7 +13,7 @@ import { runnerImport } from 'vite';
 import { build, outputFolder } from '../scripts/build.mjs';
 import { openDisplay } from './display.mjs';
 
-// If this variable is set, Node.js reads certificates at each start, which takes time.
+// Node.js would read these certificates at each start, which takes time.
 delete process.env.NODE_EXTRA_CA_CERTS;
 
 const ROUNDS = 10;
@@ -29,7 +29,7 @@ const renderer = join(outputFolder, 'renderer');
 const app = join(import.meta.dirname, '..', 'app');
 const loader = join(app, 'scripts', 'load-application.cjs');
 const { module: finder } = await runnerImport(join(app, '..', 'base', 'node', 'find-browser.ts'));
-/** This is often a script that starts the actual browser, which takes some time. */
+/** The browser's executable. It is often a script that starts the actual browser, which takes some time. */
 const executable = await finder.findBrowser();
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];

@@ -50,7 +50,7 @@ it('the user, an agent and a collaborator can change the same task board', async
   const board = await openBoard(page, chat);
 
   await board.panel.getByRole('button', { name: 'Add a task' }).dblclick(WAIT);
-  // While a title is being saved, the field is read-only, although the task may already be displayed.
+  // The field is read-only while a title is being saved, even if the task is already displayed.
   const isWritable = () =>
     page.locator('[aria-label="Title of the new task"]:focus:read-write').waitFor(WAIT);
   for (const title of ['Read notes', 'Write notes', 'Print notes']) {

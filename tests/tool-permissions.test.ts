@@ -81,7 +81,7 @@ it('a permission request names the element, the text and the site of a browser a
   expect(site.requests).not.toContain('GET /sent');
 });
 
-it('with access to the project, an agent still needs permission to send data to other sites', async () => {
+it('an agent with the permission mode “Project access” still needs permission to send data to other sites', async () => {
   const chat = await working.newChat('project_access');
   const steps = [
     use('browser_open', { url: `${site.origin}/bank` }),

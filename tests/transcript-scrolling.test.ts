@@ -24,14 +24,14 @@ const HELPERS = `
     [...document.querySelectorAll('[data-row-key]')].find(
       (row) => topOf(row.dataset.rowKey) >= 0,
     ).dataset.rowKey;
-  /** The one that is kept ready above the upper edge. */
+  /** Returns the key of the rendered row above the visible part. */
   const rowAbove = () => {
     const row = document.querySelector('[data-row-key]');
     if (row.getBoundingClientRect().bottom > scroller().getBoundingClientRect().top)
       throw new Error('in sight');
     return row.dataset.rowKey;
   };
-  /** Acts at the beginning of a frame, and goes on once that frame is painted. */
+  /** Runs an action at the beginning of a frame, and waits until that frame has been painted. */
   const painted = (act = () => {}) =>
     new Promise((resolve) => {
       const { port1, port2 } = new MessageChannel();
@@ -41,7 +41,7 @@ const HELPERS = `
         port2.postMessage(null);
       });
     });
-  /** How far a value strays from its first one, in any of the painted frames. */
+  /** Returns how far a value moves away from its initial value in any of the painted frames. */
   const straying = async (read, act) => {
     const first = read();
     let most = 0;
@@ -216,7 +216,7 @@ describe('a long transcript', () => {
     const strayed = await evaluated<number>(
       page,
       `(async () => {
-        // What stands over the end of a chat.
+        // Simulates the elements that cover the end of a chat.
         scroller().style = 'padding-bottom: 150px; scroll-padding-bottom: 150px';
         const fold = document.createElement('div');
         fold.style.height = '300px';
@@ -226,7 +226,7 @@ describe('a long transcript', () => {
         let most = distanceFromEnd();
         for (let height = 250; height >= 0; height -= 50) {
           fold.style.height = height + 'px';
-          // As whatever measures something between two frames has it laid out.
+          // Forces a layout, like code that measures an element between two frames.
           scroller().getBoundingClientRect();
           await painted();
           most = Math.max(most, distanceFromEnd());

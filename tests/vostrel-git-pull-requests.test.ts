@@ -87,7 +87,7 @@ it('a chat pushes its branch, its pull request is merged, and the next changes s
     title: 'Keep notes',
     body: '',
   });
-  // If a refresh takes too long, the next one returns the result.
+  // A slow refresh returns before its result is known, and the next call returns that result.
   await eventually(async () => {
     expect(await working.call('refreshGitActionView', scope)).toMatchObject({
       snapshot: { scopedPrInfo: { number, state: 'OPEN' }, mergePrDisabled: false },

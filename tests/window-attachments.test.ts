@@ -92,7 +92,7 @@ it('an interrupted upload can be repeated, and only the last copy is kept', asyn
   }
 });
 
-it("a prompt that couldn't be sent returns its file, which then moves to the chat it is sent in", async () => {
+it('the file of a failed prompt stays attached, and moves to the chat in which it is sent again', async () => {
   const id = await stage(true);
   const send = (conversation: string) =>
     run(`(async () => {

@@ -42,8 +42,8 @@ async function interceptMessages() {
       held = [];
     },
     /**
-     * Waits until this many updates were held back. They may arrive after the responses to the requests that caused
-     * them.
+     * Waits until this many updates have been held back. An update may arrive after the response to the request that
+     * caused it.
      */
     async hasHeld(count) {
       while (held.join('\n').split('"conversation.updated"').length <= count) await delay(50);

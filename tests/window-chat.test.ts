@@ -77,7 +77,7 @@ it('a chat shows all messages, even if events are lost, repeated or delayed', as
       // Some texts are too large for the realtime channel.
       const text = `${id} ${'word '.repeat(revision % 7 === 0 ? 60_000 : revision)}`;
       report(id, revision, revision === 20 ? 'completed' : 'streaming', text);
-      // The cloud service combines reports that arrive faster.
+      // Waits between the reports, because the cloud service would combine them otherwise.
       await new Promise((resolve) => setTimeout(resolve, 60));
     }
   }

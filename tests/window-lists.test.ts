@@ -80,7 +80,7 @@ it("a delayed response doesn't replace a newer title", async () => {
     await released;
     await route.fulfill({ response });
   });
-  // A chat that the page doesn't know makes it load the list again.
+  // Creates a chat that the page doesn't know, which makes the page load the list again.
   await createConversation('Another one', project.id);
   await held;
   await rename(id, 'The second title');

@@ -105,7 +105,7 @@ it('Enter, Escape and the arrow keys have no other effect while an input method 
   const method = await page.context().newCDPSession(page);
   const compose = (text: string) =>
     method.send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: text.length });
-  /** The page receives each key with the code that marks it as handled by the input method. */
+  /** Sends keys with the code that marks them as handled by the input method. */
   const choose = async () => {
     for (const key of ['ArrowDown', 'Escape', 'Enter']) {
       const press = { key, code: key, windowsVirtualKeyCode: 229 };
@@ -314,7 +314,7 @@ it("the title doesn't move when the side panel opens or closes, and the chat mov
   }
 });
 
-it('a side panel that is opening can be closed from its current position, and the other way round', async () => {
+it('the side panel can be closed while it is still opening, and opened while it is still closing', async () => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   await page.getByRole('button', { name: 'Open side panel' }).waitFor();
   const places = await page.evaluate<number[][]>(`(async () => {

@@ -22,9 +22,9 @@ export async function openSubscription<Subject>(
   subject: Subject,
   fallbackMessage: string,
 ): Promise<string> {
-  const answer = await sendRequest(endpoint, channel, subject);
-  if (answer?.success && answer.subscriptionId) return answer.subscriptionId;
-  throw new Error((!answer?.success && answer?.error) || fallbackMessage);
+  const response = await sendRequest(endpoint, channel, subject);
+  if (response?.success && response.subscriptionId) return response.subscriptionId;
+  throw new Error((!response?.success && response?.error) || fallbackMessage);
 }
 
 /**

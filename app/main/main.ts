@@ -18,8 +18,8 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// Keeps the application running after an unhandled rejection. Prints it with the original method of the console,
-// because it is already recorded elsewhere.
+// Keeps the application running after an unhandled rejection. Prints the reason with the console's original method,
+// because the rejection is already recorded elsewhere.
 const { error: print } = console;
 process.on('unhandledRejection', (reason) => {
   print('[main] Unhandled promise rejection:', reason);
@@ -43,8 +43,8 @@ async function start(): Promise<void> {
 }
 
 start().catch((error: unknown) => {
-  // Errors of the class `Error` itself have a message for the user, for example about a missing browser. Errors of
-  // other classes are bugs, so they are also logged.
+  // Logs the error if it is a bug. Errors of the class `Error` itself aren't: they have a message for the user, for
+  // example about a missing browser.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   shellStart.application.fail(messageOf(error));

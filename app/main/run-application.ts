@@ -23,16 +23,16 @@ export async function runApplication(
   {
     scriptFolder,
     env,
-    quitWithoutConfirmation: quitWithoutQuestion,
-    getUnconfirmedQuitSignal: unquestioned,
-    cancelQuit: stay,
-    launchLinks: openingLinks,
-    windowPositionStore: windowPlace,
+    quitWithoutConfirmation,
+    getUnconfirmedQuitSignal,
+    cancelQuit,
+    launchLinks,
+    windowPositionStore,
     resolvedEnvPath,
   }: ApplicationStart,
 ): Promise<void> {
   // Stops if the application was told to quit while its modules were loading.
-  if (unquestioned().aborted) return;
+  if (getUnconfirmedQuitSignal().aborted) return;
   const { application, windows } = shell;
   const { isPackaged: isPackagedApp, userDataFolder: userDataPath } = application;
   const diagnostics = new DiagnosticsHarness(join(userDataPath, 'diagnostics'));
@@ -41,7 +41,7 @@ export async function runApplication(
   const mainWindow = createMainWindow(
     shell,
     scriptFolder,
-    windowPlace,
+    windowPositionStore,
     env,
     diagnostics.attachWindow,
   );
@@ -54,7 +54,7 @@ export async function runApplication(
     if (isInstallingUpdate()) return true;
     await waitUntilTextIsSaved(shell.channels, mainWindow.current());
     const isLoss = await losesWords();
-    if (unquestioned().aborted) {
+    if (getUnconfirmedQuitSignal().aborted) {
       if (!isLoss) return true;
       reportToStartScript(
         'Quitting would discard unsent text. Confirm or cancel in the Vostrel window.',
@@ -64,16 +64,16 @@ export async function runApplication(
       windows,
       mainWindow.current(),
       { restart: restartRequested, unsafeHandoff: isMovingChat(), losesUnsentText: isLoss },
-      isLoss ? undefined : unquestioned(),
+      isLoss ? undefined : getUnconfirmedQuitSignal(),
     );
     if (!isConfirmed) {
       restartRequested = false;
-      stay();
+      cancelQuit();
       return false;
     }
-    // The confirmation was closed because the application was told to quit. Checks again whether unsent text would be
+    // If the application was told to quit while the confirmation was open, checks again whether unsent text would be
     // lost, because the user may have continued to write.
-    if (unquestioned().aborted) return isLoss || confirmQuit();
+    if (getUnconfirmedQuitSignal().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;
   };
@@ -92,8 +92,8 @@ export async function runApplication(
   });
 
   application.on('window-all-closed', () => {
-    // Exits with an error if all windows are closed without a request to quit. The window couldn't be shown then, so
-    // the user can't be asked either.
+    // Exits with an error if the last window closes although nobody has requested to quit. The window couldn't be shown
+    // in this case, so the user can't be asked either.
     if (!isQuitting()) application.exit(1);
   });
   application.on('second-launch', mainWindow.focus);
@@ -115,12 +115,12 @@ export async function runApplication(
     diagnostics,
     env,
     mainWindow,
-    openingLinks,
+    openingLinks: launchLinks,
     apiBaseUrl,
     scriptFolder,
     userDataPath,
     isPackagedApp,
-    quitWithoutConfirmation: quitWithoutQuestion,
+    quitWithoutConfirmation: quitWithoutConfirmation,
     restart: () => {
       restartRequested = true;
       application.quit();

@@ -41,7 +41,7 @@ export function resolveStartupEnvPaths({
   }
   // Doesn't look in the working folder. If the application were started in a cloned repository, a settings file there
   // could choose the cloud service and the programs that the application runs.
-  const places = [
+  const folders = [
     join(resourcesPath, ARCHIVE),
     applicationFolder,
     join(resourcesPath, UNPACKED_ARCHIVE),
@@ -49,8 +49,8 @@ export function resolveStartupEnvPaths({
   ];
   return [
     outputRoot,
-    ...places.map((place) => join(place, 'dist', 'release', '.env')),
-    ...places.map((place) => join(place, 'dist', '.env')),
+    ...folders.map((folder) => join(folder, 'dist', 'release', '.env')),
+    ...folders.map((folder) => join(folder, 'dist', '.env')),
     application,
   ];
 }
@@ -71,8 +71,8 @@ export function loadStartupEnv(options: StartupEnvOptions): string | null {
 
   const settings = readEnvFile(path);
   for (const [name, value] of Object.entries(settings)) {
-    // After an update, the environment still contains the old version's settings, so the new version's file takes
-    // precedence.
+    // A packaged application prefers its settings file to the environment, which still contains the old version's
+    // settings after an update.
     if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
   }
   if (isPackaged) {

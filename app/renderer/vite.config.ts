@@ -27,21 +27,21 @@ export default defineConfig({
   plugins: [react(), windowSettings()],
   // The main process loads the page from this address by default.
   server: { host: '127.0.0.1', port: 5174, strictPort: true, fs: { allow: [root] } },
-  // The diagram library loads each type of diagram separately, which requires modules.
+  // The diagram library loads each type of diagram on demand, which requires ES modules.
   worker: { format: 'es' },
   optimizeDeps: { entries: pageEntries, include: ['mermaid'] },
   build: {
     outDir: `${root}/dist/release/renderer`,
     emptyOutDir: true,
     target: 'chrome120',
-    // The page's content security policy only allows fonts from files, not embedded ones.
+    // Embeds no files as data URLs, because the page's content security policy forbids this for fonts.
     assetsInlineLimit: 0,
-    // Large files are no problem, because the page is loaded from this computer's disk.
+    // Suppresses the warning about large files, because the page is loaded from this computer's disk.
     chunkSizeWarningLimit: 10_000,
     sourcemap: true,
     rolldownOptions: {
       treeshake: {
-        // Otherwise, importing one component of the kit would load all of them, which delays the first paint.
+        // Lets the bundler leave out unused components of the kit, which would delay the first paint.
         moduleSideEffects: [{ test: /\/app\/renderer\/kit\/.*\.tsx?$/, sideEffects: false }],
       },
     },

@@ -18,11 +18,11 @@ export const getPort = ({ port, protocol }: URL): number =>
  * Returns whether both URLs have the same protocol and port on this computer. The host names may differ, because
  * development servers print different ones, such as "localhost" and "127.0.0.1".
  */
-export const sameLoopbackOrigin = (one: URL, other: URL): boolean =>
-  one.protocol === other.protocol &&
-  isLoopbackPreviewHost(one.hostname) &&
-  isLoopbackPreviewHost(other.hostname) &&
-  getPort(one) === getPort(other);
+export const sameLoopbackOrigin = (first: URL, second: URL): boolean =>
+  first.protocol === second.protocol &&
+  isLoopbackPreviewHost(first.hostname) &&
+  isLoopbackPreviewHost(second.hostname) &&
+  getPort(first) === getPort(second);
 
 /** Returns the second URL with the origin of the first. */
 export const moveUrlToOriginOf = ({ origin }: URL, { pathname, search, hash }: URL): string =>

@@ -1,6 +1,6 @@
 /**
- * The types of files that may be opened directly, because that can't start a program. All others are only shown
- * in the file manager.
+ * The types of files that may be opened directly, because opening them can't start a program. All other files are only
+ * shown in the file manager.
  */
 const SAFE_DEFAULT_OPEN_EXTENSIONS = ['docx', 'jpeg', 'jpg', 'md', 'pdf', 'png', 'txt'];
 

@@ -8,9 +8,9 @@ export function matchesUrlPattern(pattern: string, url: string): boolean {
   if (!url.startsWith(first)) return false;
   let position = first.length;
   for (const part of parts.slice(1, -1)) {
-    const found = url.indexOf(part, position);
-    if (found === -1) return false;
-    position = found + part.length;
+    const partIndex = url.indexOf(part, position);
+    if (partIndex === -1) return false;
+    position = partIndex + part.length;
   }
   const last = parts.at(-1) ?? '';
   return url.length - last.length >= position && url.endsWith(last);

@@ -58,7 +58,7 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
 
   /**
    * Makes the application the system's handler for links with this URL scheme, and returns whether that succeeded. The
-   * system opens such links with the command `launch`, which by default starts this application.
+   * system then runs the command `launch` for each link. By default, this command starts the application.
    */
   registerLinkScheme(
     scheme: string,

@@ -40,7 +40,7 @@ describe('channels', () => {
     shell.tellFrom(guest, note, 'again');
     shell.tell(note, 'from the window');
     expect(heard.mock.calls).toEqual([['from the window']]);
-    // Each refused channel is logged only once.
+    // Checks that each refused channel is logged only once.
     expect(warn).toHaveBeenCalledTimes(2);
   });
 });

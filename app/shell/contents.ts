@@ -31,7 +31,7 @@ export interface LoadFailure {
 }
 
 export interface ConsoleMessage {
-  /** 0 is verbose, 1 info, 2 warning and 3 error. */
+  /** The severity: 0 is verbose, 1 info, 2 warning and 3 error. */
   level: 0 | 1 | 2 | 3;
   text: string;
   line: number;
@@ -41,7 +41,7 @@ export interface ConsoleMessage {
 export interface NewWindowRequest {
   url: string;
   disposition: 'foreground-tab' | 'background-tab' | 'other';
-  /** The page submits a form with POST to the new window. */
+  /** Whether the page submits a form with POST to the new window. */
   hasPostBody: boolean;
 }
 
@@ -186,7 +186,7 @@ export type GuestEvents = ContentsEvents & {
   input: [GuestInput];
 };
 
-/** The answer to a page that asks whether it may be left (`beforeunload`). */
+/** What happens when a page asks for confirmation before it is left (`beforeunload`). */
 export type LeaveAnswer = 'leave' | 'stay' | 'ask-user';
 
 /** A guest page: a live web page inside the window's page, with its own process, storage and permissions. */
@@ -217,7 +217,10 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
   getDialogText(): string | null;
   /** Returns whether the page has stopped responding, for example because of an endless loop. */
   isStuck(): boolean;
-  /** Sets the handler that answers when the page asks whether it may be left. Without a handler, it may. */
+  /**
+   * Sets the handler that decides when a page asks for confirmation before it is left. Without a handler, the page can
+   * always be left.
+   */
   onLeave(handler: () => LeaveAnswer): void;
   /**
    * Closes the page as if the user did, so that it can ask for confirmation. Returns false if it stays open.

@@ -17,7 +17,7 @@ export class Emitter<Events extends EventMap> implements Emits<Events> {
     name: Name,
     listener: (...args: Events[Name]) => void,
   ): Unsubscribe {
-    // Each subscription needs its own function, since the same listener may subscribe twice.
+    // Creates a new function for each subscription, because the same listener may subscribe twice.
     const entry: AnyListener = (...args) => listener(...(args as unknown as Events[Name]));
     const group = this.listeners.get(name) ?? new Set();
     this.listeners.set(name, group.add(entry));
@@ -29,7 +29,7 @@ export class Emitter<Events extends EventMap> implements Emits<Events> {
       try {
         (listener as unknown as (...args: Events[Name]) => void)(...args);
       } catch (error) {
-        // The other listeners still have to receive the event.
+        // Catches the error, so that the other listeners still receive the event.
         console.error(`[shell] A listener of "${String(name)}" failed:`, error);
       }
     }

@@ -12,7 +12,7 @@ export interface ElementLayout {
   height: number;
   /** The number of physical screen pixels per CSS pixel. */
   scale: number;
-  /** Whether the element is visible. Otherwise, it gets no pictures of the page. */
+  /** Whether the element is visible. A hidden element gets no pictures of the page. */
   isShown: boolean;
 }
 
@@ -105,7 +105,7 @@ export interface SelectBox {
   height: number;
   fontSize: number;
   selected: number;
-  /** The options are suggestions for a text field, in which the user can go on typing. */
+  /** Whether the options are suggestions for a text field, in which the user can continue to type. */
   isTypedIn?: boolean;
   options: SelectOption[];
 }
@@ -128,15 +128,15 @@ export interface PickerField {
 }
 
 export interface PageDialog {
-  /** "beforeunload" asks whether the page may be left. */
+  /** The type of the dialog. "beforeunload" asks the user to confirm leaving the page. */
   type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
   message: string;
   defaultText: string;
-  /** The page has opened dialogs before, so the user is offered to block further ones. */
+  /** Whether the page has opened dialogs before. If so, the user can block further ones. */
   isRepeated: boolean;
   /**
-   * The dialog gets the keyboard focus, because the user caused it from outside of the page, for example by
-   * closing its tab.
+   * Whether the dialog gets the keyboard focus. This is the case if the user has caused it from outside of the page,
+   * for example by closing the page's tab.
    */
   takesKeyboard: boolean;
 }

@@ -32,8 +32,8 @@ export type PageNotice =
   /** The user pressed a key that may be a shortcut. The page receives it in any case. */
   | { name: 'key'; key: PageKey }
   /**
-   * The user chose "Paste" in the edit menu. The main process does it, since scripts in the page can't read
-   * everything that the clipboard contains.
+   * The user chose "Paste" in the edit menu. The main process pastes, since scripts in the page can't read everything
+   * that the clipboard contains.
    */
   | { name: 'paste' }
   | { name: 'refused'; reason: string };

@@ -102,7 +102,7 @@ export async function openBrowser(
     const { outcome } = result;
     return Object.values(outcome ?? {})[1] as Record<string, unknown>;
   };
-  /** Waits for the page of a tab and returns it, because the call that opens a tab may return earlier. */
+  /** Returns the page of a tab. Waits until the page exists, because the call that opens a tab may return earlier. */
   const guestOf = async (tabId: string) => {
     for (;;) {
       const guest = await service.resolveActiveGuest(workspaceId, tabId, contents);

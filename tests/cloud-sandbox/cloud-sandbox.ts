@@ -40,7 +40,7 @@ type Fields = Record<string, unknown>;
 /** The simulated machine of a chat in the cloud. No agent runs there: tests change its files instead. */
 interface Sandbox {
   record: RuntimeHandoffStatus;
-  /** The next phases of the record. Each request for the status moves it one step further. */
+  /** The next phases of the handoff. Each request for its status begins the next phase. */
   next: (RuntimeHandoffPhase | (() => Promise<void>))[];
   host?: SourceHost;
   folder: string;
@@ -73,10 +73,10 @@ const newId = () => `move-${randomBytes(8).toString('hex')}`;
 export class CloudSandbox {
   /** The requests in their original order, such as "POST prepare". */
   readonly requests: string[] = [];
-  /** Called before each request. If it returns a response, that one is sent, and the request has no other effect. */
+  /** Called before each request. If it returns a response, the request has no other effect. */
   onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
-  /** Called after each request has had its effect. If it returns a response, that one replaces the usual one. */
+  /** Called after each request has taken effect. If it returns a response, this response replaces the usual one. */
   afterRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
   /** The address of the sandboxes' previews. Without one, no preview is running. */
@@ -249,7 +249,7 @@ export class CloudSandbox {
     });
   }
 
-  /** Changes all chats in a response whose work is in the cloud, so that they appear to run there. */
+  /** Changes a response so that all chats whose work is in the cloud appear to run there. */
   private place(value: unknown): unknown {
     if (Array.isArray(value)) return value.map((entry) => this.place(entry));
     if (typeof value !== 'object' || value === null) return value;

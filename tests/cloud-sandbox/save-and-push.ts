@@ -11,8 +11,8 @@ import type { HandoffRevision } from '../../app/shared/runtime-handoff';
 const IDENTITY = { name: 'Cloud', email: 'cloud@vostrel.invalid' };
 
 /**
- * Saves a chat that was started in the cloud, and therefore has no branch from a desktop. It creates a branch for the
- * chat. Only the cloud does this.
+ * Saves and pushes the work of a chat that was started in the cloud. Such a chat has no branch yet, so this creates
+ * one.
  */
 export const saveAndPush = (
   workspace: HandoffWorkspace,

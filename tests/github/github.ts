@@ -44,7 +44,7 @@ const GRACE: User = { id: 8, login: 'grace' };
 
 type Requested = { Bindings: HttpBindings };
 
-/** Sends a response that replaces the usual one. If it is a network error, closes the connection instead. */
+/** Sends this response instead of the usual one, or closes the connection if it is a network error. */
 function sendInstead(c: Context<Requested>, answer: Response): Response {
   if (answer.type !== 'error') return answer;
   c.env.incoming.socket.destroy();
@@ -71,10 +71,10 @@ export class GitHub {
   readonly devices = new Map<string, 'pending' | 'denied' | 'expired' | User>();
   /** All requests, including those of git, such as "POST /graphql". */
   readonly requests: string[] = [];
-  /** Called before each request. If it returns a response, that one is sent, and the request has no other effect. */
+  /** Called before each request. If it returns a response, the request has no other effect. */
   onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
-  /** Called after each request has had its effect. If it returns a response, that one replaces the usual one. */
+  /** Called after each request has taken effect. If it returns a response, this response replaces the usual one. */
   afterRequest: (request: string) => Response | undefined = () => undefined;
   /** How many seconds the tokens of the GitHub App are valid. */
   secondsToLive = 8 * 60 * 60;
@@ -137,8 +137,8 @@ export class GitHub {
   }
 
   /**
-   * Configures git and `gh` of a home folder to use this GitHub, and signs the user in to `gh`, if there is one. For
-   * git, `GIT_SSL_CAINFO` must be unset, because it would replace the certificate.
+   * Configures git and `gh` in a home folder to use this server, and signs `user` in to `gh` unless it is null.
+   * `GIT_SSL_CAINFO` must be unset, because it would override git's setting for the certificate.
    */
   async signIn(
     homeFolder: string,

@@ -104,7 +104,7 @@ const rateOf = (page: PageContents, count: string) =>
   })`);
 const rates: number[] = [];
 const ratios: number[] = [];
-// Measures both in turn, so that other programs affect them equally.
+// Measures both pages in turn, so that other programs affect them equally.
 for (let round = 0; round < ROUNDS; round++) {
   await ownWindow.contents.load(`${origin}/resting`);
   await guest.load(`${origin}/moving`);

@@ -6,7 +6,7 @@ import { openShell } from '../open-shell';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const tell = (name: string, detail?: unknown) => {
-  // When the test has disconnected, this process closes its guests and ends, which causes further events.
+  // Sends no events after the test has disconnected. Closing the guests still causes some.
   if (process.connected) process.send?.({ kind: 'event', name, detail });
 };
 

@@ -188,7 +188,7 @@ async function measureChannels(): Promise<void> {
 async function measureIdleMemory(): Promise<void> {
   const child = fork(import.meta.filename, [interfaceFolder, 'idle']);
   const bytes = await new Promise<number>((resolve) => {
-    // The launcher also receives other messages.
+    // Ignores all other messages of the child process.
     child.on('message', (message) => typeof message === 'number' && resolve(message));
   });
   print('idle-memory-over-browser', bytes / 1024 / 1024, 'MB');

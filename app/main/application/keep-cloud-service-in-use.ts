@@ -13,9 +13,9 @@ export function keepCloudServiceInUse(
   onInvitation: (token: string) => void,
   retryMs = RETRY_MS,
 ): void {
-  const request = get(address, { agent: false }, (answer) => {
+  const request = get(address, { agent: false }, (response) => {
     // Ignores errors here, because the request's `close` event below handles a lost connection.
-    const lines = createInterface(answer).on('error', () => {});
+    const lines = createInterface(response).on('error', () => {});
     lines.on('line', (line) => {
       const [, token] = /^\{"invitation":"([\w-]+)"\}$/.exec(line) ?? [];
       if (token) onInvitation(token);

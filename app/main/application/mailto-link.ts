@@ -24,8 +24,8 @@ export function sanitizeMailtoLink({ pathname, search }: URL): string {
     .split('&')
     .flatMap((field) => {
       const [name = '', value = ''] = field.split(/=(.*)/s).map(decode);
-      const known = ALLOWED_FIELDS.find((allowed) => allowed === name.toLowerCase());
-      return known ? `${known}=${encode(value)}` : [];
+      const allowedField = ALLOWED_FIELDS.find((allowed) => allowed === name.toLowerCase());
+      return allowedField ? `${allowedField}=${encode(value)}` : [];
     });
   return `mailto:${addresses}${fields.length > 0 ? `?${fields.join('&')}` : ''}`;
 }

@@ -36,7 +36,7 @@ it('the runtime receives every new access token, but a new list of tools only fo
   expect(calls).toHaveLength(3);
 });
 
-it('a new access token is sent as soon as the runtime is connected, and again until that succeeds', async () => {
+it('a new access token is sent as soon as the runtime is connected, and sent again after a failure', async () => {
   isInitialized = false;
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'a' });
   expect(calls).toEqual([]);

@@ -56,7 +56,7 @@ it('signing in connects the agent runtime, and signing out closes its connection
   await assign(null);
   expect(getOpenConnections()).toEqual([false, false]);
   expect(lifecycle.current()).toBeNull();
-  // `onLinkGone` was called for each account, so that its permission prompts aren't shown to the next one.
+  // Checks that `onLinkGone` was called for each account, so that the next account doesn't see its permission prompts.
   expect(onLinkGone).toHaveBeenCalledTimes(2);
 });
 

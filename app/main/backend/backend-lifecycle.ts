@@ -41,7 +41,7 @@ export interface BackendLifecycle<Link extends BackendLink> {
   recover(): Promise<void>;
   /** Closes the connection permanently, when the application quits. */
   close(): Promise<void>;
-  /** Notes whether the account has changed, for the following call of `propagateAccessTokenChange`. */
+  /** Remembers whether the account has changed, for the following call of `propagateAccessTokenChange`. */
   handleDesktopAccessTokenAssigned(previous: string | null, next: string | null): void;
   propagateAccessTokenChange(reason: string): Promise<void>;
 }
@@ -116,12 +116,13 @@ export function createBackendLifecycle<Link extends BackendLink>({
       console.error('Backend initialisation failed:', error);
       failure = toIpcFailure(error, 'An unexpected error occurred.').error;
       onLinkFailed?.();
-      // Discards a connection whose initialization has failed.
+      // Discards the connection that could not be initialized.
       if (built && built === backend) backend = null;
     }
     isInitializing = false;
     if (isInitialized || isClosed || !getAccessToken()) return;
-    // Creates another connection if the user signed out and in again while the first one was being initialized.
+    // Creates a new connection immediately if the user signed out and in again while the first one was being
+    // initialized.
     if (failure === null && built !== backend) void initialize();
     else retry.schedule(initialize);
   };
@@ -144,9 +145,10 @@ export function createBackendLifecycle<Link extends BackendLink>({
       await backend?.shutdown();
     },
     handleDesktopAccessTokenAssigned(previous, next) {
-      const [before, now] = [resolveAccountId(previous), resolveAccountId(next)];
-      lastAccessTokenAccountChanged = before !== now;
-      if (lastAccessTokenAccountChanged) for (const id of [before, now]) onAccountChanged?.(id);
+      const [previousAccountId, now] = [resolveAccountId(previous), resolveAccountId(next)];
+      lastAccessTokenAccountChanged = previousAccountId !== now;
+      if (lastAccessTokenAccountChanged)
+        for (const id of [previousAccountId, now]) onAccountChanged?.(id);
     },
     async propagateAccessTokenChange(reason) {
       const hasToken = getAccessToken() !== null;

@@ -219,7 +219,7 @@ export class Backend extends EventEmitter<BackendEvents> {
       this.report(error as Error);
       throw error;
     }
-    // Ignores a failed start, because the client schedules the next attempt itself.
+    // Ignores the error if the runtime doesn't start, because the client schedules the next attempt itself.
     this.client.connect().then(
       () => console.info('[Backend] vostrel-sidecar connected'),
       () => {},
@@ -228,7 +228,7 @@ export class Backend extends EventEmitter<BackendEvents> {
 
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
-    // Stops accepting host actions. Those that are already running are awaited at the end.
+    // Stops accepting host actions. Those that are already running are awaited at the end of this function.
     this.forgetRuntime();
     await this.client?.stop();
     this.client = null;
@@ -300,14 +300,14 @@ export class Backend extends EventEmitter<BackendEvents> {
       );
     }
     const request = createSubmitPromptRequest(submission);
-    const answer = await this.requireLocalSidecarClient().submitPrompt(request);
+    const response = await this.requireLocalSidecarClient().submitPrompt(request);
     return {
-      status: answer.status,
-      commandId: answer.commandId || undefined,
-      actorSequence: answer.actorSequence || undefined,
-      messageId: answer.messageId || undefined,
-      assistantMessageId: answer.assistantMessageId || undefined,
-      promotionApplied: answer.promotionApplied,
+      status: response.status,
+      commandId: response.commandId || undefined,
+      actorSequence: response.actorSequence || undefined,
+      messageId: response.messageId || undefined,
+      assistantMessageId: response.assistantMessageId || undefined,
+      promotionApplied: response.promotionApplied,
     };
   }
 

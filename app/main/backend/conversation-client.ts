@@ -70,13 +70,13 @@ export function createConversationClient({
       return null;
     },
     async fetchConversationsOfProject(projectId) {
-      const found: ConversationRecord[] = [];
+      const conversations: ConversationRecord[] = [];
       for (;;) {
         const query = new URLSearchParams({
           project_id: projectId,
           status: '',
           limit: String(PAGE_SIZE),
-          offset: String(found.length),
+          offset: String(conversations.length),
         });
         const response = await sendToCloud(
           apiBaseUrl,
@@ -86,8 +86,8 @@ export function createConversationClient({
         );
         if (!response.ok) throw new Error('The project’s other chats could not be loaded.');
         const page = (await response.json()) as { conversations: ConversationRecord[] };
-        found.push(...page.conversations);
-        if (page.conversations.length < PAGE_SIZE) return found;
+        conversations.push(...page.conversations);
+        if (page.conversations.length < PAGE_SIZE) return conversations;
       }
     },
     async updateConversationGitMetadata(conversationId, update) {

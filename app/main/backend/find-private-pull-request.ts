@@ -7,8 +7,8 @@ import { readGithubApi } from '../../features/project-source/main/custody/github
 import type { TaskPullRequestObservationRecord } from '../../shared/background-task';
 
 /**
- * Looks up a pull request with the user's GitHub account if it wasn't found without one. If this fails too, returns the
- * first result unchanged.
+ * Looks up a pull request with the user's GitHub account, after it wasn't found without signing in. If this fails too,
+ * returns the first result unchanged.
  */
 export async function findPrivatePullRequest(
   publicResult: TaskPullRequestObservationRecord,
@@ -20,19 +20,19 @@ export async function findPrivatePullRequest(
     const address = `https://${githubAddresses(process.env).host}/${repositoryFullName}`;
     const env = await githubCommands.githubCommandEnvironment([address], { purpose: 'read' });
     const path = `repos/${repositoryFullName}/pulls/${number}`;
-    const found = await readGithubApi(path, homedir(), { env });
-    if (!isRecord(found) || found.number !== number) return publicResult;
-    const merged = found.merged === true;
+    const pullRequest = await readGithubApi(path, homedir(), { env });
+    if (!isRecord(pullRequest) || pullRequest.number !== number) return publicResult;
+    const merged = pullRequest.merged === true;
     return {
       ...publicResult,
       available: true,
-      state: nonEmptyText(found.state),
+      state: nonEmptyText(pullRequest.state),
       merged,
-      mergedAt: nonEmptyText(found.merged_at),
-      mergeCommitSha: merged ? nonEmptyText(found.merge_commit_sha) : null,
-      headSha: isRecord(found.head) ? nonEmptyText(found.head.sha) : null,
-      url: nonEmptyText(found.html_url),
-      title: nonEmptyText(found.title),
+      mergedAt: nonEmptyText(pullRequest.merged_at),
+      mergeCommitSha: merged ? nonEmptyText(pullRequest.merge_commit_sha) : null,
+      headSha: isRecord(pullRequest.head) ? nonEmptyText(pullRequest.head.sha) : null,
+      url: nonEmptyText(pullRequest.html_url),
+      title: nonEmptyText(pullRequest.title),
       errorCode: null,
       message: null,
     };

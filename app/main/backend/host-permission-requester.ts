@@ -89,11 +89,13 @@ export function createHostPermissionRequester({
       const now = await readChatState();
       return now.name !== null && !now.isArchived;
     };
-    const ask = (until: AbortSignal) => askUser(broker, createPrompt(question, name), until);
+    const ask = (askSignal: AbortSignal) =>
+      askUser(broker, createPrompt(question, name), askSignal);
     const isAllowed = await askUntilParticipantLeaves(isStillAllowedToAsk, signal, ask);
-    // Checks once more, because the chat or its participants may have changed just before the user answered.
-    const last = await readChatState();
-    if (last.isArchived) throw createArchivedError();
-    return isAllowed && last.name !== null;
+    // Reads the chat once more, because it may have been archived, or the collaborator may have left, just before the
+    // user answered.
+    const latestState = await readChatState();
+    if (latestState.isArchived) throw createArchivedError();
+    return isAllowed && latestState.name !== null;
   };
 }

@@ -130,8 +130,8 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   backend.on('sidecarEvent', (event: SidecarEvent) => {
     const { type, requestId, conversationId } = event;
     if (type === 'sidecar.permission_settled' && typeof requestId === 'string') {
-      const known = typeof conversationId === 'string' ? conversationId : undefined;
-      permissions.broker.claim(requestId, known);
+      const promptConversationId = typeof conversationId === 'string' ? conversationId : undefined;
+      permissions.broker.claim(requestId, promptConversationId);
     }
     if (type === 'sidecar.turn_ended' && typeof conversationId === 'string') {
       options.onTurnEnded(conversationId);

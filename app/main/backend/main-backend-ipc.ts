@@ -57,20 +57,20 @@ export function setupMainBackendIpc(
   handle(backendChannels.getTools, async () => {
     if (!getReadyBackend(getBackend()))
       return { ...createFailureResult('Backend not ready'), tools: [] };
-    const own: ServiceRecord[] = (await options.createDesktopToolDefinitions()).map(
+    const desktopTools: ServiceRecord[] = (await options.createDesktopToolDefinitions()).map(
       (definition) => ({ ...definition }),
     );
     try {
       const client = await getReadySidecarClient(getBackend(), 'tool-catalog');
-      return { success: true, tools: [...own, ...(await client.describeTools())] };
+      return { success: true, tools: [...desktopTools, ...(await client.describeTools())] };
     } catch (error) {
-      return { ...toIpcFailure(error, 'Local sidecar is not ready'), tools: own };
+      return { ...toIpcFailure(error, 'Local sidecar is not ready'), tools: desktopTools };
     }
   });
 
   handle(credentialChannels.validateProvider, async (_sender, request) => {
     const { apiKey, useSaved = apiKey === undefined } = request ?? {};
-    const provider = PROVIDERS.find((known) => known === request?.provider);
+    const provider = PROVIDERS.find((candidate) => candidate === request?.provider);
     if (!provider) throw new Error('A supported provider is required');
     if (apiKey !== undefined && typeof apiKey !== 'string') {
       throw new Error('apiKey must be a string');

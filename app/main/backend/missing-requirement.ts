@@ -22,7 +22,7 @@ export function describeRuntimeProcessFailure(lastError: string): string {
     ? lastError.slice(SIDECAR_EXITED_PREFIX.length)
     : null;
   const [, code, output] = /^ (\w+):?(.*)$/s.exec(exitDetails ?? '') ?? [];
-  // The last line of the process's output is usually the most informative.
+  // Uses the last line of the process's output, which is usually the most informative one.
   const message = (output ?? lastError).trim().split('\n').at(-1);
   if (message) return message.slice(0, MAX_MESSAGE_LENGTH);
   return code === 'null'

@@ -17,8 +17,11 @@ const readText = (raw: Raw, name: string): string => {
   return typeof value === 'string' ? value : '';
 };
 
-const oneOf = <Value extends string>(value: unknown, known: readonly Value[], otherwise: Value) =>
-  known.find((candidate) => candidate === value) ?? otherwise;
+const oneOf = <Value extends string>(
+  value: unknown,
+  allowedValues: readonly Value[],
+  otherwise: Value,
+) => allowedValues.find((candidate) => candidate === value) ?? otherwise;
 const readRisk = (value: unknown): PermissionRisk =>
   oneOf(value, ['low', 'medium', 'high', 'critical'], 'medium');
 

@@ -57,13 +57,13 @@ export function createPermissionPrompts(getMainWindow: WindowGetter): Permission
       broker.add({ ...prompt, ...(conversationId && { conversationId }) });
     },
     async refuseAll(backend) {
-      const answers = broker.cancelAll().map(async ({ prompt, settleLocally }) => {
+      const deliveries = broker.cancelAll().map(async ({ prompt, settleLocally }) => {
         const { requestId, correlationId } = prompt;
         const decision = { requestId, allowed: false, reason: 'app_shutdown', choiceId: '' };
         if (settleLocally) await settleLocally(decision);
         else if (backend?.isReady()) await backend.respondToPermission(correlationId, decision);
       });
-      await Promise.allSettled(answers);
+      await Promise.allSettled(deliveries);
     },
   };
 }

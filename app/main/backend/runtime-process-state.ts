@@ -136,12 +136,12 @@ export class RuntimeProcessState {
   }
 
   private apply(report: SidecarRuntimeStatus): void {
-    const before = this.report;
+    const previousReport = this.report;
     this.report = report;
     const isReady = report.phase === 'ready';
-    const isReconnected = isReady && this.hasBeenReady && before?.phase !== 'ready';
+    const isReconnected = isReady && this.hasBeenReady && previousReport?.phase !== 'ready';
     this.hasBeenReady ||= isReady;
-    if (serializeStatus(before) !== serializeStatus(report)) {
+    if (serializeStatus(previousReport) !== serializeStatus(report)) {
       console.info('[Backend] sidecar backend session status', {
         phase: report.phase,
         reasonCode: report.reasonCode,

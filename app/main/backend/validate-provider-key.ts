@@ -15,14 +15,14 @@ export async function validateProviderKey(
   reason = 'validate-provider',
 ): Promise<ProviderValidation> {
   const client = await getReadySidecarClient(backend, reason, { waitsForStart: true });
-  const answer = await client.validateProviderCredential(provider, apiKey);
-  const isKnown = answer.status === 'valid' || answer.status === 'invalid';
+  const validation = await client.validateProviderCredential(provider, apiKey);
+  const isKnown = validation.status === 'valid' || validation.status === 'invalid';
   return {
     provider,
-    status: isKnown ? (answer.status as ValidationStatus) : 'unverified',
-    is_valid: answer.isValid,
-    message: answer.message,
-    redacted_label: nonEmptyText(answer.redactedLabel),
-    checked_at: nonEmptyText(answer.checkedAt),
+    status: isKnown ? (validation.status as ValidationStatus) : 'unverified',
+    is_valid: validation.isValid,
+    message: validation.message,
+    redacted_label: nonEmptyText(validation.redactedLabel),
+    checked_at: nonEmptyText(validation.checkedAt),
   };
 }

@@ -31,7 +31,7 @@ export function createAccountPaths(homeFolder: string) {
       await ensurePrivateDirectory(accounts);
       await rename(earlierFolder, folder);
     } catch {
-      // Uses the earlier folder, unless another operation has just renamed it.
+      // If renaming has failed, uses the earlier folder, unless another operation has just renamed it.
       if (!(await pathExists(folder))) return earlierFolder;
     }
     return folder;

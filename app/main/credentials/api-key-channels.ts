@@ -38,7 +38,7 @@ export function setupApiKeyIpc(
       return { success: true };
     }),
     channels.handle(credentialChannels.deleteApiKey, async (_sender, name) => {
-      const provider = PROVIDERS.find((known) => known === name);
+      const provider = PROVIDERS.find((candidate) => candidate === name);
       if (!provider) throw new Error('Unsupported provider');
       const accountId = requireAccount();
       await store.deleteLocalProviderCredential(accountId, provider);

@@ -40,7 +40,7 @@ export interface StoredProviderFile {
   providers: Partial<Record<ProviderId, StoredProvider>>;
 }
 
-/** Converts a file of version 1. Only its unencrypted keys can be read; the others have to be entered again. */
+/** Converts a file of version 1. Only its unencrypted keys can be read. The user has to enter all others again. */
 export function migrateStoredProviderFile(stored: unknown): StoredProviderFile {
   const file: StoredProviderFile = { version: 2, providers: {} };
   const { data } = firstVersion.safeParse(stored);

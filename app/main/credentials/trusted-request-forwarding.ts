@@ -61,14 +61,14 @@ export function createCredentialHeaderReplacer(
   const currentAccount = () => resolveAccountId(sources.getAccessToken());
 
   const collectCredentialState = (accountId: string, isPatient: boolean, isRouting: boolean) => {
-    const known = () => sessionCredentials.getSessionCredentialSnapshot(accountId);
+    const getCachedSnapshot = () => sessionCredentials.getSessionCredentialSnapshot(accountId);
     const checked = () => sessionCredentials.getCheckedSnapshot(accountId);
     const saved = () => sources.readMachineDetectionState(accountId);
     const detected = () => sources.currentMachineDetectionState(accountId, isRouting);
     if (isPatient) return Promise.all([checked(), detected()]);
     const timeoutMessage = 'Checking the credentials took too long.';
     return Promise.all([
-      withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(known),
+      withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(getCachedSnapshot),
       withDeadline(detected, DETECTION_TIMEOUT_MS, timeoutMessage).catch(saved),
     ]);
   };

@@ -86,9 +86,12 @@ export function setupHeadlessOutageControl({
         requestShutdown();
         return;
       }
-      const known = ACTIONS[action];
-      if (!known) throw new Error('Unknown action.');
-      reply({ id, result: (await call(known, requestWithArguments.parse(request).args)) ?? null });
+      const knownAction = ACTIONS[action];
+      if (!knownAction) throw new Error('Unknown action.');
+      reply({
+        id,
+        result: (await call(knownAction, requestWithArguments.parse(request).args)) ?? null,
+      });
     } catch {
       reply({ id, error: action ? `${action}_failed` : 'request_failed' });
     }

@@ -42,8 +42,8 @@ const isUnauthorized = (error: unknown) =>
 
 /**
  * Manages whether logs of this computer are shared, separately for each account. Sharing starts only after the cloud
- * service has confirmed the user's consent, but stops immediately. If the cloud service can't be reached then, it is
- * told later.
+ * service has confirmed the user's consent, but stops immediately. If the cloud service can't be reached at that time,
+ * it is notified later.
  */
 export class DiagnosticsConsentController {
   /** Runs all requests about the consent one after another. */
@@ -117,17 +117,17 @@ export class DiagnosticsConsentController {
     if (local.state === 'denied_pending_sync') {
       return this.resendDenial(token, scope, local, generation);
     }
-    const known = toStatus(local, this.now());
+    const localStatus = toStatus(local, this.now());
     const isProven =
       local.policyVersion === DIAGNOSTICS_POLICY && (local.proofExpiresAt ?? 0) > this.now();
     if (this.verified.has(scope) && isProven && local.uploadAvailable) {
       return this.sync(scope, local);
     }
-    if (!known.enabled) await runtime.deactivate(known.consentEpoch ?? undefined);
+    if (!localStatus.enabled) await runtime.deactivate(localStatus.consentEpoch ?? undefined);
 
-    let answer: RemoteDiagnosticsConsent | null = null;
+    let remoteConsent: RemoteDiagnosticsConsent | null = null;
     try {
-      answer = await api.get(token, await device.getDeviceId());
+      remoteConsent = await api.get(token, await device.getDeviceId());
     } catch (error) {
       if (isUnauthorized(error)) {
         this.verified.delete(scope);
@@ -136,11 +136,14 @@ export class DiagnosticsConsentController {
     }
     if (this.options.getAccessToken() !== token) return toStatus(local, this.now());
     if (this.generation !== generation) return this.storedStatus(scope);
-    if (!answer) {
+    if (!remoteConsent) {
       if (this.verified.has(scope)) await this.sync(scope, local);
       throw new Error(UNREADABLE);
     }
-    return this.accept(scope, removeConsentGivenElsewhere(fromRemote(answer, this.now()), local));
+    return this.accept(
+      scope,
+      removeConsentGivenElsewhere(fromRemote(remoteConsent, this.now()), local),
+    );
   }
 
   /**
@@ -169,7 +172,7 @@ export class DiagnosticsConsentController {
     const current = await this.recordOf(scope);
     const changeId = randomUUID();
     if (!enabled) await this.denyHere(scope, current, changeId);
-    const answer = await this.send(token, {
+    const remoteConsent = await this.send(token, {
       state: enabled ? 'allowed' : 'denied',
       policyVersion: DIAGNOSTICS_POLICY,
       expectedRevision: current.revision,
@@ -177,7 +180,7 @@ export class DiagnosticsConsentController {
     });
     if (this.options.getAccessToken() !== token) return this.storedStatus(scope);
     if (this.generation !== generation) return this.readConsent();
-    return this.accept(scope, fromRemote(answer, this.now()));
+    return this.accept(scope, fromRemote(remoteConsent, this.now()));
   }
 
   /** Ends sharing on this computer, even if the cloud service can't be reached. */
@@ -199,7 +202,8 @@ export class DiagnosticsConsentController {
     try {
       await this.options.store.write(scope, denial);
     } catch {
-      // If the decision can't be stored, deletes the stored consent. Otherwise, sharing would start again.
+      // If the decision to stop sharing can't be stored, deletes the stored consent, which would otherwise start
+      // sharing again.
       await this.options.store.remove(scope).catch(() => {});
     }
     // Waits only after the decision was stored, because the user may quit before sharing has ended.
@@ -213,9 +217,9 @@ export class DiagnosticsConsentController {
     generation: number,
   ): Promise<DiagnosticsConsentStatus> {
     await this.endSharing();
-    let answer: RemoteDiagnosticsConsent;
+    let remoteConsent: RemoteDiagnosticsConsent;
     try {
-      answer = await this.send(token, {
+      remoteConsent = await this.send(token, {
         state: 'denied',
         policyVersion: denial.policyVersion || DIAGNOSTICS_POLICY,
         expectedRevision: denial.revision,
@@ -226,7 +230,7 @@ export class DiagnosticsConsentController {
     }
     if (this.options.getAccessToken() !== token) return toStatus(denial, this.now());
     if (this.generation !== generation) return this.storedStatus(scope);
-    return this.accept(scope, fromRemote(answer, this.now()));
+    return this.accept(scope, fromRemote(remoteConsent, this.now()));
   }
 
   /**
@@ -292,7 +296,8 @@ export class DiagnosticsConsentController {
       this.pendingDenials.delete(scope);
     } catch (error) {
       if (record.state === 'allowed') throw error;
-      // If the decision can't be stored, deletes the earlier one. Without a stored consent, no logs are shared either.
+      // If the decision to stop sharing can't be stored, deletes the earlier consent. Logs aren't shared without a
+      // stored consent.
       await this.options.store.remove(scope).catch(() => {});
     }
     return this.sync(scope, record);

@@ -79,8 +79,8 @@ export class DiagnosticsRuntime implements LogSink {
   async deactivate(epoch?: string): Promise<void> {
     const current = this.desired?.epoch ?? this.store?.identity.epoch;
     if (epoch !== undefined && current !== undefined && epoch !== current) return;
-    // Discards incomplete log lines, but only if logs were shared. Otherwise, the local log would lose them without a
-    // reason.
+    // Discards incomplete log lines, but only if logs were shared. Otherwise, the local log would needlessly lose these
+    // lines.
     if (current !== undefined) this.options.captureBoundary();
     this.want(null);
     this.stopActive();
@@ -130,9 +130,9 @@ export class DiagnosticsRuntime implements LogSink {
 
   /** Starts, renews or replaces the collector process, depending on the user's current consent. */
   private async reconcile(generation: number): Promise<void> {
-    const wanted = () => (this.generation === generation ? this.validGrant() : null);
+    const getWantedGrant = () => (this.generation === generation ? this.validGrant() : null);
     await this.stops;
-    const grant = wanted();
+    const grant = getWantedGrant();
     if (!grant) return;
     if (this.store && (!this.store.belongsTo(grant) || this.store.expiresAt <= Date.now())) {
       this.stopActive();
@@ -144,7 +144,7 @@ export class DiagnosticsRuntime implements LogSink {
       const { rootFolder } = this.options;
       this.store = await SharingStore.open(rootFolder, grant, grant.expiresAt, Date.now());
     }
-    if (!wanted()) return;
+    if (!getWantedGrant()) return;
     this.cancelDeadline = scheduleCall(grant.expiresAt, () => this.end(grant.epoch));
     if (this.active) this.active.renew(grant.expiresAt);
     else await this.activate(this.store, generation);

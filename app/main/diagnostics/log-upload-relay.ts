@@ -50,7 +50,7 @@ export function createLogUploadHandler(options: RelayOptions) {
       const token = await accessToken({ force });
       if (!token || !isCurrent()) return 403;
       status = await upload(token, batch);
-      // Tries once more with a new access token, because the current one may have expired.
+      // Tries a second time with a new access token if the first one was rejected, because it may have expired.
       if (status !== 401) break;
     }
     if (!isCurrent()) return 403;

@@ -33,7 +33,7 @@ const isSegmentOf = (source: PhysicalSource, name: string) =>
 /** Returns the oldest files of a source that exceed the limit. The file that is still being written counts too. */
 function findSurplusSegments(segments: Segment[], maxSegmentsPerSource: number): Segment[] {
   const count = Math.max(0, segments.length - (maxSegmentsPerSource - 1));
-  return segments.sort((one, other) => one.modifiedAt - other.modifiedAt).slice(0, count);
+  return segments.sort((a, b) => a.modifiedAt - b.modifiedAt).slice(0, count);
 }
 
 /** The log files of one store: an active one for each source, and rotated ones. */

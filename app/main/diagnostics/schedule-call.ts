@@ -7,11 +7,11 @@ const LONGEST_DELAY_MS = 2 ** 31 - 1;
  */
 export function scheduleCall(timestampMs: number, callback: () => void): () => void {
   let timer: NodeJS.Timeout;
-  const wait = () => {
-    const left = timestampMs - Date.now();
-    const next = left > LONGEST_DELAY_MS ? wait : callback;
-    timer = setTimeout(next, Math.min(Math.max(0, left), LONGEST_DELAY_MS)).unref();
+  const scheduleNext = () => {
+    const remainingMs = timestampMs - Date.now();
+    const next = remainingMs > LONGEST_DELAY_MS ? scheduleNext : callback;
+    timer = setTimeout(next, Math.min(Math.max(0, remainingMs), LONGEST_DELAY_MS)).unref();
   };
-  wait();
+  scheduleNext();
   return () => clearTimeout(timer);
 }

@@ -170,7 +170,7 @@ it('log sharing can be turned off while the disk is full', async () => {
   expect(await start().controller.getConsent()).toMatchObject({ enabled: false });
 });
 
-it('log sharing ends if another computer turned it off, even if the disk is full', async () => {
+it('log sharing ends if it was turned off on another computer, even if the disk is full', async () => {
   const first = start();
   await first.controller.setConsent(true);
   await first.runtime.suspend();
@@ -187,7 +187,7 @@ it('the cloud service is told that log sharing was turned off, even if its files
   await controller.setConsent(true);
   const removal = vi.spyOn(runtime, 'deactivate').mockRejectedValue(new Error('No right.'));
   await expect(controller.setConsent(false)).rejects.toThrow('No right.');
-  // This change succeeds only if the cloud service already has revision 2, in which sharing is turned off.
+  // Checks that the cloud service has stored the end of sharing as revision 2. Otherwise, this change would fail.
   expect(await change('allowed', 2)).toMatchObject({ revision: 3 });
   removal.mockRestore();
 });

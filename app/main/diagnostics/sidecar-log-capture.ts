@@ -34,8 +34,8 @@ class UnfinishedLine {
   isEmpty = () => this.size === 0;
 
   take(): Buffer {
-    const [first, ...others] = this.parts;
-    const line = first && others.length === 0 ? first : Buffer.concat(this.parts);
+    const [first, ...otherParts] = this.parts;
+    const line = first && otherParts.length === 0 ? first : Buffer.concat(this.parts);
     this.parts = [];
     this.size = 0;
     return line;

@@ -109,10 +109,10 @@ async function exchangeCodeForToken(authorization: GoogleAuthorization) {
       unreadable: 'Google returned an unreadable token response.',
     },
   );
-  const answer = isRecord(body) ? body : {};
-  if (!isOk || answer.error) {
-    const errorCode = safeGoogleDriveOAuthCode(answer.error);
-    const description = nonEmptyText(answer.error_description);
+  const result = isRecord(body) ? body : {};
+  if (!isOk || result.error) {
+    const errorCode = safeGoogleDriveOAuthCode(result.error);
+    const description = nonEmptyText(result.error_description);
     const summary = `Google returned ${errorCode ?? 'an OAuth error'}`;
     const reason =
       (description && `${summary}: ${description}`) ||
@@ -136,11 +136,11 @@ async function exchangeCodeForToken(authorization: GoogleAuthorization) {
   }
   logGoogleDriveConnectPhase('token_exchange', 'success', {
     statusCode,
-    accessCredentialPresent: hasText(answer.access_token),
-    refreshCredentialPresent: hasText(answer.refresh_token),
-    expiresInPresent: typeof answer.expires_in === 'number',
+    accessCredentialPresent: hasText(result.access_token),
+    refreshCredentialPresent: hasText(result.refresh_token),
+    expiresInPresent: typeof result.expires_in === 'number',
   });
-  return answer;
+  return result;
 }
 
 /**
@@ -186,16 +186,16 @@ async function fetchDriveAccount(accessToken: string, env: Environment, signal: 
 export async function completeGoogleDriveOAuth(
   authorization: GoogleAuthorization,
 ): Promise<GoogleSignIn> {
-  const answer = await exchangeCodeForToken(authorization);
-  const accessToken = nonEmptyText(answer.access_token);
-  const refreshToken = nonEmptyText(answer.refresh_token);
+  const tokens = await exchangeCodeForToken(authorization);
+  const accessToken = nonEmptyText(tokens.access_token);
+  const refreshToken = nonEmptyText(tokens.refresh_token);
   if (!accessToken || !refreshToken) {
     return fail('refresh_token_validation', 'Reconnect Google Drive and approve offline access.', {
       accessCredentialPresent: accessToken !== null,
       refreshCredentialPresent: refreshToken !== null,
     });
   }
-  const scopes = (nonEmptyText(answer.scope) ?? '').split(/\s+/).filter(Boolean);
+  const scopes = (nonEmptyText(tokens.scope) ?? '').split(/\s+/).filter(Boolean);
   const grantedScopes = scopes.length > 0 ? scopes : [GOOGLE_DRIVE_SCOPE];
   logGoogleDriveConnectPhase('refresh_token_validation', 'success', {
     accessCredentialPresent: true,
@@ -207,7 +207,7 @@ export async function completeGoogleDriveOAuth(
   const now = new Date().toISOString();
   return {
     accessToken,
-    expiresAt: getExpiryTime(answer.expires_in),
+    expiresAt: getExpiryTime(tokens.expires_in),
     credential: { ...account, grantedScopes, connectedAt: now, updatedAt: now, refreshToken },
   };
 }

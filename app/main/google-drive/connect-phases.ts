@@ -19,7 +19,7 @@ const PHASE_LABELS: Record<GoogleDriveConnectPhase, string> = {
 };
 
 interface PhaseFailure {
-  /** A sentence that may be shown to the user. */
+  /** The reason, as a sentence that may be shown to the user. */
   safeReason?: string;
   /** The HTTP status of Google's response, if there was one. */
   statusCode?: number;

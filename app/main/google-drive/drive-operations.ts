@@ -46,7 +46,7 @@ interface Page {
 }
 
 async function listFiles(drive: DriveRequests, { pageSize, pageToken }: Page, terms: string[]) {
-  const answer = await drive.driveJson('/files', {
+  const response = await drive.driveJson('/files', {
     query: {
       fields: LIST_FIELDS,
       pageSize: String(pageSize || DEFAULT_PAGE_SIZE),
@@ -54,8 +54,8 @@ async function listFiles(drive: DriveRequests, { pageSize, pageToken }: Page, te
       q: terms.filter(Boolean).join(' and '),
     },
   });
-  const files = Array.isArray(answer.files) ? answer.files.map(toGoogleDriveFile) : [];
-  return { files, nextPageToken: String(answer.nextPageToken ?? '') };
+  const files = Array.isArray(response.files) ? response.files.map(toGoogleDriveFile) : [];
+  return { files, nextPageToken: String(response.nextPageToken ?? '') };
 }
 
 const trashFilter = (includeTrashed: boolean) => (includeTrashed ? '' : 'trashed = false');
@@ -98,12 +98,15 @@ export const DRIVE_OPERATIONS = {
   ),
 
   read: operation(
-    async (drive, { fileId, exportMimeType: wanted, maxBytes }: GoogleDriveReadParams) => {
+    async (
+      drive,
+      { fileId, exportMimeType: preferredMimeType, maxBytes }: GoogleDriveReadParams,
+    ) => {
       const path = filePath(fileId);
       const file = toGoogleDriveFile(
         await drive.driveJson(path, { query: { fields: FILE_FIELDS } }),
       );
-      const exportMimeType = getExportMimeType(file.mimeType, wanted);
+      const exportMimeType = getExportMimeType(file.mimeType, preferredMimeType);
       const exported = exportMimeType !== '';
       const limited = await drive.driveBytes(
         exported ? `${path}/export` : path,
@@ -144,18 +147,18 @@ export const DRIVE_OPERATIONS = {
       addParents: addParentIds.join(','),
       removeParents: removeParentIds.join(','),
     });
-    const answer = await drive.driveJson(filePath(fileId), { method: 'PATCH', ...request });
-    return { file: toGoogleDriveFile(answer) };
+    const response = await drive.driveJson(filePath(fileId), { method: 'PATCH', ...request });
+    return { file: toGoogleDriveFile(response) };
   }, noFile),
 
   move: operation(async (drive, params: GoogleDriveMoveParams) => {
     const { fileId, name, addParentId: addParents, removeParentId: removeParents } = params;
-    const answer = await drive.driveJson(filePath(fileId), {
+    const response = await drive.driveJson(filePath(fileId), {
       method: 'PATCH',
       query: { fields: FILE_FIELDS, addParents, removeParents },
       json: withoutEmptyValues({ name }),
     });
-    return { file: toGoogleDriveFile(answer) };
+    return { file: toGoogleDriveFile(response) };
   }, noFile),
 
   delete: operation(

@@ -75,8 +75,8 @@ export function createDriveApiClient(env: Environment, accessToken: string, sign
       path: string,
       request: DriveRequest = {},
     ): Promise<Record<string, unknown>> => {
-      const answer: unknown = await (await driveFetch(path, request)).json();
-      return isRecord(answer) ? answer : {};
+      const body: unknown = await (await driveFetch(path, request)).json();
+      return isRecord(body) ? body : {};
     },
     driveBytes: async (path: string, request: DriveRequest, limit: number) =>
       readLimited(await driveFetch(path, request), limit),

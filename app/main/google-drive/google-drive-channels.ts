@@ -50,9 +50,9 @@ export function setupGoogleDriveIpc(
   };
   const change = (reason: string, operation: () => Promise<GoogleDriveStatus>) =>
     answer(async () => {
-      const before = await service.status().then(connectedIds, () => '');
+      const previousIds = await service.status().then(connectedIds, () => '');
       const status = await operation();
-      if (connectedIds(status) !== before) {
+      if (connectedIds(status) !== previousIds) {
         await onConnectionsChanged(reason).catch((error) => {
           console.error(`Failed to refresh Google Drive tool catalog after ${reason}:`, error);
         });

@@ -49,8 +49,9 @@ export class GoogleDriveCredentialStore {
     googleAccountId = '',
   ): Promise<GoogleDriveCredential | null> {
     const connections = await this.inTurn(accountId, this.readStore);
-    const wanted = googleAccountId.trim();
-    if (wanted) return connections.find((known) => known.googleAccountId === wanted) ?? null;
+    const wantedId = googleAccountId.trim();
+    if (wantedId)
+      return connections.find((connection) => connection.googleAccountId === wantedId) ?? null;
     if (connections.length > 1) {
       throw new Error('Multiple Google Drive accounts are connected. Specify google_account_id.');
     }
@@ -76,12 +77,12 @@ export class GoogleDriveCredentialStore {
     if (!saved.refreshToken) throw new Error('Google Drive refresh token is required');
     return this.inTurn(accountId, async (path) => {
       const connections = await this.readStore(path);
-      const place = connections.findIndex(
-        (known) => known.googleAccountId === saved.googleAccountId,
+      const existingIndex = connections.findIndex(
+        (connection) => connection.googleAccountId === saved.googleAccountId,
       );
-      saved.connectedAt = connections[place]?.connectedAt || saved.connectedAt;
-      if (place < 0) connections.push(saved);
-      else connections[place] = saved;
+      saved.connectedAt = connections[existingIndex]?.connectedAt || saved.connectedAt;
+      if (existingIndex < 0) connections.push(saved);
+      else connections[existingIndex] = saved;
       await this.writeStore(path, connections);
       return withoutToken(saved);
     });
@@ -91,9 +92,11 @@ export class GoogleDriveCredentialStore {
   deleteCredential(accountId: string, googleAccountId: string): Promise<boolean> {
     return this.inTurn(accountId, async (path) => {
       const connections = await this.readStore(path);
-      const left = connections.filter((known) => known.googleAccountId !== googleAccountId);
-      if (left.length === connections.length) return false;
-      if (left.length > 0) await this.writeStore(path, left);
+      const remainingConnections = connections.filter(
+        (connection) => connection.googleAccountId !== googleAccountId,
+      );
+      if (remainingConnections.length === connections.length) return false;
+      if (remainingConnections.length > 0) await this.writeStore(path, remainingConnections);
       else await removeFileIfPresent(path);
       await discardUnfinishedWrites(path);
       return true;

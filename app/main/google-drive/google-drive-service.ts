@@ -232,8 +232,9 @@ export class GoogleDriveService {
   ): Promise<string> {
     assertNotCancelled(signal);
     const key = tokenKey(accountId, googleAccountId);
-    const known = this.accessTokens.get(key);
-    if (known && known.expiresAt > Date.now() + TOKEN_MARGIN_MS) return known.accessToken;
+    const cachedToken = this.accessTokens.get(key);
+    if (cachedToken && cachedToken.expiresAt > Date.now() + TOKEN_MARGIN_MS)
+      return cachedToken.accessToken;
     const { env } = this.options;
     const { clientId, clientSecret } = requireGoogleOAuthClient(env);
     const response = await fetch(getGoogleUrls(env).token, {
@@ -251,17 +252,17 @@ export class GoogleDriveService {
       throw error;
     });
     const body: unknown = await response.json();
-    const answer = isRecord(body) ? body : {};
-    if (!response.ok || answer.error || !hasText(answer.access_token)) {
-      const reason = nonEmptyText(answer.error_description) ?? nonEmptyText(answer.error);
+    const tokens = isRecord(body) ? body : {};
+    if (!response.ok || tokens.error || !hasText(tokens.access_token)) {
+      const reason = nonEmptyText(tokens.error_description) ?? nonEmptyText(tokens.error);
       throw new Error(reason ?? 'Google Drive token refresh failed');
     }
-    const fresh = {
-      accessToken: answer.access_token,
-      expiresAt: getExpiryTime(answer.expires_in),
+    const newToken = {
+      accessToken: tokens.access_token,
+      expiresAt: getExpiryTime(tokens.expires_in),
     };
-    this.accessTokens.set(key, fresh);
-    return fresh.accessToken;
+    this.accessTokens.set(key, newToken);
+    return newToken.accessToken;
   }
 
   private async save(accountId: string, credential: GoogleDriveCredential): Promise<void> {

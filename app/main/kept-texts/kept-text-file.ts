@@ -78,7 +78,7 @@ export class KeptTextFile {
   /** Returns whether quitting now would lose unsent text, because it can't be written to disk. */
   async wouldLoseUnsentText(): Promise<boolean> {
     if (await this.save()) return false;
-    // Assumes a loss if the file couldn't be read, because new text couldn't be added then.
+    // If the file couldn't be read, assumes that text would be lost, because new text can't be saved then.
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
     return lines.some(([name, line]) => isUnsentTextName(name) && this.written.get(name) !== line);
@@ -106,7 +106,7 @@ export class KeptTextFile {
 
   private load(): Promise<Map<string, string>> {
     this.lines ??= this.readFile().catch((error: unknown) => {
-      // Makes sure that the file isn't written, because that would delete all texts in it.
+      // Prevents the file from being written, because that would delete all texts that couldn't be read.
       this.lines = null;
       this.isReadable = false;
       this.onWritten(false);

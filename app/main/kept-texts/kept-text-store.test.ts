@@ -20,7 +20,7 @@ async function contents(): Promise<string> {
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join();
 }
 
-it('drafts are on disk shortly after a change, separately for each account', async () => {
+it('drafts are written to disk shortly after a change, separately for each account', async () => {
   const store = open();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -22,10 +22,10 @@ export class KeptTextStore {
 
   /** Returns whether quitting the application now would lose unsent text. */
   async wouldLoseUnsentText(): Promise<boolean> {
-    const answers = await Promise.all(
+    const losses = await Promise.all(
       [...this.files.values()].map((file) => file.wouldLoseUnsentText()),
     );
-    return answers.includes(true);
+    return losses.includes(true);
   }
 
   async close(): Promise<void> {
@@ -33,8 +33,8 @@ export class KeptTextStore {
   }
 
   private fileOf(accountId: string): KeptTextFile {
-    const known = this.files.get(accountId);
-    if (known) return known;
+    const existingFile = this.files.get(accountId);
+    if (existingFile) return existingFile;
     const digest = createHash('sha256').update(accountId).digest('hex').slice(0, 32);
     const file = new KeptTextFile(join(this.folder, `${digest}.jsonl`), (isSaved) => {
       if (isSaved && this.isSaved) return;

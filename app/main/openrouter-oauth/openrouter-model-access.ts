@@ -52,10 +52,10 @@ export class OpenRouterModelAccess {
     const { generation } = this;
     const result = await this.options.discoverPaidAccess(apiKey);
     if (this.generation !== generation) return result;
-    const before = this.cache;
+    const previousCheck = this.cache;
     const paid = result === true;
     this.cache = { apiKey, paid, checkedAt: this.now() };
-    if (before?.apiKey !== apiKey || before.paid !== paid) this.options.onChanged();
+    if (previousCheck?.apiKey !== apiKey || previousCheck.paid !== paid) this.options.onChanged();
     return result;
   }
 

@@ -65,9 +65,9 @@ export class OpenRouterOAuthService {
 
   /** Returns the status after a new check of the credits, because the user may have added some. */
   async checkedStatus(accountId: string): Promise<OpenRouterOAuthStatus> {
-    const before = await this.read(accountId);
-    const key = before.credentials.openrouter?.api_key;
-    if (!key) return redactedOpenRouterOAuthStatus(before);
+    const saved = await this.read(accountId);
+    const key = saved.credentials.openrouter?.api_key;
+    if (!key) return redactedOpenRouterOAuthStatus(saved);
     const connectionError = creditsError(await this.options.discoverPaidAccess(key));
     const now = await this.read(accountId);
     const status = redactedOpenRouterOAuthStatus(now);

@@ -63,7 +63,7 @@ export class ProviderRuntimeInstaller {
     const root = join(this.options.userDataPath, 'runtimes');
     await mkdir(root, { recursive: true });
     if (!(await isFolderNotSymlink(root))) throw new Error('Runtime storage must be a directory');
-    // Waits for all programs, even if one can't be installed. The next attempt then only has to install that one.
+    // Waits for all programs, even if one can't be installed. The next attempt then has to install only the failed one.
     const results = await Promise.allSettled(runtimes.map((each) => this.provide(each, root)));
     return Object.assign(
       {},
@@ -135,7 +135,7 @@ export class ProviderRuntimeInstaller {
     try {
       const unpacked = join(working, 'unpacked');
       await this.unpack(runtime, join(working, 'runtime.tgz'), unpacked);
-      // Gives the folder its final name only now, so that it is never incomplete.
+      // Renames the folder only after everything has been unpacked, so that a folder with this name is always complete.
       await rename(unpacked, folder);
     } finally {
       await removeTree(working).catch(() => {});
@@ -189,7 +189,7 @@ export class ProviderRuntimeInstaller {
         .filter((path) => path !== current)
         .map(async (path) => ({ path, time: (await stat(path)).mtimeMs })),
     );
-    const [, ...surplus] = older.sort((one, other) => other.time - one.time);
+    const [, ...surplus] = older.sort((a, b) => b.time - a.time);
     for (const { path } of surplus) {
       if (!(await this.isUnused(path))) continue;
       await removeTree(path).catch((error) =>
@@ -203,7 +203,7 @@ export class ProviderRuntimeInstaller {
    */
   private async isUnused(folder: string): Promise<boolean> {
     const tool = this.options.openFilesTool ?? '/usr/sbin/lsof';
-    const answer = await runProgram(tool, ['-t', '+D', folder], { timeoutMs: OPEN_FILES_MS });
-    return answer.code === 1 && answer.stdout.length === 0 && answer.stderr === '';
+    const result = await runProgram(tool, ['-t', '+D', folder], { timeoutMs: OPEN_FILES_MS });
+    return result.code === 1 && result.stdout.length === 0 && result.stderr === '';
   }
 }

@@ -151,7 +151,7 @@ it.each<[string, (program: string) => Promise<void>]>([
   const { environment, phases } = await setUp(pins);
   expect([environment, phases.at(-1)]).toEqual([null, 'retrying']);
   expect(await installed('claude')).toEqual([]);
-  // Codex was installed, although installing Claude Code has failed.
+  // Checks that Codex was installed, although installing Claude Code has failed.
   expect(await installed('codex')).toHaveLength(1);
 });
 
@@ -178,7 +178,7 @@ it('the download of an agent program is repeated until its archive is correct', 
   expect(asked.filter((url) => url === '/claude.tgz')).toHaveLength(1);
 });
 
-it("an agent program that the user has chosen isn't downloaded, and one older version of the other is kept", async () => {
+it("an agent program that the user has chosen isn't downloaded, and one older version of the other program is kept", async () => {
   const own = join(folder, 'lsof');
   const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
   for (const [minor, age] of [

@@ -30,12 +30,14 @@ export async function readPinnedRuntimes(
   const { schemaVersion, runtimes } = manifest.parse(
     JSON.parse(await readFile(manifestPath, 'utf8')),
   );
-  const own = runtimes.filter((each) => each.platform === 'darwin' && each.arch === architecture);
-  const providers = new Set(own.map(({ provider }) => provider));
-  if (schemaVersion !== 1 || own.length !== 2 || providers.size !== 2) {
+  const platformRuntimes = runtimes.filter(
+    (each) => each.platform === 'darwin' && each.arch === architecture,
+  );
+  const providers = new Set(platformRuntimes.map(({ provider }) => provider));
+  if (schemaVersion !== 1 || platformRuntimes.length !== 2 || providers.size !== 2) {
     throw new Error('Unsupported provider runtime manifest');
   }
-  return own;
+  return platformRuntimes;
 }
 
 export function assertIsPinnedRuntimeValid(

@@ -33,9 +33,9 @@ export async function verifyInstalled(
     if (!(await isFolderNotSymlink(root))) return false;
     for (const file of files) {
       const path = containedPath(root, file.path);
-      const found = await lstat(path);
+      const status = await lstat(path);
       const isAsListed =
-        found.isFile() && found.size === file.size && (found.mode & 0o777) === file.mode;
+        status.isFile() && status.size === file.size && (status.mode & 0o777) === file.mode;
       if (!isAsListed || !(await isInRealFolders(path, root))) return false;
       if ((await getSha256OfFile(path)) !== file.sha256) return false;
     }

@@ -194,7 +194,7 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
 export const wakeRecovery: Service<Unsubscribe, { backendLifecycle: BackendLifecycle<Backend> }> = {
   create: ({ shell }, { backendLifecycle }) =>
     setupBackendWakeRecovery(shell.power, backendLifecycle.recover),
-  close: (stop) => stop(),
+  close: (stopWatching) => stopWatching(),
 };
 
 /** Denies all open permission prompts when the application quits, before the runtime stops. */
@@ -265,8 +265,8 @@ export const mainBackendRequests: Service<
       getAllowedProjectRoots: projectRoots.trustedValues,
       createDesktopToolDefinitions: services.desktopTools.createDesktopToolDefinitions,
       getSavedProviderCredential: services.accountCredentials.getSavedProviderCredential,
-      findPrivatePullRequest: (seen) =>
-        findPrivatePullRequest(seen, services.github.connection.commands),
+      findPrivatePullRequest: (publicResult) =>
+        findPrivatePullRequest(publicResult, services.github.connection.commands),
     });
   },
   close: (cleanUp) => cleanUp(),

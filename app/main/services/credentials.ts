@@ -196,15 +196,15 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
             DETECTION_TIMEOUT_MS,
             'Looking for credentials took too long.',
           );
-          const found = await detectionWithTimeout.catch(async () => {
+          const result = await detectionWithTimeout.catch(async () => {
             const saved = accountId ? await files.readMachineDetectionState(accountId) : null;
-            void detection.then((late) => {
-              if (isSameDetection(late, saved)) return;
+            void detection.then((laterDetection) => {
+              if (isSameDetection(laterDetection, saved)) return;
               return refreshRuntimeCredentials({ forceMachineRecheck: false });
             });
             return saved;
           });
-          return found ?? emptyMachineCredentialState();
+          return result ?? emptyMachineCredentialState();
         },
         getLocalProviderCredentialSnapshot: async () => {
           const accountId = currentAccountId();
@@ -258,7 +258,7 @@ export const providerSignInRequests: Service<
         service: codexOAuth,
         readStatus: (accountId) => codexOAuth.status(accountId),
         notConnected: NO_CHATGPT_ACCOUNT,
-        // Doesn't force another detection, because the changed sign-in is noticed anyway.
+        // Doesn't force a new detection of the sign-ins, because a changed sign-in is detected anyway.
         onChanged: () => refreshRuntimeCredentials({ forceMachineRecheck: false }),
       }),
       setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {

@@ -171,13 +171,13 @@ export const dueMerges: Service<
     delayChannelsUntilFoldersAreKnown(shell.channels, projectAccess.folders).handle(
       branchChannels.followMerges,
       async () => {
-        const tell = (message: string) => gitWork.tellUser?.(message);
+        const tellUser = (message: string) => gitWork.tellUser?.(message);
         for (const folder of projectRoots.values()) {
           await renewCredentialHelper(folder, credentialBroker.helperCommand()).catch((error) =>
             console.warn(`Could not update git's credential helper in ${folder}:`, error),
           );
           await cleanUpChatRecords(folder);
-          await applyPendingUpdates(folder, tell);
+          await applyPendingUpdates(folder, tellUser);
         }
       },
     ),

@@ -10,7 +10,7 @@ export const keptTexts: Service<KeptTextStore> = {
       sendToRenderer(mainWindow.current(), keptTextChannels.onSavingChanged, isSaved),
     );
     shell.channels.handle(keptTextChannels.read, (_sender, accountId) => store.read(accountId));
-    shell.channels.handle(keptTextChannels.keep, (_sender, ...kept) => store.keep(...kept));
+    shell.channels.handle(keptTextChannels.keep, (_sender, ...changes) => store.keep(...changes));
     shell.channels.handle(keptTextChannels.save, (_sender, accountId) => store.save(accountId));
     return store;
   },

@@ -9,7 +9,7 @@ it('link icons are cached, and requested without revealing private links', async
   expect(one).toContain('data:image/png');
   expect(other).toBe(one);
   expect(fetch).toHaveBeenCalledTimes(1);
-  // The public icon service must not receive local addresses, nor secrets that are part of a link.
+  // Checks that the public icon service receives no local addresses, and no secrets that are part of a link.
   for (const link of [
     'http://localhost:3000',
     'http://10.0.0.7',

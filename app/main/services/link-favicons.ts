@@ -14,8 +14,8 @@ export function createLinkFaviconLoader(
   return async (href) => {
     const address = promptLinkFaviconUrl(href);
     if (!address) return null;
-    const known = icons.get(address);
-    if (known) return known;
+    const cachedIcon = icons.get(address);
+    if (cachedIcon) return cachedIcon;
     const [oldest] = icons.keys();
     if (oldest !== undefined && icons.size >= MAX_CACHED_ICONS) icons.delete(oldest);
     const icon = loadBrowserFavicon(address, source);

@@ -143,7 +143,7 @@ export const projectAccess: Service<
       accountId: resolveAccountId,
       isRegistrationAllowed: cleanup.isRegistrationAllowed,
       async onFoldersFound() {
-        // Sends the folders only to a running runtime. One that starts later reads them at its start.
+        // Sends the folders only to a running runtime. A runtime that starts later reads them itself.
         const backend = backendLifecycle.current();
         if (backend?.isSidecarReady())
           await backend.replaceSidecarProjectPaths(projectRoots.values());
@@ -234,8 +234,8 @@ export const checkoutServices: Service<
         register: (path, generation) =>
           registerProjectRootWithDesktopRuntimes(path, {
             generation,
-            // Fails if a running runtime doesn't accept the folder. One that starts later reads all folders at its
-            // start.
+            // Fails if a running runtime doesn't accept the folder. A runtime that starts later reads all folders
+            // itself.
             requireSidecar: backendLifecycle.current()?.isSidecarReady(),
           }),
         rememberWorktrees: (path, generation) =>

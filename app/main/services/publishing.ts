@@ -70,7 +70,8 @@ export const publishingRequests: Service<
         publishCurrentWorkspace(request, publisherOptions),
       ),
       channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch, id) => {
-        // Assumes that code will be sent to GitHub if this can't be determined, so that the user is warned.
+        // If it can't be determined whether code will be sent to GitHub, assumes that it will, so that the user is
+        // warned.
         const isSent = (checkout: string) =>
           isPublishedToGitHub(id, checkout, publisherOptions).catch(() => true);
         return tryReadPublishPlan(path, baseBranch, { ...publisherOptions, isSent });

@@ -57,7 +57,7 @@ export function createProjectRootsForAgentRuntime({
       if (!registry.retain(retained)) {
         throw new Error('Could not safely revoke the worktree registration.');
       }
-      // Sends the folders only to a running runtime. One that starts later reads them at its start.
+      // Sends the folders only to a running runtime. A runtime that starts later reads them itself.
       const backend = getBackend();
       if (backend?.isSidecarReady()) await backend.replaceSidecarProjectPaths(registry.values());
     },

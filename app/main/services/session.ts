@@ -55,12 +55,12 @@ export const sessionSupervisor: Service<
       ...(devProfile && {
         devLogin: () => performDevLogin(devProfile, { apiBaseUrl, isPackaged: isPackagedApp, env }),
       }),
-      onAccessTokenAssigned(before, token) {
-        backendLifecycle.handleDesktopAccessTokenAssigned(before, token);
+      onAccessTokenAssigned(previousToken, token) {
+        backendLifecycle.handleDesktopAccessTokenAssigned(previousToken, token);
         void services.custodyClient.refreshIfStale();
         if (!token) services.custodyClient.forgetTokens();
-        // Reads from the cloud service whether the user has changed this setting on another computer. If the request
-        // fails, the next sign-in repeats it.
+        // Reads the default git host from the cloud service, because the user may have changed it on another computer.
+        // If the request fails, the next sign-in repeats it.
         services.github.integration.syncSourceProvider().catch(() => {});
       },
       onAccessTokenChanged: (reason) => {

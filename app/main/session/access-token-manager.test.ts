@@ -96,7 +96,7 @@ describe('a temporary failure to refresh the access token', () => {
     expect(state.requests).toBe(2);
     await vi.advanceTimersByTimeAsync(1999);
     expect(state.requests).toBe(2);
-    // After this call, a refresh doesn't have to wait until the next scheduled attempt.
+    // Lets the next refresh start immediately instead of at the next scheduled attempt.
     manager.allowImmediateRefresh();
     await manager.refreshAccessToken({ force: true });
     expect(state.requests).toBe(3);

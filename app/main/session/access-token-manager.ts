@@ -75,7 +75,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   } = options;
   const loggedBase = redactUrl(options.apiBaseUrl);
 
-  const held = createAccessTokenHolder(options);
+  const tokenHolder = createAccessTokenHolder(options);
   const flight = new ForcedSingleFlight<AccessTokenRefreshOutcome>(true);
   let isKeyStoreAway = false;
   /** The reason why the user must sign in again, or null while the session is valid. */
@@ -104,11 +104,11 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   ): AccessTokenRefreshOutcome => ({
     status,
     accessToken: token,
-    expiresIn: held.secondsLeft(token),
+    expiresIn: tokenHolder.secondsLeft(token),
     reauthenticationRequired: status === 'reauth_required',
     reason,
     retryAt: status === 'transient' ? retries.nextRetryAt() : null,
-    generation: held.generation(),
+    generation: tokenHolder.generation(),
   });
   const reauthenticate = () => outcome('reauth_required', { reason: expiryReason });
   const waiting = () => outcome('transient', { reason: WAITING_TO_RETRY });
@@ -120,7 +120,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   };
 
   const reuseFreshToken = () => {
-    const token = held.validFor(refreshSkewMs);
+    const token = tokenHolder.validFor(refreshSkewMs);
     if (!token) return null;
     clearRecovery();
     return outcome('ok', { token });
@@ -143,7 +143,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     retries.cancel();
     const wasReported = expiryReason !== null;
     expiryReason = reason;
-    held.drop();
+    tokenHolder.drop();
     if (!wasReported) await onAuthExpired(reason);
     return outcome('reauth_required', { reason });
   };
@@ -151,9 +151,9 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   /** Renews the access token. Checks after each `await` whether the session has ended in the meantime. */
   const refresh = async (force: boolean): Promise<AccessTokenRefreshOutcome> => {
     const isSameSession = createFence(() => sessionEpoch);
-    const fresh = force ? null : reuseFreshToken();
-    if (fresh) return fresh;
-    const heldToken = held.current();
+    const reusedOutcome = force ? null : reuseFreshToken();
+    if (reusedOutcome) return reusedOutcome;
+    const heldToken = tokenHolder.current();
     let refreshToken: string | null;
     try {
       refreshToken = await readRefreshToken();
@@ -166,7 +166,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     }
     if (!isSameSession()) return outcome('no_session');
     if (!refreshToken) {
-      return heldToken && held.current() === heldToken
+      return heldToken && tokenHolder.current() === heldToken
         ? requireReauthentication(
             'Your saved session is no longer available. Please sign in again.',
           )
@@ -178,7 +178,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     if (exchange.type === 'deferred') return deferRefresh(force, exchange);
     if (exchange.type === 'rejected') return requireReauthentication(SESSION_EXPIRED);
     clearRecovery();
-    await held.replace(exchange.accessToken, force);
+    await tokenHolder.replace(exchange.accessToken, force);
     if (!isSameSession()) return outcome('no_session');
     console.info('[auth] refreshed desktop access token', {
       apiBase: loggedBase,
@@ -190,14 +190,14 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
   return {
     async refreshAccessToken({ force = false } = {}) {
       if (expiryReason !== null) return reauthenticate();
-      const fresh = force ? null : reuseFreshToken();
-      if (fresh) return fresh;
+      const reusedOutcome = force ? null : reuseFreshToken();
+      if (reusedOutcome) return reusedOutcome;
       if (retries.timeToRetry() > 0) {
-        const token = force ? null : held.validFor(0);
+        const token = force ? null : tokenHolder.validFor(0);
         return token ? outcome('ok', { token }) : waiting();
       }
       return flight.run(force, async () => {
-        // Checks this again, because another refresh may have ended the session or failed in the meantime.
+        // Checks the state again, because another refresh may have ended the session or failed in the meantime.
         if (expiryReason !== null) return reauthenticate();
         if (retries.timeToRetry() > 0) return waiting();
         return refresh(force);
@@ -210,7 +210,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
       nextRetryAt: retries.nextRetryAt(),
       reauthenticationRequired: expiryReason !== null,
       reason: expiryReason,
-      generation: held.generation(),
+      generation: tokenHolder.generation(),
       isKeyStoreAway,
     }),
     resetForSessionChange() {

@@ -89,7 +89,7 @@ describe('a sign-in', () => {
 
     const restarted = createSupervisor();
     Object.assign(restarted.stored, stored);
-    // The stored profile is available before the cloud service has responded.
+    // Checks that the stored profile is available before the cloud service has responded.
     expect(await restarted.supervisor.bootstrap()).toMatchObject({
       status: 'authenticated',
       refreshStatus: 'transient',

@@ -168,8 +168,8 @@ export class DesktopSessionSupervisor {
     if (!response.ok) {
       throw new Error(`Authentication session exchange returned HTTP ${response.status}.`);
     }
-    const answer: unknown = await response.json();
-    if (isCurrent()) await this.establishSession(answer, 'desktop-oauth-login', isCurrent);
+    const session: unknown = await response.json();
+    if (isCurrent()) await this.establishSession(session, 'desktop-oauth-login', isCurrent);
     return this.getSnapshot();
   }
 
@@ -269,7 +269,7 @@ export class DesktopSessionSupervisor {
 
   private async applyOutcome({ status, accessToken }: AccessTokenRefreshOutcome): Promise<void> {
     this.refreshStatus = status;
-    // Does nothing else if the session has ended, because `onAuthExpired` has already handled this.
+    // Stops here if the session has ended, because `onAuthExpired` has already handled this.
     if (status === 'reauth_required') return;
     if (status === 'ok' && accessToken) {
       if (!this.user) await this.loadProfile();
@@ -283,11 +283,11 @@ export class DesktopSessionSupervisor {
   }
 
   private async establishSession(
-    answer: unknown,
+    response: unknown,
     reason: TokenChangeReason,
     isCurrent: () => boolean,
   ): Promise<void> {
-    const session = sessionAnswer.safeParse(answer);
+    const session = sessionAnswer.safeParse(response);
     if (!session.success) throw new Error('Authentication returned an incomplete desktop session.');
     if (!isCurrent()) return;
     await this.persistRefreshToken(session.data.refresh_token);
@@ -402,9 +402,9 @@ export class DesktopSessionSupervisor {
   private async requestProfile(): Promise<AuthUser | null> {
     const token = this.accessToken;
     if (!token) return null;
-    const known = this.user;
+    const previousUser = this.user;
     const isSession = this.watchSession();
-    const isCurrent = () => isSession() && this.accessToken === token && this.user === known;
+    const isCurrent = () => isSession() && this.accessToken === token && this.user === previousUser;
     try {
       const response = await sendToCloud(
         this.options.apiBaseUrl,
@@ -413,7 +413,7 @@ export class DesktopSessionSupervisor {
         this.fetch,
       );
       if (!isCurrent()) return null;
-      if (!known && (response.status === 401 || response.status === 403)) {
+      if (!previousUser && (response.status === 401 || response.status === 403)) {
         await this.invalidate(
           'reauthentication_required',
           SESSION_EXPIRED,

@@ -63,7 +63,8 @@ it('the old refresh token is kept if a new one cannot be encrypted or verified',
   await writeStoredRefreshToken('old');
   secrets.available = false;
   await expect(writeStoredRefreshToken('new')).rejects.toThrow('The key store is not available.');
-  // A locked key store must cause an error. If no token were returned, the user would have to sign in again.
+  // Checks that a locked key store causes an error. If no token were returned instead, the user would have to sign in
+  // again.
   await expect(readStoredRefreshToken()).rejects.toThrow('The key store is not available.');
   secrets.available = true;
   await expect(writeStoredRefreshToken('')).rejects.toThrow('readback verification failed');

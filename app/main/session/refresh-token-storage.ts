@@ -90,7 +90,7 @@ export function createRefreshTokenStorage(
         return decode(content);
       } catch (error) {
         if ((error as Partial<KeyStoreUnavailableError>).code === 'key_store_away') throw error;
-        // The token can never be decrypted again. After null, the application asks the user to sign in.
+        // Returns null, because the token can never be decrypted again. The application then asks the user to sign in.
         console.warn('[auth] the stored desktop refresh token can no longer be decrypted');
         return null;
       }
@@ -101,7 +101,7 @@ export function createRefreshTokenStorage(
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
       await discardUnfinishedWrites(finalPath);
-      // Doesn't ignore errors here: as long as this file exists, the token isn't deleted.
+      // Doesn't ignore an error here, because the token isn't deleted as long as this file exists.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');
     },

@@ -39,12 +39,12 @@ export function createRetrySchedule(options: RetryScheduleOptions): RetrySchedul
     timer = null;
   };
 
-  const wait = () => {
+  const startTimer = () => {
     cancel();
     timer = setTimeout(() => {
       timer = null;
       if (timeToRetry() > 0) {
-        wait();
+        startTimer();
         return;
       }
       const force = forceNext;
@@ -64,7 +64,7 @@ export function createRetrySchedule(options: RetryScheduleOptions): RetrySchedul
       const delay = delayAfter(failures);
       nextRetryAt = nowMs() + delay;
       dueAt = performance.now() + delay;
-      wait();
+      startTimer();
       return delay;
     },
     cancel,

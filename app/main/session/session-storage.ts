@@ -97,7 +97,8 @@ export class SessionStorage {
     try {
       return stored.parse(JSON.parse(text));
     } catch {
-      // Tries to find the ID in the damaged file, because chats belong to the device on which they began.
+      // Tries to find the device's ID in the damaged file. With a new ID, this computer would lose its connection to
+      // its chats.
       const [, machineId] = MACHINE_ID.exec(text) ?? [];
       console.warn(
         `[session] ${this.path} is damaged. Only this device's ID may have been recovered.`,

@@ -12,9 +12,9 @@ export interface AuthReturnPageFacts {
 }
 
 /**
- * Removes the one-time ticket from the address bar and the history, then opens the application. Doesn't do so if the
- * user has already left the browser: its confirmation dialog would appear in front of the application, and receive what
- * the user types there.
+ * Removes the one-time ticket from the address bar and the history, then opens the application. Doesn't open it if the
+ * user has already left the browser: the browser's confirmation dialog would appear in front of the application, and
+ * receive what the user types there.
  */
 const HANDOFF_SCRIPT = `
 try { history.replaceState(null, '', location.pathname); } catch {}

@@ -35,8 +35,8 @@ function startError({ signIn, registeredPort: port }: CallbackServerOptions, cod
     );
   }
   if (code === 'EACCES' || code === 'EPERM') {
-    const place = port ? `localhost:${port}` : 'localhost';
-    return new Error(`${signIn} could not bind its ${place} callback listener.`);
+    const address = port ? `localhost:${port}` : 'localhost';
+    return new Error(`${signIn} could not bind its ${address} callback listener.`);
   }
   return new Error(`${signIn} callback listener could not start.`);
 }

@@ -90,7 +90,7 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
         await options.openUrl(address);
       } catch (error) {
         if (isSuperseded()) return;
-        // Keeps waiting if only the browser couldn't be opened, because the user can still open the page manually.
+        // If only the browser couldn't be opened, keeps waiting, because the user can still open the page manually.
         if (!address) {
           server?.close();
           pending = null;

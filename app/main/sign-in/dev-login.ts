@@ -13,7 +13,7 @@ export function isDevAuthExecutionMode(isPackaged: boolean, env: Environment = p
 }
 
 function assertDevAuthProfile(name: string): DevAuthProfile {
-  const profile = DEV_AUTH_PROFILES.find((known) => known === name);
+  const profile = DEV_AUTH_PROFILES.find((candidate) => candidate === name);
   if (!profile) throw new Error('Unknown local development auth profile.');
   return profile;
 }

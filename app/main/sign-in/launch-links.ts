@@ -32,8 +32,7 @@ export function collectLaunchLinks(
     console.info('[auth-deeplink] open-url event fired');
     receive(url);
   });
-  // Also applies to unpackaged applications on Linux, where a running application receives links only through a second
-  // launch.
+  // On Linux, unpackaged applications need this as well: the system opens each link by launching the application again.
   if (application.isPackaged || process.platform === 'linux') {
     application.on('second-launch', (launch) => receiveFrom(launch.arguments));
   }

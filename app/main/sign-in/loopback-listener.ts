@@ -51,19 +51,19 @@ export async function startLoopbackListener({
   port = 0,
   timeoutMs,
   onTimeout,
-  createRefusal: refuse,
-  createResponse: answer,
+  createRefusal,
+  createResponse,
 }: LoopbackListenerOptions): Promise<LoopbackListener> {
   const server = createServer(async (request, response) => {
-    if (request.method !== 'GET') return reply(response, refuse('method'));
+    if (request.method !== 'GET') return reply(response, createRefusal('method'));
     const target = request.url ?? '';
     const base = `http://${CALLBACK_HOST}`;
-    if (!URL.canParse(target, base)) return reply(response, refuse('address'));
+    if (!URL.canParse(target, base)) return reply(response, createRefusal('address'));
     const { pathname, searchParams } = new URL(target, base);
-    if (pathname !== path) return reply(response, refuse('path'));
+    if (pathname !== path) return reply(response, createRefusal('path'));
     const connectionClosed = new AbortController();
     response.once('close', () => connectionClosed.abort());
-    const result = await answer(searchParams, connectionClosed.signal);
+    const result = await createResponse(searchParams, connectionClosed.signal);
     if (result && !connectionClosed.signal.aborted) reply(response, result);
     else response.destroy();
   });

@@ -59,10 +59,11 @@ export class PendingSignIns<Status> {
   ) {}
 
   connect(accountId: string, createAttempt: () => SignInAttempt<Status>): Promise<Status> {
-    const known = this.pending.get(accountId);
-    if (known) {
-      if (known.authorizeUrl) this.openUrl(known.authorizeUrl).catch(known.cancel);
-      return known.result;
+    const pendingSignIn = this.pending.get(accountId);
+    if (pendingSignIn) {
+      if (pendingSignIn.authorizeUrl)
+        this.openUrl(pendingSignIn.authorizeUrl).catch(pendingSignIn.cancel);
+      return pendingSignIn.result;
     }
     const started = new PendingSignIn<Status>(this.signIn);
     this.pending.set(accountId, started);
@@ -73,8 +74,8 @@ export class PendingSignIns<Status> {
   }
 
   cancel(accountId: string): void {
-    const known = this.pending.get(accountId);
+    const pendingSignIn = this.pending.get(accountId);
     this.pending.delete(accountId);
-    known?.cancel();
+    pendingSignIn?.cancel();
   }
 }

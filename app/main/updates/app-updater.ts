@@ -280,7 +280,7 @@ export class AppUpdater {
 
   private async installDownloadedUpdate(): Promise<AppUpdateRestartResult> {
     const { options } = this;
-    // Installs the version to which the user has agreed, even if a newer one has been offered since.
+    // Uses the downloaded version, to which the user has agreed, even if a newer one has been offered since.
     const { downloaded } = this.machine;
     if (!downloaded || !options.appBundlePath) {
       return this.refuseInstall('The downloaded update is missing install details.');
@@ -359,7 +359,7 @@ export class AppUpdater {
 
   private async forgetInstallation(journal: MacUpdateJournal): Promise<void> {
     const { appBundlePath, backupPath } = journal;
-    // Keeps the backup if the application itself is missing. The next start can then try again to restore it.
+    // Keeps the backup if the application itself is missing, so that the next start can try again to restore it.
     if (appBundlePath && backupPath && !existsSync(appBundlePath) && existsSync(backupPath)) return;
     await cleanupMacUpdateJournalArtifacts(journal);
     await rm(journal.artifactPath, { force: true }).catch(() => {});

@@ -60,7 +60,7 @@ it('the install script replaces the old application and opens the new one', asyn
   expect(await mac.version()).toBe('1.3.0 beta/1');
   expect(await mac.opened()).toBe('1.3.0 beta/1');
   expect(journal).toMatchObject({ phase: 'installed', appBundlePath: mac.installed, error: '' });
-  // The backup of the old application is kept until the new one has started.
+  // Checks that the backup of the old application is kept until the new one has started.
   const backup = expect.stringMatching(/^Vostrel\.app\.update-backup-1\.3\.0_beta_1-\d+-\d+$/);
   expect(await mac.applications()).toEqual(['Vostrel.app', backup]);
   expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
@@ -88,7 +88,7 @@ it('the install script opens the old application again if the disk is full', asy
   await mac.addTool('ditto', `ln -s /dev/full ${draft}; exit 1`);
   const journal = await install({ version: '1.3.0' });
   expect(await mac.opened()).toBe('1.2.0');
-  // The installation must no longer count as running, because the application would exit at its next start.
+  // Checks that the installation no longer counts as running. Otherwise, the application would exit at its next start.
   expect(journal?.targetVersion).toBe('1.3.0');
   expect(isMacInstallInProgress(journal, Date.now())).toBe(false);
   expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);

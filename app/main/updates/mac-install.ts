@@ -27,8 +27,8 @@ export const defaultSpawnInstallHelper: SpawnInstallHelper = (scriptPath) => {
 /** Returns the path of the application bundle that contains a program, or null if there is none. */
 export function defaultResolveMacAppBundlePath(executable = process.execPath): string | null {
   const parts = executable.split(sep);
-  const place = parts.findLastIndex((part) => part.endsWith('.app'));
-  return place === -1 ? null : parts.slice(0, place + 1).join(sep);
+  const bundleIndex = parts.findLastIndex((part) => part.endsWith('.app'));
+  return bundleIndex === -1 ? null : parts.slice(0, bundleIndex + 1).join(sep);
 }
 
 const removeIfGiven = (path: string | undefined) =>
@@ -50,7 +50,7 @@ export async function pruneOrphanMacInstallDirs(
   const orphans = names
     .filter((name) => name.startsWith(INSTALL_FOLDER))
     .map((name) => join(folder, name))
-    .filter((path) => !current.some((kept) => kept?.startsWith(path + sep)));
+    .filter((path) => !current.some((keptPath) => keptPath?.startsWith(path + sep)));
   await Promise.all(orphans.map(removeIfGiven));
 }
 
@@ -115,7 +115,7 @@ export async function startMacUpdateInstall(
     await writeFile(record.helperScriptPath, script, { mode: 0o700 });
     const { pid } = options.spawnInstallHelper(record.helperScriptPath);
     if (!pid) throw new Error('Could not start the update installer.');
-    // Ignores errors in storing the process ID, because the script is already running.
+    // Ignores the error if the process ID can't be stored, because the script is already running.
     await journalStore
       .write(createMacUpdateJournal({ ...record, helperPid: pid }))
       .catch((error) => console.warn('[updater] failed to note the install script', error));

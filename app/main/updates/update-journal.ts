@@ -35,9 +35,9 @@ export type MacUpdateJournal = z.output<typeof updateJournal>;
 export const createMacUpdateJournal = (
   record: Omit<MacUpdateJournal, 'schemaVersion' | 'updatedAt'>,
 ): MacUpdateJournal => {
-  const given = Object.entries(record).filter(([, value]) => value);
+  const givenEntries = Object.entries(record).filter(([, value]) => value);
   return updateJournal.parse({
-    ...Object.fromEntries(given),
+    ...Object.fromEntries(givenEntries),
     schemaVersion: JOURNAL_SCHEMA_VERSION,
     updatedAt: new Date().toISOString(),
   });

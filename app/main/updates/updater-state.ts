@@ -17,7 +17,7 @@ export interface DownloadedUpdate {
 /** The complete state of the updater. `shown` is the part that the window gets. */
 export interface UpdaterState {
   shown: AppUpdateState;
-  /** The number of consecutive retries. A success or a request by the user resets it. */
+  /** The number of consecutive retries. It is reset by a success, or when the user requests a check. */
   retries: number;
   /** The update that is ready to be installed. It is offered again if a newer one can't be downloaded. */
   downloaded: DownloadedUpdate | null;
@@ -88,8 +88,8 @@ export function getNextUpdaterState(
   const checkedAt = now.toISOString();
   const show = (
     changes: Partial<AppUpdateState>,
-    others: Partial<UpdaterState> = {},
-  ): UpdaterState => ({ ...state, shown: { ...shown, checkedAt, ...changes }, ...others });
+    stateChanges: Partial<UpdaterState> = {},
+  ): UpdaterState => ({ ...state, shown: { ...shown, checkedAt, ...changes }, ...stateChanges });
   const failureOf = (version: string) =>
     state.failure?.version === version ? state.failure.error : null;
   const ready = ({ version }: DownloadedUpdate): Partial<AppUpdateState> => ({
@@ -113,8 +113,8 @@ export function getNextUpdaterState(
       return show({ ...NO_DETAILS, status: 'checking', message: 'Checking for updates...' });
 
     case 'update-found':
-      // Keeps an update that is already downloaded. The server offers it again, because it knows only the running
-      // version.
+      // Offers the update that is already downloaded. The server still reports it, because it knows only the version
+      // that is running.
       if (downloaded?.version === event.version) return show(ready(downloaded), { retries: 0 });
       return show(
         {

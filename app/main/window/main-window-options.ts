@@ -10,12 +10,12 @@ export function getMainWindowOptions(
   env: Environment,
 ): WindowOptions {
   const review = getRecordedWindowOptions(env);
-  const last = review ? null : positionStore.last();
+  const lastPosition = review ? null : positionStore.last();
   return {
     title: 'Vostrel',
-    width: review?.width ?? Math.max(last?.width ?? 0, APP_MIN_WIDTH),
-    height: review?.height ?? Math.max(last?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
-    place: last,
+    width: review?.width ?? Math.max(lastPosition?.width ?? 0, APP_MIN_WIDTH),
+    height: review?.height ?? Math.max(lastPosition?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
+    place: lastPosition,
     minimumWidth: APP_MIN_WIDTH,
     minimumHeight: APP_MIN_HEIGHT,
     ...(process.platform === 'darwin' && { background: review?.background }),

@@ -42,7 +42,7 @@ export interface MainWindow {
 export function createMainWindow(
   shell: DesktopShell,
   scriptFolder: string,
-  place: WindowPositionStore,
+  positionStore: WindowPositionStore,
   env: Environment = process.env,
   onCreated: (window: ShellWindow) => void = () => {},
 ): MainWindow {
@@ -75,7 +75,7 @@ export function createMainWindow(
   const open = () => {
     const review = getRecordedWindowOptions(env);
     const window = windows.create({
-      ...getMainWindowOptions(place, env),
+      ...getMainWindowOptions(positionStore, env),
       icon: icon(),
       bridgeScript: join(scriptFolder, 'bridge.js'),
       allowsGuests: true,
@@ -83,7 +83,7 @@ export function createMainWindow(
     });
     current = window;
     onCreated(window);
-    if (!review) place.follow(window);
+    if (!review) positionStore.follow(window);
 
     // Removes the IPC handlers of the previous window, because they would conflict with those of the new one.
     removeControls();
@@ -108,7 +108,7 @@ export function createMainWindow(
   const load = () => {
     current?.contents.load(address()).then(
       () => reportToStartScript('Vostrel is ready.'),
-      // Ignores errors, because the recovery page is shown if loading fails.
+      // Ignores the error, because a recovery page is shown if loading fails.
       () => {},
     );
     if (isDevelopmentRun(env) && env[SETTING.developerTools] === 'true') {
@@ -128,7 +128,7 @@ export function createMainWindow(
       const window = current;
       current = null;
       if (window && !window.isDestroyed()) window.destroy();
-      return place.saved();
+      return positionStore.saved();
     },
   };
 }

@@ -19,8 +19,7 @@ async function waitForPage(
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(windowClosingChannels.ready, (_, isReadyFor) => {
-      // The page responds with the value of `isCertain` that it has received. With another value, the response belongs
-      // to an earlier request.
+      // Ignores responses to earlier requests. The page responds with the value of `isCertain` that it has received.
       if (isReadyFor === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {

@@ -5,7 +5,7 @@ import type { Rectangle, ShellWindow } from '../../shell';
 
 const SAVE_DELAY_MS = 500;
 
-/** The position and size of the window. For a maximized window, they are those that it had before. */
+/** The position and size of the window. A maximized window is stored with its previous position and size. */
 interface LastPlace extends Rectangle {
   isMaximized?: boolean;
 }
@@ -16,9 +16,9 @@ function readPlace(text: string): LastPlace | null {
     JSON.parse(text),
   ) as Partial<LastPlace>;
   const isWhole = [x, y, width, height].every(Number.isSafeInteger);
-  const place = { x, y, width, height } as Rectangle;
-  if (!isWhole || place.width <= 0 || place.height <= 0) return null;
-  return isMaximized === true ? { ...place, isMaximized } : place;
+  const bounds = { x, y, width, height } as Rectangle;
+  if (!isWhole || bounds.width <= 0 || bounds.height <= 0) return null;
+  return isMaximized === true ? { ...bounds, isMaximized } : bounds;
 }
 
 export interface WindowPositionStore {
@@ -31,21 +31,21 @@ export interface WindowPositionStore {
 
 /** Stores the position and size of the window, so that the next start opens it in the same place. */
 export function createWindowPositionStore(getFilePath: () => string): WindowPositionStore {
-  let known: LastPlace | null = null;
+  let lastPlace: LastPlace | null = null;
   let timer: NodeJS.Timeout | undefined;
   let writing = Promise.resolve();
 
   const save = () => {
     clearTimeout(timer);
     timer = undefined;
-    const text = JSON.stringify(known);
+    const text = JSON.stringify(lastPlace);
     writing = writing
       .then(() => writePrivateFileAtomically(getFilePath(), text))
       .catch((error) => console.warn('[window] Could not save the position of the window:', error));
   };
 
   const last = () => {
-    if (known) return known;
+    if (lastPlace) return lastPlace;
     try {
       return readPlace(readFileSync(getFilePath(), 'utf8'));
     } catch {
@@ -59,7 +59,7 @@ export function createWindowPositionStore(getFilePath: () => string): WindowPosi
       const rememberPlace = () => {
         if (window.isFullScreen() || window.isMinimized()) return;
         const bounds = window.bounds();
-        known = window.isMaximized() ? { ...(last() ?? bounds), isMaximized: true } : bounds;
+        lastPlace = window.isMaximized() ? { ...(last() ?? bounds), isMaximized: true } : bounds;
         clearTimeout(timer);
         timer = setTimeout(save, SAVE_DELAY_MS).unref();
       };

@@ -68,10 +68,10 @@ export class WireframePreviewManager {
       if (this.openings.get(previewId) !== opening) throw new Error(REPLACED);
     };
     try {
-      const answer = await this.options.loadWireframe(request);
+      const result = await this.options.loadWireframe(request);
       assertCurrent();
-      if (!answer.success) throw new Error(answer.error || 'Wireframe preview read failed.');
-      const { html, title, revision, contentHash } = answer;
+      if (!result.success) throw new Error(result.error || 'Wireframe preview read failed.');
+      const { html, title, revision, contentHash } = result;
       if (!html) throw new Error('Wireframe preview read returned no HTML.');
       if (Buffer.byteLength(html) > MAX_HTML_BYTES) {
         throw new Error('Wireframe artifact exceeds the 2 MiB limit.');
@@ -113,7 +113,8 @@ export class WireframePreviewManager {
       await load(record, html);
     } catch (error) {
       check();
-      // Tries again with a new view, because the browser process of the existing one may have ended.
+      // Tries again with a new view if there was an existing one, because the browser process of that view may have
+      // ended.
       if (!existing) throw error;
       this.records.delete(previewId);
       existing.cleanUps.run();

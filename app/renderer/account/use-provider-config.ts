@@ -16,7 +16,7 @@ interface ProviderConfig {
 
 const QUERY_KEY = ['provider-config'];
 const REFRESH_INTERVAL_MS = 60_000;
-/** Used while the models of a subscription are missing or outdated. */
+/** The refresh interval while the models of a subscription are missing or outdated. */
 const SHORT_REFRESH_INTERVAL_MS = 15_000;
 
 const UNKNOWN: ProviderAvailability = {

@@ -24,7 +24,7 @@ interface HeldFile {
   upload: Promise<void> | null;
   /** Whether the prompt with the file is being sent. The composer hides the file during that time. */
   isSubmitted: boolean;
-  /** Whether a message may already refer to the uploaded file, so that it must not be deleted. */
+  /** Whether a message might already refer to the uploaded file, so that it must not be deleted. */
   isNamed: boolean;
 }
 
@@ -178,7 +178,7 @@ export class AttachmentDrafts implements AccountDraft {
     const places = new Map(this.chosen.list().map(([place]) => [place, [] as HeldFile[]]));
     for (const file of this.held.getSnapshot()) {
       const { place, item, isSubmitted } = file;
-      // Leaves out screenshots. Annotations are restored without them.
+      // Leaves out the screenshots of page annotations, which are restored without them.
       if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
       // Leaves out files that were rejected, because they would be rejected again.
       if (item.status === 'error' && !item._file && !item.isLost) continue;
@@ -239,7 +239,8 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   /**
-   * Removes a file from the composer, and deletes its upload. If the upload is still running, it is deleted after that.
+   * Removes a file from the composer, and deletes its upload. If the upload is still running, deletes it once it has
+   * ended.
    */
   remove(localId: string): void {
     const file = this.find(localId);
@@ -264,9 +265,9 @@ export class AttachmentDrafts implements AccountDraft {
 
   /** Removes files from the composer, but keeps their uploads. */
   clear(items: readonly PromptAttachment[]): void {
-    const gone = new Set(items.map(({ _localId }) => _localId));
-    this.held.publish((held) => held.filter(({ item }) => !gone.has(item._localId)));
-    if (gone.size > 0) this.removeUnusedContents();
+    const removedIds = new Set(items.map(({ _localId }) => _localId));
+    this.held.publish((current) => current.filter(({ item }) => !removedIds.has(item._localId)));
+    if (removedIds.size > 0) this.removeUnusedContents();
   }
 
   move = (from: string, to: string): void =>
@@ -329,18 +330,18 @@ export class AttachmentDrafts implements AccountDraft {
       isSubmitted: false,
       ...facts,
     }));
-    this.held.publish((held) => [...held, ...added]);
+    this.held.publish((current) => [...current, ...added]);
   }
 
-  private updateFile(localId: string, news: Partial<HeldFile>): void {
+  private updateFile(localId: string, changes: Partial<HeldFile>): void {
     this.held.publish((held) =>
-      held.map((file) => (file.item._localId === localId ? { ...file, ...news } : file)),
+      held.map((file) => (file.item._localId === localId ? { ...file, ...changes } : file)),
     );
   }
 
-  private updateItem(localId: string, news: Partial<ComposerAttachment>): void {
+  private updateItem(localId: string, changes: Partial<ComposerAttachment>): void {
     const file = this.find(localId);
-    if (file) this.updateFile(localId, { item: { ...file.item, ...news } });
+    if (file) this.updateFile(localId, { item: { ...file.item, ...changes } });
   }
 
   private findUploadableFile(conversationId: string, localId: string): HeldFile | null {
@@ -373,9 +374,9 @@ export class AttachmentDrafts implements AccountDraft {
     if (!item._file || item.attachment_id) return item;
     await this.upload(conversationId, _localId);
     this.assertNotRetired();
-    const sent = this.find(_localId)?.item;
-    if (sent?.status !== 'ready') throw new Error(sent?.error || 'Upload failed');
-    return sent;
+    const uploadedItem = this.find(_localId)?.item;
+    if (uploadedItem?.status !== 'ready') throw new Error(uploadedItem?.error || 'Upload failed');
+    return uploadedItem;
   }
 
   private upload(conversationId: string, localId: string): Promise<void> {
@@ -386,15 +387,15 @@ export class AttachmentDrafts implements AccountDraft {
 
   /** Uploads a file. Never rejects: errors are stored in the file's entry. */
   private async runUpload(conversationId: string, localId: string): Promise<void> {
-    const begun = this.find(localId);
-    if (!begun?.item._file) return;
-    const { attempt } = begun;
+    const startedFile = this.find(localId);
+    if (!startedFile?.item._file) return;
+    const { attempt } = startedFile;
     const current = () => {
       const file = this.find(localId);
       return file?.attempt === attempt ? file : null;
     };
     try {
-      const chosen = await this.readOriginalFile(localId, begun.item._file);
+      const chosen = await this.readOriginalFile(localId, startedFile.item._file);
       const record = await cloudApi.uploadAttachment(conversationId, chosen);
       const upload = { conversationId, attachmentId: record.attachment_id };
       if (this.isRetired) {
@@ -432,7 +433,7 @@ const withoutMissingTime = ({ uploaded_at, ...record }: AttachmentRecord) => ({
 });
 
 /**
- * Returns the upload of a file if it can be deleted. Returns null if the file wasn't uploaded, or if a message may
+ * Returns the upload of a file if it can be deleted. Returns null if the file wasn't uploaded, or if a message might
  * refer to it.
  */
 function unsentUploadOf({ conversationId, item, isNamed }: HeldFile): UnsentUpload | null {

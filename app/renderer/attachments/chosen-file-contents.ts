@@ -12,7 +12,7 @@ export class ChosenFileContents {
       await writing.write(file);
       await writing.close();
     } catch {
-      // Ignores the error. Without a copy, the file can only be used until the window is closed.
+      // Ignores the error, because the file itself can still be sent until the window is closed.
     }
   }
 

@@ -8,7 +8,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-it('restores pasted texts after a restart, and asks the user to choose files again whose content was not stored', async () => {
+it('after a restart, restores pasted texts, and asks the user to choose files again if their content was lost', async () => {
   const save = vi.spyOn(getUnsentTexts('ada'), 'save');
   const before = new AttachmentDrafts('ada');
   before.stage('new', new File(['x'], 'notes.pdf'), true);

@@ -6,7 +6,7 @@ import type { ComposerAttachment } from './composer-attachment';
 interface UploadedFile {
   conversationId: string;
   attachment: AttachmentRecord;
-  /** Whether a message may refer to the file. */
+  /** Whether a message might refer to the file. */
   isNamed?: boolean;
 }
 
@@ -37,9 +37,9 @@ export function getUploadedFile({ item, conversationId, isNamed }: HeldFile): Up
   return { conversationId, attachment, isNamed };
 }
 
-async function chosenFile(held: HeldFile): Promise<ChosenFile> {
-  const { filename, size, mime_type: mimeType, _localId: localId, _file, _source } = held.item;
-  const stored = getUploadedFile(held);
+async function chosenFile(file: HeldFile): Promise<ChosenFile> {
+  const { filename, size, mime_type: mimeType, _localId: localId, _file, _source } = file.item;
+  const stored = getUploadedFile(file);
   return {
     filename,
     size,
@@ -66,7 +66,10 @@ export class ChosenFiles {
   list = (): [place: string, files: ChosenFile[]][] =>
     this.kept.list('files').map(([place, text]) => [place, JSON.parse(text)]);
 
-  /** Writes all lists in one step, so that a crash can't lose a file that moves from one chat to another. */
+  /**
+   * Saves the files of all chats in a single write, so that a crash can't lose a file that moves from one chat to
+   * another.
+   */
   async keep(places: ReadonlyMap<string, readonly HeldFile[]>): Promise<void> {
     this.latest = places;
     const read = [...places].map(async ([place, held]) => {

@@ -64,7 +64,7 @@ it("opens a file that can't be shown in the window", async () => {
   expect(onOpen).toHaveBeenCalledWith(photo);
 });
 
-it('explains why a file has failed, and can be focused with the keyboard then', async () => {
+it('explains why a file has failed, also to users of the keyboard', async () => {
   const props = { status: 'error', failureReason: 'The disk is full.' } as const;
   const { container } = render(<ComposerAttachmentChip filename="save.log" {...props} />);
   expect(screen.getByRole('status').textContent).toBe('Failed');

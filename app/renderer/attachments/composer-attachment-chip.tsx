@@ -19,14 +19,14 @@ import './composer-attachment-chip.css';
 export interface ComposerAttachmentChipProps {
   filename: string;
   mimeType?: string;
-  /** The file itself, if this window has it. */
+  /** The file's content, if it is still in this window's memory. */
   file?: File;
   attachment?: AttachmentRecord;
   status?: 'ready' | 'loading' | 'error' | 'unavailable';
   statusLabel?: string;
   statusText?: string;
   failureReason?: string | null;
-  /** The tooltip if the name is cut off. By default, it shows the full name. */
+  /** The tooltip for a truncated name. By default, this is the full name. */
   title?: string;
   removeKey?: string;
   onRemove?(removeKey: string): void;
@@ -59,11 +59,11 @@ function Status({
       </span>
     );
   }
-  const told = label && text ? `${label}: ${text}` : (label ?? text);
-  if (!told) return null;
+  const statusDescription = label && text ? `${label}: ${text}` : (label ?? text);
+  if (!statusDescription) return null;
   return (
     <span role={label ? 'status' : undefined} className="visually-hidden">
-      {told}
+      {statusDescription}
     </span>
   );
 }

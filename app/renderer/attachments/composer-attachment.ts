@@ -16,7 +16,7 @@ export interface ComposerAttachment extends PromptAttachment {
   isLost?: boolean;
 }
 
-/** The file that a message refers to, or why it isn't available. */
+/** The file that a message refers to, or the reason why it isn't available. */
 export type AttachmentResolution =
   | { status: 'resolved'; attachment: AttachmentRecord; displayName: string }
   | { status: 'loading'; displayName: string }

@@ -15,7 +15,7 @@ const MAX_CACHED_CONTENTS = 8;
 /** A new upload that the cloud service's list may not contain yet. */
 interface Unconfirmed {
   record: AttachmentRecord;
-  /** The number of requests that were sent before the upload. Their responses can't contain it. */
+  /** How many requests for the list were sent before the upload. Their responses can't contain the new file. */
   readsBefore: number;
   misses: number;
 }
@@ -38,13 +38,13 @@ export class ConversationAttachments {
   subscribe = this.listing.subscribe;
   getSnapshot = this.listing.getSnapshot;
 
-  /** Loads the list of files until it contains all recent uploads. Returns a function that stops this. */
+  /** Loads the list of files repeatedly until it contains all recent uploads. Returns a function that stops this. */
   read(): () => void {
     const { conversationId } = this;
     if (!conversationId) return () => {};
     let isOver = false;
     let timer: ReturnType<typeof setTimeout>;
-    const ask = async () => {
+    const requestList = async () => {
       const read = ++this.reads;
       try {
         const records = await cloudApi.listAttachments(conversationId);
@@ -52,15 +52,15 @@ export class ConversationAttachments {
         this.failures = 0;
         const missing = this.listUnconfirmed(records, read);
         this.publish({ state: 'ready', records: [...records, ...missing] });
-        if (missing.length > 0) timer = setTimeout(ask, CONFIRM_INTERVAL_MS);
+        if (missing.length > 0) timer = setTimeout(requestList, CONFIRM_INTERVAL_MS);
       } catch (error) {
         if (isOver) return;
         this.publish({ ...this.getSnapshot(), state: 'error' });
         console.warn('[attachments] Failed to load attachment metadata:', error);
-        timer = setTimeout(ask, Math.min(MAX_RETRY_MS, RETRY_MS * 2 ** this.failures++));
+        timer = setTimeout(requestList, Math.min(MAX_RETRY_MS, RETRY_MS * 2 ** this.failures++));
       }
     };
-    void ask();
+    void requestList();
     return () => {
       isOver = true;
       clearTimeout(timer);
@@ -81,10 +81,10 @@ export class ConversationAttachments {
     for (const record of records) {
       this.unconfirmed.set(record.attachment_id, { record, readsBefore: this.reads, misses: 0 });
     }
-    const held = this.getSnapshot().records;
+    const knownRecords = this.getSnapshot().records;
     const isNew = (record: AttachmentRecord) =>
-      !held.some(({ attachment_id }) => attachment_id === record.attachment_id);
-    this.publish({ state: 'ready', records: [...held, ...records.filter(isNew)] });
+      !knownRecords.some(({ attachment_id }) => attachment_id === record.attachment_id);
+    this.publish({ state: 'ready', records: [...knownRecords, ...records.filter(isNew)] });
   };
 
   /**

@@ -16,13 +16,13 @@ export async function loadQueuedAttachments(
 ): Promise<RestoredAttachment[]> {
   if (references.length === 0) return [];
   const records = await cloudApi.listAttachments(conversationId);
-  const named = references.map((reference) => {
+  const attachments = references.map((reference) => {
     const [attachment, another] = findAttachments(records, reference);
     if (!attachment || another) throw new Error(GONE);
     return attachment;
   });
   return Promise.all(
-    [...new Set(named)].map(async (attachment) => {
+    [...new Set(attachments)].map(async (attachment) => {
       if (!isImage(attachment)) return { attachment };
       const { attachment_id, filename, mime_type } = attachment;
       const bytes = await cloudApi.getAttachmentContent(conversationId, attachment_id);

@@ -5,8 +5,8 @@ const ID_FORMS = [
 ];
 
 /**
- * Returns whether a reference to a file is an ID, which must not be shown to the user. In older messages, it is a file
- * name.
+ * Returns whether a message refers to a file by its ID, which must not be shown to the user. Older messages use the
+ * file's name.
  */
 export const looksLikeAttachmentId = (reference: string): boolean =>
   ID_FORMS.some((form) => form.test(reference));

@@ -36,13 +36,13 @@ export class UnsentUploads {
   }
 
   /** Deletes an upload in the background, because the user doesn't have to wait for that. */
-  discard(upload: UnsentUpload, what: string): void {
+  discard(upload: UnsentUpload, description: string): void {
     this.keep([upload]);
     const forget = () =>
       this.write(this.read().filter(({ attachmentId }) => attachmentId !== upload.attachmentId));
     cloudApi.deleteAttachment(upload.conversationId, upload.attachmentId).then(forget, (error) => {
-      console.warn(`[useAttachments] Failed to clean up ${what}:`, error);
-      // Gives up if the account may not delete the file, because that won't change.
+      console.warn(`[useAttachments] Failed to clean up ${description}:`, error);
+      // Gives up if the account isn't allowed to delete the file, because another attempt would fail too.
       if (isAuthRejection(error)) forget();
     });
   }

@@ -1,6 +1,6 @@
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
 
-/** Returns whether the cloud service can't read this type of file at all. The file's chip already shows that. */
+/** Returns whether the cloud service can't read files of this type at all. */
 export const isUnsupportedFileType = ({
   status,
   error,

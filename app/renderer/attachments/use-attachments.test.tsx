@@ -28,7 +28,7 @@ function openFiles() {
   };
 }
 
-it('returns the files of a failed prompt to its chat, even if another one is open', () => {
+it('returns the files of a failed prompt to its chat, even if another chat is open', () => {
   const files = openFiles();
   files.stage('first.txt');
   const { submission } = files.held();

@@ -23,11 +23,11 @@ export interface ArtifactReference {
 
 const NOT_OPENED = 'Could not open attachment';
 
-function expectSuccess(answer: IpcResult, fallback: string): void {
-  if (!answer.success) throw new Error(answer.error || fallback);
+function expectSuccess(response: IpcResult, fallback: string): void {
+  if (!response.success) throw new Error(response.error || fallback);
 }
 
-/** Logs an error and passes it on to the caller, which shows it to the user. */
+/** Logs an error, and rejects with it, so that the caller can show it to the user. */
 async function withErrorLog(what: string, opening: Promise<void>): Promise<void> {
   try {
     await opening;
@@ -97,8 +97,8 @@ export interface ConversationAttachmentsInputs {
 }
 
 /**
- * Returns functions that find, read and open the files of a chat's messages. `resolveAttachment` is a new function when
- * the known files change.
+ * Returns functions that find, read and open the files of a chat's messages. `resolveAttachment` gets a new identity
+ * when the known files change.
  */
 export function useConversationAttachments({
   conversationId,

@@ -32,7 +32,7 @@ export function useImageUrl(source: ImageSource | null): {
   const { file, attachment, loadContent } = source ?? {};
   const latest = useLatest(source);
   const [loaded, setLoaded] = useState<{ key: string; bytes: Blob | null } | null>(null);
-  // Identifies the content of the file. Other than `attachment`, it stays the same when the list of files is loaded
+  // Identifies the content of the file. Unlike `attachment`, this key stays the same when the list of files is loaded
   // again.
   const key =
     !file && attachment && loadContent

@@ -59,7 +59,7 @@ it('shows only one alert if the cloud service is unavailable', () => {
   expect(alerts.map(({ id }) => id)).toEqual(['runtime-status']);
 });
 
-it('retries only the uploads of files that the window still has', () => {
+it('offers to retry an upload only if the window still has the file', () => {
   const retried: string[] = [];
   const [alert] = buildChatAlerts({
     ...NOTHING,

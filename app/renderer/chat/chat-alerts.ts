@@ -25,7 +25,7 @@ export interface ChatAlert {
   secondaryAction?: BannerAction;
   /** True by default. */
   dismissible?: boolean;
-  /** Whether to show a loading indicator. By default, all alerts except errors have one. */
+  /** Whether to show a loading indicator. By default, all alerts except errors show it. */
   loading?: boolean;
   provider?: string;
   modelLabel?: string;

@@ -157,7 +157,8 @@ export function ChatControls(props: ChatControlsProps) {
         <EnvVarRequestCard
           key={envValues.request.requestId}
           request={envValues.request}
-          // Hidden while a permission is requested. It isn't removed, because the text in its fields would be lost.
+          // Hides the card instead of removing it while a permission is requested, because the text in its fields
+          // would be lost.
           hidden={question !== null}
           busy={envValues.busy}
           error={envValues.error}

@@ -17,7 +17,7 @@ function subscribeToConnection(listener: () => void): () => void {
   };
 }
 
-/** The times since which the visible status rows have been waiting. */
+/** The times at which the visible status rows have begun to wait. */
 const waits = new Set<number>();
 
 /** Returns how long the user has already been waiting, including the time of a status row that this one replaces. */

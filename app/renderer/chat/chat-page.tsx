@@ -60,7 +60,7 @@ function ChatLinks({
 
 interface StreamingRowProps extends ChatMessageRowProps {
   thread: ChatSession['thread']['threadStore'];
-  /** Replaces the status text of steps that wait for a permission. Null keeps their own text. */
+  /** The status text for steps that wait for a permission. If it is null, they keep their own text. */
   question: string | null;
 }
 
@@ -118,7 +118,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
       parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
-      // Focuses the composer even if it already contained the passage.
+      // Focuses the composer even if the passage was already attached to the prompt.
       composing.focusComposer();
     },
   });

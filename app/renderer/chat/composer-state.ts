@@ -3,12 +3,12 @@ import { sanitizeErrorMessage } from '../services/cloud/errors/sanitize-error-me
 export interface PageFacts {
   /** The last error on this page. */
   pageError: string | null;
-  /** Why the conversation could not be loaded. */
+  /** The reason why the conversation could not be loaded. */
   loadError: string | null;
   /** The loading error that the user has dismissed. */
   dismissedError: string | null;
   isLoading: boolean;
-  /** Whether the messages of the chat haven't been loaded yet, so that it may be empty. */
+  /** Whether the chat's messages haven't been loaded yet, so that it is unknown whether the chat is empty. */
   isUnread: boolean;
   /** Whether a turn is running or being prepared. */
   isActorActive: boolean;

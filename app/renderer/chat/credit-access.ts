@@ -28,23 +28,23 @@ export interface CreditAccess {
 const PAYERS = ['anthropic', 'openai', 'openrouter'] as const;
 
 function withPaidModels(
-  own: ProviderAvailability,
+  ownProviders: ProviderAvailability,
   paid: ReadonlySet<string>,
 ): ProviderAvailability {
-  if (paid.size === 0) return own;
+  if (paid.size === 0) return ownProviders;
   const isPaid = ({ model_id }: CatalogModel) => paid.has(model_id);
-  const raised = own.model_catalog
+  const raised = ownProviders.model_catalog
     .filter(isPaid)
     .map(({ provider, personal_credential_provider }) => personal_credential_provider ?? provider);
-  const flags = PAYERS.map((name) => [name, own[name] || raised.includes(name)]);
+  const flags = PAYERS.map((name) => [name, ownProviders[name] || raised.includes(name)]);
   return {
-    ...own,
+    ...ownProviders,
     ...Object.fromEntries(flags),
-    model_catalog: own.model_catalog.map((entry) =>
+    model_catalog: ownProviders.model_catalog.map((entry) =>
       isPaid(entry)
         ? { ...entry, available: true, unavailable_reason: null }
         : // The provider is now marked as available, so its other models need a mark of their own.
-          { ...entry, available: isModelUsable(entry.model_selection, own, true) },
+          { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) },
     ),
   };
 }
@@ -56,23 +56,24 @@ export function getCreditAccess(
   walletPreference: boolean | null | undefined,
   ownProviders: ProviderAvailability,
 ): CreditAccess {
-  const known = status === 'ready' && summary?.stale === false ? summary : null;
+  const confirmedCredits = status === 'ready' && summary?.stale === false ? summary : null;
   const chosen =
     walletSpendMode === 'user_choice'
       ? (walletPreference ?? summary?.wallet_preference ?? summary?.wallet_enabled)
       : summary?.wallet_enabled;
   const isWalletOn = billingEnabled && chosen === true;
-  const hasCredits = isWalletOn && known?.wallet_enabled === true && known.available_usd > 0;
+  const hasCredits =
+    isWalletOn && confirmedCredits?.wallet_enabled === true && confirmedCredits.available_usd > 0;
   const included = summary?.included_usage?.has_capacity ? (summary.included_models ?? []) : [];
   const paidModels = new Set([
-    ...(hasCredits ? (known.credit_models ?? known.allowed_models) : []),
-    ...(known ? included : []),
+    ...(hasCredits ? (confirmedCredits.credit_models ?? confirmedCredits.allowed_models) : []),
+    ...(confirmedCredits ? included : []),
   ]);
   return {
     isWalletOn,
-    isBalanceConfirmed: known !== null,
+    isBalanceConfirmed: confirmedCredits !== null,
     paidModels,
-    formerlyIncluded: new Set(known ? [] : included),
+    formerlyIncluded: new Set(confirmedCredits ? [] : included),
     providers: withPaidModels(ownProviders, paidModels),
   };
 }

@@ -15,16 +15,16 @@ export class FinishedCommands {
   readonly #running = new Set<string>();
   readonly #told = new Set<string>();
   /**
-   * The position of the oldest command when the chat was opened. Finished commands before it are older history, and
-   * aren't reported.
+   * The position of the oldest command when the chat was opened. Finished commands before this position aren't
+   * reported, because they are older history.
    */
   #first = Number.POSITIVE_INFINITY;
 
   take(commands: Iterable<ActorCommandEntry>): FinishedCommand[] {
     const finished: FinishedCommand[] = [];
-    const known = [...commands];
-    if (this.#first === Number.POSITIVE_INFINITY) this.#first = earliest(known);
-    for (const entry of known) {
+    const knownCommands = [...commands];
+    if (this.#first === Number.POSITIVE_INFINITY) this.#first = earliest(knownCommands);
+    for (const entry of knownCommands) {
       const id = entry.command.command_id;
       const hasRunHere = this.#running.has(id);
       const isHistory = entry.actorSequence !== null && entry.actorSequence < this.#first;

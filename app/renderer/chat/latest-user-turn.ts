@@ -22,7 +22,7 @@ export const getLatestPrompt = (rows: readonly TranscriptRow[]): string | null =
 const ifSameChat = (known: LatestUserTurn | null, chat: Chat) =>
   known?.chatSessionKey === chat.chatSessionKey ? known : null;
 
-/** Keeps the chat named after its first prompt when more prompts follow. */
+/** Keeps naming the chat after its first prompt when more prompts follow. */
 const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): LatestUserTurn => ({
   ...turn,
   title: ifSameChat(known, turn)?.title ?? turn.title,

@@ -82,7 +82,7 @@ it('leaves the message in the queue if the composer has no room for its files', 
   expect(cancelled).toBe(0);
 });
 
-it('leaves the message in the queue if the user closes the chat before it is canceled', async () => {
+it('leaves the message in the queue if the user closes the chat before the message is removed', async () => {
   expect(await recall({ isGone: () => true })).toBeNull();
   expect(cancelled).toBe(0);
 });

@@ -41,31 +41,31 @@ export async function checkQueuedRecallAttachments(
   pills: readonly ContextPill[],
 ): Promise<void> {
   if (queued.length === 0 && pills.length === 0) return;
-  const held = readAttachments();
+  const currentAttachments = readAttachments();
   const ids = [
-    ...held.map(getUploadedId),
+    ...currentAttachments.map(getUploadedId),
     ...queued.map(({ attachment }) => attachment.attachment_id),
   ];
-  const known = ids.filter((id) => id !== undefined && id !== '');
-  if (known.length < ids.length) {
+  const uploadedIds = ids.filter((id) => id !== undefined && id !== '');
+  if (uploadedIds.length < ids.length) {
     throw new Error(
       'Wait for selected files to finish uploading before recalling the queued message.',
     );
   }
-  const answer = await cloudApi.preflightAttachments(
+  const response = await cloudApi.preflightAttachments(
     conversationId,
-    known as string[],
+    uploadedIds as string[],
     pills.map(serializeContextPill),
   );
-  if (readAttachments() !== held) {
+  if (readAttachments() !== currentAttachments) {
     throw new Error('Selected files changed. Press Up again to retry recall.');
   }
-  if (!answer.allowed) {
+  if (!response.allowed) {
     throw new Error(
-      answer.message || 'Make room for the queued message’s attachments before recalling it.',
+      response.message || 'Make room for the queued message’s attachments before recalling it.',
     );
   }
-  if (pills.length > 0 && answer.context_validated !== true) {
+  if (pills.length > 0 && response.context_validated !== true) {
     throw new Error('The server needs an update before this message’s context can be recalled.');
   }
 }
@@ -102,9 +102,9 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
   const files = await loadQueuedAttachments(conversationId, message.attachmentFilenames);
 
   const merged = () => {
-    const own = composer.pills();
-    const isHeld = ({ id }: ContextPill) => own.some((pill) => pill.id === id);
-    return [...message.submittedContextPills.filter((pill) => !isHeld(pill)), ...own];
+    const currentPills = composer.pills();
+    const isHeld = ({ id }: ContextPill) => currentPills.some((pill) => pill.id === id);
+    return [...message.submittedContextPills.filter((pill) => !isHeld(pill)), ...currentPills];
   };
   const check = async () => {
     const [own, reserved] = [composer.pills(), composer.reservedPills()];

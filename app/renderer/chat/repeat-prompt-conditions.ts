@@ -16,7 +16,10 @@ interface RepeatFacts {
   isTurnActive: boolean;
 }
 
-/** Returns whether no AI has read the last prompt. In this case, the rehearsal model has answered it. */
+/**
+ * Returns whether no AI has read the last prompt, because the rehearsal model, a simulation without an AI, has
+ * answered it.
+ */
 export const isUnreadByAi = ({ selection, providers, prompt }: RepeatFacts): boolean =>
   prompt !== null && isFallbackToRehearsalModel(selection, providers);
 

@@ -14,8 +14,8 @@ export interface TranscriptNotice {
 const newNoticeId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
 /**
- * Creates a notice at the end of the transcript. It refers to several rows, because some of them may disappear or never
- * arrive: a canceled answer is removed, for example.
+ * Creates a notice at the end of the transcript. The notice refers to several rows, because some rows may disappear
+ * or never arrive. For example, a canceled answer is removed.
  */
 export const createNoticeAfter = (
   rows: readonly TranscriptRow[],
@@ -44,7 +44,7 @@ const createNoticeRow = ({ id, notice }: TranscriptNotice): NoticeTranscriptRow 
 });
 
 /**
- * Inserts notices into the transcript. If all rows that a notice refers to are gone, the notice is left out. One about
+ * Inserts notices into the transcript. Leaves out a notice if all rows that it refers to are gone. A notice about
  * summarized messages is placed at the end instead.
  */
 export function insertNotices(
@@ -54,10 +54,10 @@ export function insertNotices(
 ): TranscriptRow[] {
   const isCompaction = ({ notice }: TranscriptNotice) => notice.kind === 'context-compacted';
   if (notices.length === 0 || (rows.length === 0 && !notices.some(isCompaction))) return rows;
-  const shown = new Set(rows.map(({ rowId }) => rowId));
+  const rowIds = new Set(rows.map(({ rowId }) => rowId));
   const first = notices.filter(({ afterRowIds }) => afterRowIds.length === 0);
   const places = new Map(
-    notices.map((notice) => [notice, notice.afterRowIds.findLast((id) => shown.has(id))]),
+    notices.map((notice) => [notice, notice.afterRowIds.findLast((id) => rowIds.has(id))]),
   );
   const lost = notices.filter(
     (notice) =>

@@ -158,7 +158,7 @@ it('shows that newer messages are loading only if no answer is visibly growing',
   expect(isAwaitingMessages({ ...facts, stoppableCommandId: null })).toBe(false);
 });
 
-it('replaces the status of steps that wait for a permission after the user has given it', () => {
+it('replaces the status of steps that were waiting for a permission once the user has granted it', () => {
   const steps = (...texts: string[]) =>
     answer('a', {
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],

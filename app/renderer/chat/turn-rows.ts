@@ -20,13 +20,14 @@ export const isActiveTurnRow = (
 const awaitsPermission = ({ status_text }: ToolCall) => isAwaitingPermission(status_text);
 
 /**
- * Returns a status text that names the other computer on which the user is asked for permission. Returns null if this
- * isn't the case.
+ * If the permission is requested on another computer, returns a status text with the name of that computer.
+ * Otherwise, returns null.
  */
 export function getRemotePermissionStatus(conversation: Conversation | null): string | null {
   const { location, device_id, device_name } = conversation?.host_runtime ?? {};
-  const here = currentDeviceId();
-  const isElsewhere = here !== null && device_id && device_id !== here && location !== 'cloud';
+  const ownDeviceId = currentDeviceId();
+  const isElsewhere =
+    ownDeviceId !== null && device_id && device_id !== ownDeviceId && location !== 'cloud';
   if (!isElsewhere || conversation?.access_role === 'collaborator') return null;
   return `${AWAITS_PERMISSION} on ${device_name?.trim() || 'another device'}`;
 }

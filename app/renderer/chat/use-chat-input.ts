@@ -23,8 +23,8 @@ import type { useComposerAvailability } from './use-composer-gate';
 import { useRecallQueuedMessage } from './use-queued-recall';
 
 /**
- * Handles the keyboard shortcuts for the composer and for dictation anywhere on the page. Returns how often each was
- * pressed.
+ * Handles the keyboard shortcuts for the composer and for dictation anywhere on the page. Returns how often each
+ * shortcut was pressed.
  */
 function useComposerShortcuts(isOnScreen: boolean) {
   const [presses, setPresses] = useState({ composer: 0, dictation: 0 });

@@ -28,7 +28,7 @@ const USUAL_HEIGHT = 110;
 
 /**
  * The last calculated CSS properties. The next chat starts with them, because its controls usually have the same
- * height. A correction would render the page again.
+ * height, and the page would otherwise be rendered twice.
  */
 let latest = createStyle(calculateOverlayOffsets(USUAL_HEIGHT, []));
 
@@ -42,12 +42,12 @@ function createSpaceKeeper(thread: HTMLElement | null) {
   let hasQuestion = false;
   let clearanceBefore = 0;
   /** The combined height of the transcript and the controls while the permission request was visible. */
-  let end: number | null = null;
+  let heightWithRequest: number | null = null;
   return (clearance: number, asks: boolean, isWorking: boolean) => {
     if (!thread) return;
-    if (!isWorking) end = null;
-    else if (hasQuestion && !asks) end = getHeight(thread) + clearanceBefore;
-    thread.style.minHeight = end === null ? '' : `${end - clearance}px`;
+    if (!isWorking) heightWithRequest = null;
+    else if (hasQuestion && !asks) heightWithRequest = getHeight(thread) + clearanceBefore;
+    thread.style.minHeight = heightWithRequest === null ? '' : `${heightWithRequest - clearance}px`;
     hasQuestion = asks;
     clearanceBefore = clearance;
   };
@@ -69,7 +69,7 @@ export function useChatOverlayOffsets(
     const element = controls.current;
     const block = conversation.current;
     if (!element || !block) return;
-    // The side panel needs the height too, because the controls cover it in full screen.
+    // Also sets the height for the side panel, because the controls cover it in full screen.
     const panel = block.nextElementSibling as HTMLElement | null;
     let overlays: Element[] = [];
     let hasQuestion = false;
@@ -78,8 +78,7 @@ export function useChatOverlayOffsets(
     const keepSpace = createSpaceKeeper(thread);
 
     const publish = () => {
-      // Measures everything before changing styles. In another order, the browser would have to calculate the layout
-      // twice.
+      // Measures everything before changing styles, because the browser would otherwise calculate the layout twice.
       const offsets = calculateOverlayOffsets(getHeight(element), overlays.map(getHeight));
       const cornerHeight = getHeightInMessageCorner(element);
       keepSpace(offsets.clearance, hasQuestion, getIsWorking());
@@ -92,18 +91,19 @@ export function useChatOverlayOffsets(
       if (!isNew) latest = style;
     };
     const collect = () => {
-      const found = [...element.querySelectorAll(OVERLAY)];
+      const foundOverlays = [...element.querySelectorAll(OVERLAY)];
       const asks = element.querySelector(QUESTION) !== null;
       const isSame =
         asks === hasQuestion &&
-        found.length === overlays.length &&
-        found.every((one, i) => one === overlays[i]);
+        foundOverlays.length === overlays.length &&
+        foundOverlays.every((overlay, i) => overlay === overlays[i]);
       if (isSame) return;
-      // Doesn't wait for the observer, because the permission request would cover the text for a moment.
+      // Reserves the space without waiting for the observer, because the permission request would cover the text for
+      // a moment.
       hasQuestion = asks;
-      overlays = found;
+      overlays = foundOverlays;
       stopObserving();
-      stopObserving = observeSize([element, block, ...found], publish);
+      stopObserving = observeSize([element, block, ...foundOverlays], publish);
       publish();
     };
     stopObserving = observeSize([element, block], publish);
@@ -117,7 +117,8 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      // Waits one frame, in which another chat may reserve the corner. This keeps notifications from jumping.
+      // Waits one frame before releasing the corner, because another chat may reserve it. Otherwise, notifications
+      // would jump.
       requestAnimationFrame(() => keepMessagesAbove(element, 0));
     };
   }, [controls, conversation, getIsWorking]);

@@ -110,7 +110,8 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     isActorBusy: thread.isActorBusy,
   });
 
-  // Between two turns, there is a moment without a running one. A chat with queued prompts counts as active then.
+  // Between two turns, there is a moment in which no turn is running. A chat with queued prompts still counts as
+  // active then.
   const isNextDue = thread.actorControl?.phase === 'idle' && thread.queuedMessages.length > 0;
   const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null || isNextDue;
 

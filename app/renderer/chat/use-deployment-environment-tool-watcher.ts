@@ -14,8 +14,8 @@ const TOOLS: readonly DeploymentTool[] = [
  * counts if it has a summary, because it may have changed the deployment.
  */
 function callsOfLastTurn(rows: readonly TranscriptRow[]) {
-  const last = rows.findLast(({ type }) => type === 'ai');
-  const calls = last?.type === 'ai' ? listToolCalls(last.timelineBlocks ?? []) : [];
+  const lastAnswer = rows.findLast(({ type }) => type === 'ai');
+  const calls = lastAnswer?.type === 'ai' ? listToolCalls(lastAnswer.timelineBlocks ?? []) : [];
   return calls.flatMap(({ tool_call_id: id, tool_name, status, summary }) => {
     const hasBegun = status === 'completed' || (status !== 'canceled' && summary !== undefined);
     const tool = hasBegun && TOOLS.find((name) => name === tool_name);
@@ -31,18 +31,18 @@ export function useDeploymentEnvironmentToolWatcher(
   onToolUsed: (tool: DeploymentTool) => void,
 ): void {
   const latest = useLatest(onToolUsed);
-  const known = useRef<{ conversationId: string | null; ids: Set<string> | null }>({
+  const reportedCalls = useRef<{ conversationId: string | null; ids: Set<string> | null }>({
     conversationId,
     ids: null,
   });
   useEffect(() => {
-    if (known.current.conversationId !== conversationId) {
-      known.current = { conversationId, ids: null };
+    if (reportedCalls.current.conversationId !== conversationId) {
+      reportedCalls.current = { conversationId, ids: null };
     }
     if (!isLoaded) return;
-    const { ids } = known.current;
+    const { ids } = reportedCalls.current;
     const calls = callsOfLastTurn(rows);
-    known.current.ids = new Set([...(ids ?? []), ...calls.map(({ id }) => id)]);
+    reportedCalls.current.ids = new Set([...(ids ?? []), ...calls.map(({ id }) => id)]);
     for (const { id, tool } of calls) if (ids && !ids.has(id)) latest()(tool);
   }, [conversationId, isLoaded, rows, latest]);
 }

@@ -18,10 +18,10 @@ export function useFocusComposerAfterRemoval(
   }, [controls, focusComposer]);
   return {
     onFocus({ target }: FocusEvent) {
-      // The composer manages its own focus.
+      // Ignores the composer, because it manages its own focus.
       focused.current = target.closest('.u-chat-input') ? null : target;
     },
-    // Only called if the element still exists. The browser sends no blur event for removed elements.
+    // The element still exists, because the browser sends no blur event for removed elements.
     onBlur() {
       focused.current = null;
     },

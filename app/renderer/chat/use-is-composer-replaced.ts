@@ -13,8 +13,8 @@ const isWriting = (wasFieldKept: boolean): boolean =>
   );
 
 /**
- * Returns whether a permission request is shown in place of the composer. If the user was writing when the first
- * request appeared, the composer stays visible for it and for those that follow directly.
+ * Returns whether a permission request is shown in place of the composer. If the user was writing when a request
+ * appeared, the composer stays visible, also during the requests that follow directly.
  */
 export function useIsComposerReplaced(
   question: PermissionPrompt | null,

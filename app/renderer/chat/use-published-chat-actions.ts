@@ -6,10 +6,10 @@ import type { ChatPageProps } from './chat-page-props';
 /** Gives the side panel access to functions of the open chat. */
 export function usePublishedChatActions(
   { chatReachChannel }: Pick<ChatPageProps, 'chatReachChannel'>,
-  reach: ChatActions,
+  chatActions: ChatActions,
 ): void {
-  const latest = useLatest(reach);
-  const { pageMarking } = reach;
+  const latest = useLatest(chatActions);
+  const { pageMarking } = chatActions;
   useEffect(() => {
     chatReachChannel.publish({
       pageMarking,

@@ -4,7 +4,7 @@ import type { ChatAlert } from './chat-alerts';
 import { queuedPrompts } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
-/** Offers the user to restore queued prompts that another person in a shared chat has removed. */
+/** Offers to restore the user's queued prompts that another person in a shared chat has removed. */
 export function useRestoreRemovedPromptsOffer(
   { thread, putBackPrompt }: Pick<ChatSession, 'thread' | 'putBackPrompt'>,
   focusComposer: () => void,
@@ -38,8 +38,8 @@ export function useRestoreRemovedPromptsOffer(
       canceled.split(' ').flatMap((id) => (queuedPrompts.has(id) && commandsById.get(id)) || []),
     [canceled, answers],
   );
-  const last = removed.at(-1);
-  if (!last) return null;
+  const lastRemoved = removed.at(-1);
+  if (!lastRemoved) return null;
 
   const forget = () => {
     for (const { command } of removed) {
@@ -50,11 +50,13 @@ export function useRestoreRemovedPromptsOffer(
     }
     setAnswers((count) => count + 1);
   };
-  const who = last.canceledBy ? resolveQueuedAuthor(last.canceledBy).label : 'Vostrel';
-  const what = removed.length === 1 ? 'your queued message' : 'your queued messages';
+  const remover = lastRemoved.canceledBy
+    ? resolveQueuedAuthor(lastRemoved.canceledBy).label
+    : 'Vostrel';
+  const messages = removed.length === 1 ? 'your queued message' : 'your queued messages';
   return {
     id: 'prompt-removed',
-    message: `${who} removed ${what}.`,
+    message: `${remover} removed ${messages}.`,
     tone: 'info',
     loading: false,
     onDismiss: forget,
@@ -63,8 +65,8 @@ export function useRestoreRemovedPromptsOffer(
       onClick() {
         forget();
         focusComposer();
-        // Restores the last prompt first, because each one is inserted before the existing text. Doesn't wait for
-        // files, which could delay the others.
+        // Restores the last prompt first, because each prompt is inserted before the existing text. Doesn't wait for
+        // files, which could delay the other prompts.
         for (const { command } of removed.toReversed()) void putBackPrompt(command);
       },
     },

@@ -5,7 +5,7 @@ import { canBeReadByAi, isUnreadByAi } from './repeat-prompt-conditions';
 import { promptsUnreadByAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
-/** Offers to repeat the last prompt if no AI could read it, and one is available now. */
+/** Offers to repeat the last prompt if no AI was available for it, but one is available now. */
 export function useRepeatPromptOffer(
   { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
   providers: Parameters<typeof isUnreadByAi>[0]['providers'],
@@ -23,10 +23,10 @@ export function useRepeatPromptOffer(
     isTurnActive,
   };
   const { commandsById } = thread.threadStore.state;
-  const asked = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
-  // Checks the model that was used for the prompt, not the current one. The user may have disconnected the AI after it
-  // had answered.
-  const isUnheardNow = asked ? isUnreadByAi({ ...facts, selection: asked }) : false;
+  const promptModel = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
+  // Checks the model that was used for the prompt instead of the current one, because the user may have disconnected
+  // the AI after it had answered.
+  const isUnheardNow = promptModel ? isUnreadByAi({ ...facts, selection: promptModel }) : false;
   useEffect(() => {
     if (commandId && isUnheardNow) promptsUnreadByAi.add(commandId);
   }, [commandId, isUnheardNow]);

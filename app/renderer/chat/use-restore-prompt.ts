@@ -23,13 +23,13 @@ export function useRestorePrompt(inputs: PutBackInputs): (command: ActorCommand)
       const { parts, showError } = latest();
       const { draft, pills, attachments } = parts;
       draft.restoreDraft(null, content);
-      pills.setContextPills((held) => {
-        const isHeld = ({ id }: ContextPill) => held.some((pill) => pill.id === id);
-        const own = parseContextPills(metadata.context_pills) ?? [];
-        return [...own.filter((pill) => !isHeld(pill)), ...held];
+      pills.setContextPills((current) => {
+        const isHeld = ({ id }: ContextPill) => current.some((pill) => pill.id === id);
+        const restoredPills = parseContextPills(metadata.context_pills) ?? [];
+        return [...restoredPills.filter((pill) => !isHeld(pill)), ...current];
       });
-      const held = attachments.attachments.map(({ attachment_id }) => attachment_id);
-      const missing = getAttachmentNames(command)?.filter((id) => !held.includes(id)) ?? [];
+      const attachedIds = attachments.attachments.map(({ attachment_id }) => attachment_id);
+      const missing = getAttachmentNames(command)?.filter((id) => !attachedIds.includes(id)) ?? [];
       try {
         const files = await loadQueuedAttachments(conversation_id, missing);
         attachments.restoreQueued(conversation_id, files);

@@ -19,7 +19,7 @@ export function useTranscriptRowActions(
   const { credits, reach, context, files, pills } = parts;
 
   const { remoteConversationId } = projectSurface;
-  // Another computer doesn't report changed files, so the files are read again whenever the chat was updated.
+  // Reads the files again whenever the chat was updated, because another computer doesn't report changed files.
   const chatUpdatedAt = thread.conversation?.updated_at;
   useEffect(() => {
     if (remoteConversationId && chatUpdatedAt) fileViewer.refreshProjectFiles();
@@ -100,7 +100,7 @@ export function useTranscriptRowActions(
       onOpenSettings: onNavigateToSettings,
       async onRetryMessage(turnId) {
         await handleRetryMessage(turnId);
-        // The focus is lost if the clicked button was in the failed answer, which has been removed.
+        // Focuses the composer if the focus was lost because the clicked button was removed with the failed answer.
         if (document.activeElement === document.body) focusComposer();
       },
       onDismissPrompt: dismissPrompt,

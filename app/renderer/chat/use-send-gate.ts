@@ -12,7 +12,7 @@ const NO_MODELS = 'Your models could not be loaded. Check your connection and tr
 /** Delays the prompts of a chat page until they can be sent. */
 export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {
   const [sendGate] = useState(() => createSnapshotStore<SendConditions>({}));
-  // When the page is closed, waiting prompts are sent at once, because they would get no more updates.
+  // Sends waiting prompts at once when the page is closed, because their conditions are no longer updated after that.
   useEffect(() => () => sendGate.publish({}), [sendGate]);
   const modelsArrival = useConditionPromise(areModelsKnown);
   return {
@@ -24,7 +24,7 @@ export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {
       if (hasModel) return;
       const arrival = withDeadline(() => modelsArrival, MODELS_TIMEOUT_MS, NO_MODELS);
       await arrival.catch(() => {
-        // This error lets the user retry the prompt, because the models may still be loaded later.
+        // Throws an error that lets the user retry the prompt, because the models may still be loaded later.
         throw new RuntimeAdmissionError(NO_MODELS);
       });
     },

@@ -11,10 +11,7 @@ import {
 import { createSnapshotStore } from '../services/snapshot-store';
 
 interface DraftPlace {
-  /**
-   * The key of the separate drafts, or null if there are none. They exist while the first prompt of a new chat is being
-   * sent.
-   */
+  /** The key of the separate drafts, which exist while the first prompt of a new chat is being sent. Null otherwise. */
   apartKey: string | null;
   /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
   madeId: string | null;

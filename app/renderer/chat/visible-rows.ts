@@ -29,8 +29,8 @@ export function getVisibleRows({
   answerPreview,
   previewConversationId,
 }: RowSources): TranscriptRow[] {
-  const known = new Set(messages.map(({ rowId }) => rowId));
-  const preparing = preparingMessages.filter(({ rowId }) => !known.has(rowId));
+  const messageRowIds = new Set(messages.map(({ rowId }) => rowId));
+  const preparing = preparingMessages.filter(({ rowId }) => !messageRowIds.has(rowId));
   return applyAnswerPreview(
     [...messages, ...preparing],
     answerPreview,
@@ -42,6 +42,6 @@ const NO_ACTIONS: readonly NextAction[] = [];
 
 /** Returns the next steps that the agent suggests after its latest answer. */
 export function getSuggestedNextActions(rows: readonly TranscriptRow[]): readonly NextAction[] {
-  const last = rows.at(-1);
-  return last?.type === 'ai' && !last.isStreaming ? last.nextActions : NO_ACTIONS;
+  const lastRow = rows.at(-1);
+  return lastRow?.type === 'ai' && !lastRow.isStreaming ? lastRow.nextActions : NO_ACTIONS;
 }

@@ -4,7 +4,7 @@ export function appendTranscript(draft: string, transcript: string): string {
   return trimmedDraft ? `${trimmedDraft} ${transcript}` : transcript;
 }
 
-/** Appends a pasted text to the draft, as a new paragraph unless there is white space between them already. */
+/** Appends a pasted text to the draft, as a new paragraph unless white space already separates them. */
 export function appendPastedText(draft: string, text: string): string {
   const isSeparated = !draft || /\s$/.test(draft) || /^\s/.test(text);
   return `${draft}${isSeparated ? '' : '\n\n'}${text}`;

@@ -34,7 +34,7 @@ function composer(props: Partial<ChatInputProps> = {}) {
   return { onSubmit, onDraftChange, change: (more: typeof props) => rerender(input(more)) };
 }
 
-it('shows the draft that the page passes in, and loses no typed text when the page passes back an older one', () => {
+it('shows the draft that the page passes in, and loses no typed text when the page passes in an older draft', () => {
   const { onDraftChange, change } = composer({ initialDraft: 'old' });
   type('older');
   expect(onDraftChange).toHaveBeenLastCalledWith('older');
@@ -60,7 +60,7 @@ it('restores a rejected prompt only once, even if the page restores it as well',
   expect(onDraftChange.mock.calls.flat()).toEqual(['again', '', 'again']);
 });
 
-it('stops the turn when “Stop” is clicked, but not when that is the second click of a double click on “Send”', async () => {
+it('stops the turn when “Stop” is clicked, unless this is the second click of a double click on “Send”', async () => {
   const onCancel = vi.fn();
   composer({ showStopButton: true, onCancel });
   type('one');
@@ -71,7 +71,7 @@ it('stops the turn when “Stop” is clicked, but not when that is the second c
   stop.focus();
   fireEvent.click(stop, { detail: 1 });
   expect(onCancel).toHaveBeenCalledOnce();
-  // The stop button disappears when the turn ends.
+  // The stop button had the focus, but disappears when the turn ends, so the text field must get the focus.
   await vi.waitFor(() => expect(document.activeElement).toBe(field()));
 });
 
@@ -82,7 +82,7 @@ it('ignores Enter while it is still held down from opening the chat in the searc
   expect(onSubmit).not.toHaveBeenCalled();
   send();
   expect(onSubmit).toHaveBeenCalledOnce();
-  // While Enter is still held down, it doesn't insert line breaks into the empty field either.
+  // Holding down Enter must not insert line breaks into the empty field.
   expect(fireEvent.keyDown(field(), { key: 'Enter', repeat: true })).toBe(false);
 });
 

@@ -15,10 +15,7 @@ export function classifyClipboard(data: DataTransfer): { imageFiles: File[]; has
   };
 }
 
-/**
- * Converts a long pasted text to a file, which is easier to handle. Returns null if the text is short enough for the
- * prompt.
- */
+/** Converts a long pasted text to a file. Returns null if the text is short enough for the prompt. */
 export function pastedTextToFile(text: string): File | null {
   if (text.length < LONG_TEXT_CHARS || !text.trim()) return null;
   return new File([text], 'Pasted text.txt', { type: 'text/plain' });

@@ -23,7 +23,7 @@ export function ComposerChips({
   const focusAfterRemoval = useFocusAfterRemoval(chips);
   const visiblePills = contextPills.filter(({ kind }) => kind !== 'assistant_response');
   if (attachments.length === 0 && visiblePills.length === 0) return null;
-  // An annotation shows its own screenshot, which isn't listed again as an attachment.
+  // The screenshots of annotations. They aren't listed as attachments, because the annotations already show them.
   const annotationScreenshots = visiblePills.map((pill) =>
     pill.kind === 'browser_annotation' ? pill.attachmentLocalId : undefined,
   );
@@ -37,7 +37,7 @@ export function ComposerChips({
       onMouseDown={(event) => {
         if ((event.target as Element).closest('button')) event.preventDefault();
       }}
-      // Ignores the second click of a double click on “remove”: the next item has moved into that place.
+      // Ignores the second click of a double click on “remove”, which would remove the next item.
       onClickCapture={(event) => {
         const button = (event.target as Element).closest('.u-prompt__chip-action');
         if (button && event.detail) ignoreSecondPressOutside(button, event);

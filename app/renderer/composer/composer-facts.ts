@@ -13,7 +13,7 @@ export interface ComposerConditions {
   hasText: boolean;
   attachments: readonly ComposerAttachment[];
   contextPills: readonly ContextPill[];
-  /** What is known about the chat and may prevent the user from sending a prompt. */
+  /** The state of the chat that can prevent the user from sending a prompt. */
   chat: SendConditions;
   /** Whether files can be attached, which requires the agent runtime. */
   takesFiles: boolean;
@@ -53,19 +53,19 @@ const isScreenshotUploading = (pill: ContextPill) =>
   !pill.screenshotAttachmentId &&
   !pill.warning;
 
-export function getComposerStatus(situation: ComposerConditions): ComposerStatus {
-  const { attachments, contextPills, chat, isSubmitting, isTurnRunning } = situation;
+export function getComposerStatus(conditions: ComposerConditions): ComposerStatus {
+  const { attachments, contextPills, chat, isSubmitting, isTurnRunning } = conditions;
   const areAttachmentsBusy =
     attachments.some(({ status }) => status !== 'ready') ||
     contextPills.some(isScreenshotUploading);
   const hasReadyAttachments =
     attachments.length > 0 && attachments.every(({ status }) => status === 'ready');
   const hasContent =
-    situation.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
+    conditions.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
   const canSend = getSendBlockReason({ ...chat, areAttachmentsBusy }) === undefined;
   const lockedReason = getTypingBlockReason(chat);
   return {
-    ...situation,
+    ...conditions,
     lockedReason,
     isTextDisabled: lockedReason !== undefined,
     isSendBlocked: getSendBlockReason(chat) !== undefined,
@@ -82,8 +82,8 @@ export function getComposerStatus(situation: ComposerConditions): ComposerStatus
     }),
     canSteer:
       isTurnRunning &&
-      situation.takesSteers &&
-      situation.isSteerReady &&
+      conditions.takesSteers &&
+      conditions.isSteerReady &&
       canSend &&
       !hasReadyAttachments &&
       contextPills.every(({ kind }) => kind !== 'browser_annotation'),

@@ -24,7 +24,7 @@ export function getKeyAction(press: PromptKey, facts: ComposerStatus): KeyAction
       if (metaKey || ctrlKey) {
         if (facts.canSteer && facts.hasText) return 'steer';
       } else if (!facts.hasContent && caret.isInBlock) {
-        // In an empty list item or quotation, Enter ends the list or quotation. The editor does that.
+        // Lets the editor handle Enter in an empty list item or quotation, where the key ends the list or quotation.
         return null;
       }
       return facts.isReadyToSend ? 'send' : 'nothing';

@@ -4,11 +4,11 @@ const NOT_BROWSING = -1;
 
 export interface InputHistory {
   isBrowsing(): boolean;
-  /** Returns the entry before the one shown, or null if there is none. */
+  /** Returns the entry before the shown one, or null if there is none. */
   older(draft: string): string | null;
-  /** Returns the entry after the one shown. After the last entry, returns the draft that was there before browsing. */
+  /** Returns the entry after the shown one. After the last entry, returns the draft that was there before browsing. */
   newer(): string | null;
-  sent(place: string, text: string): void;
+  sent(scopeKey: string, text: string): void;
 }
 
 /** Creates a history in which the user can browse sent prompts, and return to the draft. */
@@ -34,10 +34,10 @@ export function createInputHistory(): InputHistory {
       index = index + 1 < entries.length ? index + 1 : NOT_BROWSING;
       return index === NOT_BROWSING ? savedDraft : (entries[index] ?? null);
     },
-    sent(place, text) {
+    sent(scopeKey, text) {
       index = NOT_BROWSING;
       savedDraft = '';
-      storeSentText(place, text);
+      storeSentText(scopeKey, text);
     },
   };
 }

@@ -8,14 +8,14 @@ interface Prompt {
   clickMonotonicMs: number;
 }
 
-/** The functions of the composer that sending a prompt requires. */
+/** The functions of the composer that are needed to send a prompt. */
 export interface PromptSubmissionInputs {
   hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
-  /** Removes the prompts that are being sent from the draft. `rest` is what remains of it. */
+  /** Removes prompts from the draft while they are being sent. `rest` is the remaining text. */
   leaveInDraft(rest: string): void;
-  /** Returns what the user could do if the draft were this text. */
+  /** Returns the composer's status for a draft with this text. */
   facts(text: string): ComposerStatus;
   /** Sends a prompt. Rejects if the chat refuses it. Prompts from several calls are sent in order. */
   deliver(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void>;
@@ -48,7 +48,7 @@ export function createPromptSubmission(composer: PromptSubmissionInputs): Prompt
     try {
       await composer.deliver(mode, text, clickMonotonicMs);
     } catch {
-      // The page has already shown why the prompt was refused.
+      // Returns the prompt to the composer. The page has already shown why it was refused.
       if (!composer.hasDraft()) composer.writeDraft(text);
       waiting = [];
     }
@@ -96,7 +96,7 @@ export function createPromptSubmission(composer: PromptSubmissionInputs): Prompt
 
   /**
    * Inserts a paragraph break if the user has continued to type right after a waiting prompt. Both texts are sent as
-   * one prompt, because the attachments may belong to either.
+   * one prompt, because it is unknown to which of them the attachments belong.
    */
   function separateFromWaiting(draft: string): string {
     const first = waiting[0]?.text ?? '';
@@ -113,8 +113,8 @@ export function createPromptSubmission(composer: PromptSubmissionInputs): Prompt
       const text = separateFromWaiting(composer.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
       const { attachments, contextPills } = composer.facts(text);
-      // Prompts with attachments or quotes wait until the previous prompt is accepted. If that one is refused, its own
-      // attachments return to the composer, and would get mixed up with these.
+      // Prompts with attachments or quotes wait until the previous prompt is accepted. If it is refused, its
+      // attachments return to the composer, where they would get mixed up with those of the next prompt.
       const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;
       waiting = hasToWait && text.trim() ? [prompt] : [];
       if (!hasToWait && canSend(prompt)) send([prompt], '');

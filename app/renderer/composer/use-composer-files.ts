@@ -16,8 +16,8 @@ interface FilesHost extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAt
 const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
 /** Handles files that are chosen, dropped or pasted into the composer. */
-export function useComposerFiles(host: FilesHost) {
-  const latest = useLatest(host);
+export function useComposerFiles(composer: FilesHost) {
+  const latest = useLatest(composer);
   const [isDragging, setDragging] = useState(false);
 
   const handlers = useMemo(() => {
@@ -34,7 +34,7 @@ export function useComposerFiles(host: FilesHost) {
     return {
       onChosen({ target }: ChangeEvent<HTMLInputElement>) {
         add([...(target.files ?? [])]);
-        // Allows the user to choose the same file again.
+        // Clears the field, so that the user can choose the same file again.
         target.value = '';
         latest().focusSoon();
       },

@@ -122,7 +122,7 @@ export function useComposer(props: ChatInputProps) {
         const isDoubleClick = detail > 1 && submission.isStopGuarded();
         if (isDoubleClick) return;
         latest().props.onCancel?.();
-        // The stop button had the focus, but disappears when the turn ends.
+        // Focuses the text field, because the stop button had the focus, but disappears when the turn ends.
         focusSoon();
       },
       onKeyDown(press: KeyboardEvent, caret: CaretPlace) {
@@ -168,7 +168,7 @@ export function useComposer(props: ChatInputProps) {
   }, [field, hasText, read, write, leave, latest, submitting]);
 
   const { submission, focusSoon, dictate, take } = actions;
-  // A layout effect, because `leave` must change the draft before the next page reads it.
+  // Uses a layout effect, because `leave` must change the draft before the next page reads it.
   useLayoutEffect(() => submission.leave, [submission]);
   useRunOnChange(props.focusRequestKey ?? 0, focusSoon);
   useRunOnChange(props.dictationRequestKey ?? 0, () => void dictate());
@@ -176,7 +176,7 @@ export function useComposer(props: ChatInputProps) {
   useEffect(() => {
     if (!recorder.isRecording) return;
     return () => {
-      // The button that ended the recording is gone. If it had the focus, the text field gets it.
+      // Focuses the text field if the button that ended the recording had the focus, because this button is gone.
       if (document.activeElement === document.body) focusSoon();
     };
   }, [recorder.isRecording, focusSoon]);
@@ -198,16 +198,17 @@ export function useComposer(props: ChatInputProps) {
     const decide = (isWanted: boolean) => {
       wantsFocus.current = false;
       if (!isWanted || !document.hasFocus()) return;
-      const places = [document.activeElement, document.body];
+      const allowedFocus = [document.activeElement, document.body];
       // Focuses the field in the next frame, unless the user has opened a menu or focused something else by then.
       focusSoon(
-        () => places.includes(document.activeElement) && !document.querySelector(OPEN_SURFACE),
+        () =>
+          allowedFocus.includes(document.activeElement) && !document.querySelector(OPEN_SURFACE),
       );
     };
     if (!document.querySelector(OPEN_SURFACE)) {
       return decide(document.activeElement === document.body);
     }
-    // A menu or dialog is open. Waits until it closes and the focus returns to the page.
+    // Waits until the open menu or dialog closes and the focus returns to the page.
     const listener = new AbortController();
     const onFocus = ({ target }: FocusEvent) => {
       if (target instanceof Element && target.closest(SURFACE)) return;

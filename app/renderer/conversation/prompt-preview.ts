@@ -12,7 +12,7 @@ const readPreview = (conversationId: string): string | null =>
 
 function writePreview(conversationId: string, preview: string | null): void {
   getUnsentTexts().write('preview', conversationId, preview);
-  previews.publish((held) => new Map(held).set(conversationId, preview));
+  previews.publish((current) => new Map(current).set(conversationId, preview));
 }
 
 /** Stores the first line of a chat's first prompt. It is the chat's name until there is a title. */

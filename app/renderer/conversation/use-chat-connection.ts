@@ -33,7 +33,7 @@ export const useChatConnection = ({
       onActorProjectionSignal: thread.requestProjectionSync,
       onConversationUpdated({ title }) {
         if (typeof title === 'string') {
-          thread.setConversation((held) => held && { ...held, title });
+          thread.setConversation((current) => current && { ...current, title });
         }
       },
       onDocumentEvent,

@@ -37,7 +37,7 @@ export function useChatUiState({
   const [shownId, setShownId] = useState(conversationId);
   if (shownId !== conversationId) {
     setShownId(conversationId);
-    // If there was no ID, a new chat has just been created, and the page still shows the same chat.
+    // Without a previous ID, the conversation was just created for this chat, so the page still shows the same chat.
     const isSameChat = shownId === null;
     setUIState(isSameChat ? { ...uiState, error: null } : EMPTY);
   }

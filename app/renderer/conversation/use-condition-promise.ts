@@ -21,7 +21,8 @@ export function useConditionPromise(isFulfilled: boolean): Promise<void> {
     isMounted.current = true;
     return () => {
       isMounted.current = false;
-      // React may run this cleanup without removing the component, and then runs the effect again.
+      // Waits a moment, because React may run this cleanup without removing the component, and then run the effect
+      // again.
       queueMicrotask(() => {
         if (!isMounted.current) arrive();
       });

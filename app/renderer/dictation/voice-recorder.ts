@@ -75,7 +75,8 @@ function endOfRecording({ recorder, chunks, signal }: Take): Promise<Blob | null
     signal.addEventListener('abort', () => resolve(null));
     recorder.addEventListener('error', reject, { signal });
     recorder.addEventListener('stop', finish, { signal });
-    // The recorder stops automatically when the microphone is unplugged. What was recorded until then is used.
+    // Uses what was recorded if the recorder has stopped automatically, for example because the microphone was
+    // unplugged.
     if (recorder.state === 'inactive') finish();
     else recorder.stop();
   });
@@ -115,8 +116,8 @@ export function createVoiceRecorder({ transcribe, onFailure }: Transcription): V
     const analyser = analyse(stream, microphone);
     microphone.add(() => change({ analyser: null }));
     recorder.start(SLICE_MS);
-    const begun = Date.now();
-    const tick = () => change({ elapsedMs: Date.now() - begun });
+    const startedAt = Date.now();
+    const tick = () => change({ elapsedMs: Date.now() - startedAt });
     const timer = setInterval(tick, SLICE_MS);
     microphone.add(tick, () => clearInterval(timer));
     current.recorder = recorder;

@@ -24,7 +24,7 @@ export function VoiceRecordingBar(props: VoiceRecordingBarProps) {
   const duration = formatRecordingDuration(props.elapsedMs);
   const stop = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    // The button that started the recording had the focus, but has been removed.
+    // Focuses the stop button, because the button that started the recording had the focus, but has been removed.
     if (document.activeElement === document.body) stop.current?.focus();
   }, []);
   return (

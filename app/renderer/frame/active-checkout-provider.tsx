@@ -28,14 +28,14 @@ export function ActiveCheckoutProvider({
         if (id !== conversation?.id) return;
         if (JSON.stringify(metadata) === JSON.stringify(conversation.metadata)) return;
         // Updates only the changed fields, because the rest of the response may be outdated.
-        setConversation((held) => {
-          const host = held?.host_runtime;
-          // The chat has another folder after the agent's first change has created a worktree.
+        setConversation((current) => {
+          const host = current?.host_runtime;
+          // Updates the chat's folder, because the agent's first change creates a worktree.
           const host_runtime =
             host && newHostRuntime
               ? { ...host, workspace_path: newHostRuntime.workspace_path }
               : host;
-          return held && { ...held, metadata, host_runtime };
+          return current && { ...current, metadata, host_runtime };
         });
         onConversationUpdated();
       }}

@@ -48,7 +48,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Returns how often a change causes the sidebar and the chat to be rendered. */
+/** Returns how often the sidebar and the chat are rendered because of a change. */
 async function countRendersFor(change: () => void) {
   // Finishes pending updates first.
   await act(async () => {});

@@ -86,7 +86,7 @@ export function App() {
       ',': () => openSettings(),
       ...(isHome && { f: find.openFindBar }),
     },
-    // The search dialog handles all keys itself.
+    // Pauses the shortcuts while the search dialog is open, because the dialog handles all keys itself.
     { isPaused: overlays.search.getSnapshot },
   );
   useCloseTabShortcut({

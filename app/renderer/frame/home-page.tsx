@@ -17,7 +17,7 @@ import { PageSwitcher } from './page-switcher';
 
 interface HomePageProps {
   header: ReactNode;
-  /** Null until the user's projects are loaded. A new chat can't be shown before, because it belongs to one of them. */
+  /** Null until the user's projects are loaded, because a new chat belongs to one of them. */
   chatProps: Omit<ChatPageProps, 'headerSlot' | 'chatOverlay'> | null;
   findBarProps: Omit<FindBarProps, 'viewport'>;
   panelProps: Omit<ChatPageLayoutProps, 'children'>;

@@ -263,7 +263,7 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
   }
 });
 
-it('moves the focus to the next chat if it returns to the previous one while the next one is loading', async () => {
+it('moves the focus to the next chat, even if the previous chat gets the focus while the next one is loading', async () => {
   const page = (session: string, until: Promise<void>) => (
     <PageSwitcher session={session} beginsWithText={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />

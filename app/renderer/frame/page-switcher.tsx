@@ -13,7 +13,7 @@ import { onBeforePageUnload } from '../services/on-before-page-unload';
 import { delayRequestsUntilRendered } from '../services/session/page-rendering';
 import './page-switcher.css';
 
-/** Elements that use letters themselves. The last one is a web page in the side panel. */
+/** Matches elements that handle typed letters themselves. The last one is a web page in the side panel. */
 const TAKES_LETTERS =
   'input, select, textarea, [contenteditable="true"], [role="combobox"], .browser-workspace__webview';
 
@@ -102,7 +102,7 @@ export function PageSwitcher({
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
       // Leaves the focus in an open dialog or menu.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
-      // In a new window, the user hasn't moved the focus anywhere yet.
+      // Whether this is a new window, in which the user hasn't moved the focus yet.
       const isFirst = drawnSession === null && document.activeElement === document.body;
       if (hasKeyboard || isFirst || (beginsWithText && !isElsewhere))
         typeAheadField.current?.focus();
@@ -111,7 +111,7 @@ export function PageSwitcher({
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
       return;
     }
-    // The user has returned to a page that was already rendered, which doesn't focus its message field by itself.
+    // Focuses the message field if the page was already rendered before, because such a page doesn't do that itself.
     if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
   }, [isDrawn, session]);
 
@@ -124,7 +124,7 @@ export function PageSwitcher({
     focusText();
   }, [focusRequest, focusText]);
 
-  // A click on a button or a text takes the focus from the message field, but users who then type still mean that field.
+  // Moves the focus back to the message field if the user types after clicking on a button or a text.
   useEffect(() => {
     const onKeyDown = (press: KeyboardEvent) => {
       if (!isCharacter(press) || press.defaultPrevented) return;
@@ -146,7 +146,7 @@ export function PageSwitcher({
         className="late-page"
         aria-hidden={!isDrawn}
         onFocusCapture={(event) => {
-          // Leaves the focus in dialogs of the old page. They are in another part of the document.
+          // Ignores dialogs of the old page, which are in another part of the document, so that they keep the focus.
           if (isDrawn || !event.currentTarget.contains(event.target)) return;
           event.stopPropagation();
           typeAheadField.current?.focus();

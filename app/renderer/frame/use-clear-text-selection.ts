@@ -5,7 +5,7 @@ const CONTROLS =
 
 /**
  * Clears the text selection when the user clicks on an empty area, where the browser would keep it. Clicks on buttons
- * and other controls keep it, because these may use the selected text.
+ * and other controls keep the selection, because these controls may use the selected text.
  */
 export function useClearTextSelection(): void {
   useEffect(() => {

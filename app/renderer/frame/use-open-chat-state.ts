@@ -8,8 +8,8 @@ import type { Workspace } from './selection/use-workspace';
 /** Returns what the sidebar and other parts of the window show about the open chat, such as its title. */
 export function useOpenChatState({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
-  // The latest prompt is only needed as the title of a chat without one. Otherwise, it is ignored, because each change
-  // would render the whole window.
+  // Whether the chat has a title. If so, its latest prompt is ignored, because each change of the prompt would render
+  // the whole window.
   const isNamed = Boolean(conversation?.title) && !isDraftSessionKey(selection.sessionKey);
   const latestTurn = useSyncExternalStore(latestUserTurnChannel.subscribe, () =>
     isNamed ? null : latestUserTurnChannel.getSnapshot(),

@@ -5,8 +5,8 @@ import { createThrottle } from '../../../base/common/throttle';
 const MIN_INTERVAL_MS = 100;
 
 /**
- * Returns a key for the sidebar and one for the list of collaborators, and functions that change these keys. When its
- * key changes, a list is loaded again.
+ * Returns keys for the sidebar and for the list of collaborators, and functions that change these keys. Each list is
+ * loaded again when its key changes.
  */
 export function useRefreshKeys() {
   const [sidebarKey, setSidebarKey] = useState(0);

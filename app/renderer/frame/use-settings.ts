@@ -31,7 +31,8 @@ export function useSettingsNavigation(owner: SelectionStore) {
     [owner],
   );
 
-  // While a page in the built-in browser has the focus, only the main process receives the keyboard shortcut.
+  // Opens the settings when the main process reports the keyboard shortcut. Only the main process receives it while a
+  // page in the built-in browser has the focus.
   useEffect(() => onOpenSettingsShortcut(() => openSettings()), [openSettings]);
 
   return {

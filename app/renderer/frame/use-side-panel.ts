@@ -9,8 +9,8 @@ import type { ConfirmationService } from './messages/confirmation';
 import type { Workspace } from './selection/use-workspace';
 
 /**
- * Returns the state of the side panel, and functions that open a chat. If the panel fills the window, they make it
- * smaller, because it would cover the chat.
+ * Returns the state of the side panel, and functions that open a chat. These functions also end the panel's
+ * full-screen mode, because the panel would cover the chat.
  */
 export function useSidePanel(
   workspace: Workspace,

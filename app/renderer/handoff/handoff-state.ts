@@ -25,9 +25,9 @@ export interface CloudReadiness {
 
 export interface HandoffState {
   record: RuntimeHandoffStatus | null;
-  /** Whether the chat has to show that it is still looking for the computer on which it runs. */
+  /** Whether to show that the computer on which the chat runs is still being determined. */
   isLocating: boolean;
-  /** The handoff that this window has started and that is still running. */
+  /** The handoff in progress, if this window has started it. */
   action: 'start' | 'return' | null;
   failure: string | null;
   isWaking: boolean;
@@ -96,12 +96,12 @@ const ACTION_TEXTS = {
 
 export function createHandoffView(state: HandoffState): ViewProperties {
   const { record, action, preview, readiness } = state;
-  const own = action && ACTION_TEXTS[action];
+  const actionTexts = action && ACTION_TEXTS[action];
   const isInCloud = record !== null && isCloudAuthority(record);
   const isLocal = record?.phase === 'idle';
   return {
     locationPending: record === null && state.isLocating,
-    phase: own?.phase ?? record?.phase ?? null,
+    phase: actionTexts?.phase ?? record?.phase ?? null,
     direction: record?.direction ?? null,
     origin: record?.origin ?? null,
     runtimeConnected: record?.runtime_connected ?? false,
@@ -113,7 +113,7 @@ export function createHandoffView(state: HandoffState): ViewProperties {
         'This cloud session needs GitHub recovery before returning locally.')
       : null,
     failureReason: state.failure ?? record?.failure_reason ?? null,
-    statusMessage: own?.message ?? record?.status_message ?? null,
+    statusMessage: actionTexts?.message ?? record?.status_message ?? null,
     isWaking: state.isWaking,
     wakeError: state.wakeError,
     isBusy: action !== null || (record !== null && isHandoffInFlight(record)),

@@ -38,7 +38,7 @@ it('tells the user that work on another computer stays there when a chat is remo
   expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(
     'will stay there, in /c, on the branch idea.',
   );
-  // The chats are not loaded again one by one, which would take too long in a large project.
+  // The function must not load each chat again, which would take too long in a large project.
   vi.mocked(cloudApi.getConversation).mockReset();
   expect(await describeUnmergedWork([remote, remote] as never)).toMatch(/^2 chats ran on another/);
   const inCloud = { ...chat, host_runtime: { location: 'cloud' } };
@@ -46,7 +46,7 @@ it('tells the user that work on another computer stays there when a chat is remo
   expect(cloudApi.getConversation).not.toHaveBeenCalled();
 });
 
-it('shows a progress message while git is slow, and asks for confirmation without git’s result after five seconds', async () => {
+it('asks for confirmation without information from git if git takes longer than five seconds', async () => {
   vi.useFakeTimers();
   vi.stubGlobal('DesktopBridge', { getUnmergedWork: () => new Promise(() => {}) });
   const loading = vi.spyOn(toast, 'loading');

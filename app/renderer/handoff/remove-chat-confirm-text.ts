@@ -15,7 +15,7 @@ const MAX_PARALLEL_CHECKS = 4;
 export const CHECKING_UNMERGED_WORK = 'Checking for unmerged changes…';
 const PERMANENT_REMOVAL = 'This will permanently remove this chat.';
 const NO_UNDO = 'This action cannot be undone.';
-/** The warning for a chat that runs in a cloud sandbox, which is deleted together with it. */
+/** Warns that a chat's cloud sandbox is deleted together with the chat. */
 export const SANDBOX_WARNING =
   'This will permanently delete the VM container and all data stored in it. We recommend using “Work locally” to transfer your project to your computer before deleting.';
 
@@ -26,15 +26,15 @@ export async function hasActiveRuntimeHandoff(conversationId: string): Promise<b
 }
 
 interface UnmergedWork {
-  /** A description such as "2 commits". Null if the work is on another computer, where it can't be inspected. */
+  /** The amount of work, such as "2 commits". Null for work on another computer, which can't be inspected from here. */
   what: string | null;
   folder: string;
   branch: string;
 }
 
 /**
- * Returns the unmerged work in a chat's worktree, or null if there is none. The conversation must have been loaded just
- * now, because an older version may not mention its worktree.
+ * Returns the unmerged work in a chat's worktree, or null if there is none. Must be called with a conversation that was
+ * just loaded, because an older one may lack the worktree.
  */
 async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWork | null> {
   const { git, pull_request: pr } = (conversation.metadata ?? {}) as NonNullable<
@@ -45,7 +45,7 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
   const folder = git.resolved_project_path;
   const isMerged = pr?.state.toLowerCase() === 'merged' && pr.branch === git.branch;
   if (remoteHostConversationId(conversation) !== null) {
-    // A cloud sandbox is deleted together with its chat, so no work stays there.
+    // Work in a cloud sandbox is lost, because the sandbox is deleted together with the chat.
     const isKept = !isMerged && conversation.host_runtime?.location !== 'cloud';
     return isKept ? { what: null, folder, branch: git.branch } : null;
   }
@@ -78,15 +78,15 @@ export async function describeUnmergedWork(chats: readonly Conversation[]): Prom
     return [];
   });
   const all = lines.flat().join('');
-  const here = all && `These unmerged changes will be kept:\n${all}`;
+  const keptWork = all && `These unmerged changes will be kept:\n${all}`;
   return elsewhere > 0
-    ? `${here}${formatCount(elsewhere, 'chat')} ran on another computer. Unmerged changes will stay there.\n`
-    : here;
+    ? `${keptWork}${formatCount(elsewhere, 'chat')} ran on another computer. Unmerged changes will stay there.\n`
+    : keptWork;
 }
 
 /**
- * Returns the text that asks the user to confirm the removal of a chat. It mentions unmerged work that will stay, and a
- * cloud sandbox that will be deleted.
+ * Returns the question before a chat is removed. It mentions unmerged work, which will be kept, and a cloud sandbox,
+ * which will be deleted.
  */
 export async function removeChatConfirmText(
   conversationId: string,
@@ -104,10 +104,10 @@ export async function removeChatConfirmText(
     ]),
   );
   const branch = work && work.branch !== 'HEAD' ? `, on the branch ${work.branch}` : '';
-  const place = work && `in ${work.folder}${branch}.\n`;
+  const location = work && `in ${work.folder}${branch}.\n`;
   const unmerged = work?.what
-    ? `This chat has unmerged changes. ${work.what} will stay ${place}`
-    : work && `This chat ran on another computer. Unmerged changes will stay there, ${place}`;
+    ? `This chat has unmerged changes. ${work.what} will stay ${location}`
+    : work && `This chat ran on another computer. Unmerged changes will stay there, ${location}`;
   const workEndNotice = isAtWork ? ` ${RUNNING_AGENTS_WARNING}` : '';
   const warnings = [hasSandbox && SANDBOX_WARNING, !hasUndo && NO_UNDO].filter(Boolean);
   return `Remove chat?\n${unmerged ?? ''}${[PERMANENT_REMOVAL + workEndNotice, ...warnings].join(' ')}`;

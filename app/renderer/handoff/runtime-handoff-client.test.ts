@@ -51,7 +51,7 @@ describe('the cached handoff status', () => {
     await expect(client.getStatus('c')).rejects.toThrow('Local execution is blocked');
   });
 
-  it('rejects a response with which the cloud and this computer could both run the chat', async () => {
+  it('isn’t set by a response that would let the cloud and this computer both run the chat', async () => {
     stubService(() => status({ phase: 'provisioning', protocol_version: 2 }));
     await expect(client.start('c', {})).rejects.toThrow('requires a compatible Vostrel backend');
     expect(client.getCachedAuthorityStatus('c')).toBeNull();
@@ -59,7 +59,7 @@ describe('the cached handoff status', () => {
 });
 
 describe('waking a cloud agent', () => {
-  it('asks for its state in growing intervals until it is connected', async () => {
+  it('requests the agent’s state at growing intervals until the agent is connected', async () => {
     vi.useFakeTimers();
     const askedAt: number[] = [];
     const { sent } = stubService(({ method, path }) => {

@@ -22,8 +22,8 @@ import { apiFetch, jsonRequest } from '../services/session/api-fetch';
 const MAX_KNOWN = 256;
 
 /**
- * Validates a response of the cloud service. Throws an error for a move to the cloud if the service can't guarantee
- * that only one side accepts prompts.
+ * Parses a response of the cloud service. Throws an error if a chat moves to the cloud, but the service can't prevent
+ * this computer and the cloud from both running the chat.
  */
 function parseRuntimeHandoffStatus(value: unknown): RuntimeHandoffStatus {
   if (!isRecord(value)) throw new Error('The cloud runtime returned an invalid response.');
@@ -37,11 +37,14 @@ function parseRuntimeHandoffStatus(value: unknown): RuntimeHandoffStatus {
 const pathOf = (conversationId: string) => apiPath`/runtime-handoff/${conversationId}`;
 
 /**
- * Manages the moves of chats to the cloud and back, and remembers which chats run there. This computer must not run
- * such a chat, even if the cloud service suddenly knows nothing about it.
+ * Moves chats to the cloud and back, and remembers which chats run in the cloud. This computer must not run these
+ * chats, even if the cloud service no longer reports them.
  */
 export class RuntimeHandoffClient {
-  /** The status of each conversation that runs in the cloud or is being moved. The latest update comes last. */
+  /**
+   * The status of each conversation that runs in the cloud or is being moved. The conversation that was updated last
+   * comes last.
+   */
   private readonly lastKnownStatus = new Map<string, RuntimeHandoffStatus>();
 
   start(conversationId: string, request: object): Promise<RuntimeHandoffStatus> {
@@ -117,10 +120,10 @@ export class RuntimeHandoffClient {
   }
 
   projectCloudRuntimeState(conversationId: string, state: string, message: string): void {
-    const known = this.lastKnownStatus.get(conversationId);
-    if (!known || !isCloudAuthority(known)) return;
+    const knownStatus = this.lastKnownStatus.get(conversationId);
+    if (!knownStatus || !isCloudAuthority(knownStatus)) return;
     this.reconcileAuthorityStatus({
-      ...known,
+      ...knownStatus,
       runtime_connected: false,
       cloud_runtime_state: state,
       status_message: message,

@@ -34,7 +34,7 @@ it('loads images from known hosts through the cloud service, and releases each o
   await respond(0);
   expect([...sources]).toEqual([result.current]);
 
-  // The second image arrives after the third one was requested.
+  // Requests a third image before the second one has arrived.
   rerender(githubAvatar(2));
   rerender(githubAvatar(3));
   expect(result.current).toBeUndefined();

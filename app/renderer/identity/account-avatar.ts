@@ -34,7 +34,7 @@ export function useAccountAvatar(url: string | null | undefined): string | undef
       source = URL.createObjectURL(image);
       setPicture(source);
     };
-    // The initials are shown while the image is loading, and if there is none.
+    // Shows no error, because the person's initials are visible until the image has loaded.
     const stop = retryUntilSuccess(load, RETRY_MS);
     return () => {
       isWanted = false;

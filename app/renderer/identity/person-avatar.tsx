@@ -6,14 +6,15 @@ export type PersonAvatarProps = Omit<AvatarProps, 'children'> & {
   /** A name or an email address. */
   name: string;
   /**
-   * Determines the color. Should be the email address if it is known, so that each person always has the same color.
+   * Determines the avatar's color. Pass the email address if it is known, so that a person has the same color
+   * everywhere.
    */
   seed?: string | null;
   /** The address of the image, which is shown once it has loaded. */
   src?: string | null;
 };
 
-/** Returns the email address of the signed-in user if the name is theirs. */
+/** Returns the signed-in user's email address if `name` is this user's name. */
 export function findOwnAvatarSeed(name: string): string | undefined {
   const { user } = authSession.getState();
   return (user?.display_name === name && user.primary_email) || undefined;

@@ -35,8 +35,8 @@ export const projectGradientForName = (name: string): ProjectGradientId =>
   projectGradientIds[hashText(name) % projectGradientIds.length] ?? 1;
 
 /**
- * Returns the CSS variables with a project's background and icon color. Unknown gradients, which a newer version may
- * have stored, are replaced by the first one.
+ * Returns the CSS variables with a project's background and icon color. Uses the first gradient if the stored one is
+ * unknown, because a newer version has stored it.
  */
 export function projectGradientStyle(gradient?: number | null): CSSProperties {
   const id = isGradient(gradient) ? gradient : 1;

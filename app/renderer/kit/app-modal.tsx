@@ -15,12 +15,15 @@ export type AppModalProps = {
   describedBy?: string;
   size?: 'sm' | 'md' | 'lg';
   className?: string;
-  /** Called when the user presses Escape or clicks outside. Without it, neither closes the modal. */
+  /** Called when the user presses Escape or clicks outside the modal. Without this function, the modal stays open. */
   onClose?: () => void;
   closeOnOverlayClick?: boolean;
 };
 
-/** Counts the open modals on the page. While there is one, the window's title bars can't be dragged. */
+/**
+ * Counts an open modal until the returned function is called. While any modal is open, the window can't be dragged by
+ * its title bars.
+ */
 function markModalOpen(): () => void {
   const { body } = document;
   const count = (absent: number) => Number(body.dataset.modalCount ?? absent);
@@ -70,7 +73,7 @@ export function AppModal({
       aria-hidden={closing || undefined}
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return;
-        // Keeps the focus in the panel.
+        // Keeps the focus in the panel when the user clicks outside it.
         event.preventDefault();
         if (closeOnOverlayClick && wasOnTop()) onClose?.();
       }}

@@ -7,7 +7,7 @@ export type BannerAction = {
   disabled?: boolean;
   variant?: 'link' | 'primary' | 'secondary';
   size?: 'xs' | 'sm';
-  /** Shown as the address of a link. Clicking it only calls `onClick`. */
+  /** The address that the browser shows for a link. A click doesn't open it, but only calls `onClick`. */
   href?: string;
   expanded?: boolean;
   /** The id of the element that the action opens and closes. */
@@ -22,7 +22,10 @@ export type BannerActions = {
 
 const isLink = (action: BannerAction) => (action.variant ?? 'link') === 'link';
 
-/** Sorts the actions for display. Next to the title, links come first; on a row of their own, buttons do. */
+/**
+ * Sorts a banner's actions for display. On the title's line, links come before buttons. On a line of their own, buttons
+ * come first.
+ */
 export function orderBannerActions(
   { disclosure, primary, secondary }: BannerActions,
   multiline: boolean,

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { exceedsOneLine, unmeasuredTitle, updateTitleWrap } from './banner-title-wrap';
 
-it('a banner keeps the layout for long titles until it is wider than when its title wrapped', () => {
+it('a banner whose title has wrapped keeps the layout for long titles until the banner becomes wider', () => {
   let measured = 0;
   const banner = (width: number, wraps: boolean, title = 'Behind main') => ({
     width,
@@ -31,6 +31,9 @@ it.each([
   ['a text of two lines', 40, { lineHeight: '20px', fontSize: '13px' }, true],
   ['a text without a numeric line height', 19.5, { lineHeight: 'normal', fontSize: '13px' }, false],
   ['a text without any numeric style', 21, { lineHeight: 'normal', fontSize: '' }, true],
-])('the height of %s tells whether there is more than one line', (_name, height, style, wraps) => {
-  expect(exceedsOneLine(height, style)).toBe(wraps);
-});
+])(
+  'exceedsOneLine detects from the height of %s whether it has more than one line',
+  (_name, height, style, wraps) => {
+    expect(exceedsOneLine(height, style)).toBe(wraps);
+  },
+);

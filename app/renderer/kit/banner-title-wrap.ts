@@ -1,4 +1,4 @@
-/** Whether a banner's title wraps, and the banner's width when it last did. */
+/** Whether a banner's title needs more than one line, and how wide the banner was when it last did. */
 export type TitleWrap = {
   multiline: boolean;
   wrapWidth: number | null;
@@ -8,9 +8,9 @@ export type TitleWrap = {
 export const unmeasuredTitle: TitleWrap = { multiline: false, wrapWidth: null, title: null };
 
 /**
- * Decides whether the banner uses its layout for long titles. Once a title has wrapped, the banner keeps this layout
- * until it becomes wider. Otherwise, it could switch back and forth forever, because the layouts leave different widths
- * for the title.
+ * Decides whether the banner uses its layout for long titles. After a title has wrapped, the banner keeps this layout
+ * until the banner becomes wider. Otherwise, it could switch between both layouts forever, because they leave different
+ * widths for the title.
  */
 export function updateTitleWrap(
   previous: TitleWrap,

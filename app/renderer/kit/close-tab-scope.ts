@@ -4,11 +4,11 @@ import { tabInstanceAttribute } from './tab-drag';
 export type CloseTabScope = 'workspace' | 'side-panel';
 
 /**
- * Returns whether the shortcut for closing a tab applies to the side panel's tabs or the window's, by the focused
- * element.
+ * Returns whether the shortcut for closing a tab closes a tab of the side panel or of the window while this element has
+ * the focus.
  */
 export function closeTabScopeOf(element: Element | null): CloseTabScope {
-  // Guest pages are drawn above the side panel, but aren't inside it in the document.
+  // The web pages of the built-in browser appear in the side panel, but their elements are elsewhere in the document.
   if (element?.localName.startsWith(GUEST_ELEMENT)) return 'side-panel';
   const scope = element?.closest('[data-close-tab-scope]')?.getAttribute('data-close-tab-scope');
   return scope === 'side-panel' ? 'side-panel' : 'workspace';

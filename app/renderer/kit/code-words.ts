@@ -13,7 +13,10 @@ export const wordKinds = [
 
 export type WordKind = (typeof wordKinds)[number];
 
-/** The words of a text in their order: where each one ends, and the index of its kind in `wordKinds`. */
+/**
+ * The words of a text in their order. `ends` contains the position after each word, and `kinds` the index of its kind in
+ * `wordKinds`.
+ */
 export interface CodeWords {
   ends: Uint32Array;
   kinds: Uint8Array;
@@ -44,13 +47,13 @@ export function getWordsBetween(
   from: number,
   to: number,
 ): CodeWord[] {
-  const found: CodeWord[] = [];
+  const wordsInRange: CodeWord[] = [];
   let start = from;
   for (let index = firstWordAfter(words, from); start < to; index++) {
     const end = Math.min(words.ends[index] ?? to, to);
     const kind = wordKinds[words.kinds[index] ?? 0] ?? 'plain';
-    found.push({ start, text: code.slice(start, end), kind });
+    wordsInRange.push({ start, text: code.slice(start, end), kind });
     start = end;
   }
-  return found;
+  return wordsInRange;
 }

@@ -12,7 +12,7 @@ it.each([
   expect(splitConfirmTitle(title)).toEqual({ heading, rest });
 });
 
-it('a confirmation that can’t be canceled stays open, but its third button works', () => {
+it('a confirmation that can’t be canceled can still be closed with its third button', () => {
   const onCancel = vi.fn();
   const question = (cancelDisabled: boolean) => (
     <ConfirmDialog

@@ -7,7 +7,7 @@ import { Icon, iconSizes } from './icon';
 export type ConfirmDialogProps = {
   open: boolean;
   /**
-   * The heading. If there is no description and this has several lines, the lines after the first become the
+   * The heading. If it has several lines and there is no description, the lines after the first are shown as the
    * description.
    */
   title: string;

@@ -17,7 +17,7 @@ export type ControlHintProps = {
 
 /** Explains why a control is disabled, with a description and a tooltip next to the pointer. */
 export function ControlHint({ id, reason, control }: ControlHintProps) {
-  const [shown, setShown] = useState(false);
+  const [isShown, setIsShown] = useState(false);
   const [pointer, setPointer] = useState<Point | null>(null);
 
   useEffect(() => {
@@ -26,11 +26,11 @@ export function ControlHint({ id, reason, control }: ControlHintProps) {
     let timer = 0;
     const hide = () => {
       window.clearTimeout(timer);
-      setShown(false);
+      setIsShown(false);
     };
     const show = () => {
       window.clearTimeout(timer);
-      setShown(true);
+      setIsShown(true);
     };
     const updatePointer = (event: PointerEvent) =>
       setPointer({ x: event.clientX, y: event.clientY });
@@ -73,7 +73,7 @@ export function ControlHint({ id, reason, control }: ControlHintProps) {
       <span id={id} hidden>
         {reason}
       </span>
-      {shown && <HintTooltip reason={reason} pointer={pointer} anchor={control} />}
+      {isShown && <HintTooltip reason={reason} pointer={pointer} anchor={control} />}
     </>
   );
 }

@@ -119,7 +119,7 @@ export function DialogContent({
         data-state={open ? 'open' : 'closed'}
         className="dialog__overlay"
         inert={!open}
-        // Keeps the focus in the dialog.
+        // Keeps the focus in the dialog when the user clicks outside it.
         onMouseDown={(event) => event.preventDefault()}
       />
       <Primitive.Content

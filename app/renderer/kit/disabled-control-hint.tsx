@@ -8,11 +8,17 @@ export type DisabledControlHintProps = {
   /** The control. */
   children: ReactElement<{ 'aria-describedby'?: string }>;
   className?: string;
-  /** Keeps the wrapper even without a reason, so that the control isn't mounted again when the reason changes. */
+  /**
+   * Renders the wrapper even without a reason, so that the control isn't mounted again when a reason appears or
+   * disappears.
+   */
   stableWrapper?: boolean;
 };
 
-/** Explains why a control is disabled. The wrapper receives the focus and the pointer events instead of the control. */
+/**
+ * Explains why a control is disabled. A disabled control can't receive the focus and pointer events, so its wrapper
+ * does.
+ */
 export function DisabledControlHint({
   reason,
   children,

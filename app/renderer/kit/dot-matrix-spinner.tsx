@@ -7,7 +7,7 @@ export type DotMatrixSpinnerProps = {
   variant?: DotMatrixVariant;
 };
 
-/** The animated symbol for any activity. The text next to it says what is happening. */
+/** An animated symbol that shows that something is in progress. */
 export function DotMatrixSpinner({ size = 14, color, variant = 'drive' }: DotMatrixSpinnerProps) {
   const { shape, delaysMs } = dotMatrixTimings[variant] ?? dotMatrixTimings.drive;
   const style = {

@@ -78,7 +78,7 @@ export function DropdownMenuContent({
         inert={!open}
         // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
         onCloseAutoFocus={(event) => event.preventDefault()}
-        // Handles arrow keys before the library does, which would skip disabled items.
+        // Handles the arrow keys before the library does, because the library would skip disabled items.
         onKeyDownCapture={(event) => {
           onKeyDownCapture?.(event);
           handleMenuNavigation(event.currentTarget, event.nativeEvent);

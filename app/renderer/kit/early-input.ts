@@ -8,17 +8,18 @@ export interface EarlyText {
   rest: string;
 }
 
-/** Lets a page's main text field take over what the user typed while the page was loading, and the keyboard focus. */
+/** Passes what the user typed while a page was loading, and the keyboard focus, to the page's main text field. */
 export const EarlyInputContext = createContext({
   /** Returns the text that was typed while the page was loading, or null if there is none. */
   read: (): EarlyText | null => null,
   /**
-   * Returns whether the keyboard focus is in the loading page or elsewhere. Null if the user hasn't used the keyboard.
+   * Returns whether the keyboard focus is in the loading page ('here') or elsewhere. Returns null if the user hasn't
+   * used the keyboard.
    */
   keyboard: (): 'here' | 'elsewhere' | null => null,
   /**
-   * Registers a function that focuses the field. It is called if the user leaves and returns before another page
-   * appears.
+   * Registers a function that focuses the page's main text field. It is called if the user leaves the page, and returns
+   * before another page has appeared.
    */
   onReturn:
     (_focus: () => void): (() => void) =>

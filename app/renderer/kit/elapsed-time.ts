@@ -11,7 +11,10 @@ export function formatElapsed(milliseconds: number): string {
   return parts.join(' ');
 }
 
-/** Returns the time from start to end in milliseconds. Without an end, it is updated every second unless paused. */
+/**
+ * Returns the time from start to end in milliseconds. Without an end, returns the time since the start, which is
+ * updated every second unless paused.
+ */
 export function useElapsedMilliseconds(
   startedAt: number | null | undefined,
   endedAt?: number | null,

@@ -13,7 +13,10 @@ const pointerProperties = [
 
 const clamp = (value: number) => Math.max(0, Math.min(1, value));
 
-/** Sets the pointer's position as style properties of the element, so that React doesn't have to render. */
+/**
+ * Stores the pointer's position in style properties instead of React state, which would render the component again with
+ * each movement.
+ */
 function followPointer({ currentTarget: element, clientX, clientY }: PointerEvent<HTMLElement>) {
   const box = element.getBoundingClientRect();
   const x = clamp((clientX - box.left) / box.width);

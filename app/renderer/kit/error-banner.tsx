@@ -41,20 +41,20 @@ function useTitleWraps(
     const root = banner.current;
     const text = title.current;
     if (described || !root || !text) return;
-    let known = unmeasuredTitle;
+    let titleWrap = unmeasuredTitle;
 
     const titleWraps = () => {
       // Measures the title in the layout for short titles, even if the banner currently uses the one for long titles.
-      const shown = root.dataset.multiline;
+      const currentLayout = root.dataset.multiline;
       root.dataset.multiline = 'false';
       const wraps = exceedsOneLine(text.getBoundingClientRect().height, getComputedStyle(text));
-      root.dataset.multiline = shown;
+      root.dataset.multiline = currentLayout;
       return wraps;
     };
     const measure = () => {
       const { width } = root.getBoundingClientRect();
-      known = updateTitleWrap(known, { width, title: text.textContent ?? '', titleWraps });
-      setMultiline(known.multiline);
+      titleWrap = updateTitleWrap(titleWrap, { width, title: text.textContent ?? '', titleWraps });
+      setMultiline(titleWrap.multiline);
     };
     measure();
     if (typeof ResizeObserver === 'undefined') return;

@@ -4,16 +4,19 @@ const stops =
 /** Describes where the focus was, so that it can return to a nearby element if the focused one no longer exists. */
 export type FocusPlace = {
   element: HTMLElement;
-  /** The ancestors of the element, from the innermost one, with the index of the child that contains it. */
+  /**
+   * The ancestors of the element, the innermost first. `index` is the position of the child that contains the element.
+   */
   path: { parent: Element; index: number }[];
-  /** Where the focus was before the menu or dialog opened that contains the element. */
+  /** If the element is in a menu or dialog, this is where the focus was before the menu or dialog opened. */
   before: FocusPlace | null;
 };
 
 const placesBeforeSurface = new WeakMap<Element, FocusPlace | null>();
 
 /**
- * Stores where the focus was before a menu or dialog opened. `returnFocusTo` uses this if the elements in it are gone.
+ * Stores where the focus was before a menu or dialog opened. `returnFocusTo` focuses that element if the menu or dialog
+ * no longer exists.
  */
 export function storeFocusBeforeSurface(surface: Element, previousFocus: FocusPlace | null): void {
   placesBeforeSurface.set(surface, previousFocus);
@@ -32,8 +35,8 @@ export function getFocusPlace(element: Element | null | undefined): FocusPlace |
 }
 
 /**
- * Focuses an element, and returns whether that worked. It doesn't for hidden, disabled, inert and removed elements. It
- * counts as successful if the element immediately passes the focus on to another one.
+ * Focuses an element, and returns whether that succeeded. Fails for hidden, disabled, inert and removed elements.
+ * Succeeds if the element immediately passes the focus on to another one.
  */
 export function tryFocus(element: HTMLElement): boolean {
   let hasReceivedFocus = false;
@@ -43,7 +46,7 @@ export function tryFocus(element: HTMLElement): boolean {
   element.addEventListener('focus', onFocus);
   element.focus();
   element.removeEventListener('focus', onFocus);
-  // In a background window, elements can become active without a focus event.
+  // Also checks `activeElement`, because there is no focus event in a background window.
   return hasReceivedFocus || document.activeElement === element;
 }
 
@@ -61,7 +64,9 @@ function focusNear(parent: Element, index: number): boolean {
 
 let returning = false;
 
-/** Returns whether `returnFocusTo` is moving the focus right now. If not, the user has moved it. */
+/**
+ * Returns whether `returnFocusTo` is currently moving the focus. Lets event handlers ignore such a change of the focus.
+ */
 export const isFocusReturning = () => returning;
 
 /** Focuses an element inside `parent` near the child with this index, or else `parent` itself. */
@@ -69,11 +74,14 @@ const focusWithin = (parent: Element, index: number) =>
   focusNear(parent, index) ||
   (parent instanceof HTMLElement && parent.hasAttribute('tabindex') && tryFocus(parent));
 
-/** Returns the focus to a previous place. If the element no longer exists there, focuses the nearest one that does. */
-export function returnFocusTo(place: FocusPlace): void {
+/**
+ * Returns the focus to the element that had it before. If that element no longer exists, focuses the nearest remaining
+ * one.
+ */
+export function returnFocusTo(previousPlace: FocusPlace): void {
   returning = true;
   try {
-    for (let from: FocusPlace | null = place; from; from = from.before) {
+    for (let from: FocusPlace | null = previousPlace; from; from = from.before) {
       if (tryFocus(from.element)) return;
       if (from.path.some(({ parent, index }) => parent.isConnected && focusWithin(parent, index)))
         return;

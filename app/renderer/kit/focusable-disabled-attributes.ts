@@ -5,7 +5,10 @@ interface Attributes {
   title?: string;
 }
 
-/** Returns whether the control has the focus, which it would lose if it got the `disabled` attribute. */
+/**
+ * Returns whether the control has the focus. If so, it must not get the `disabled` attribute, because it would lose the
+ * focus.
+ */
 export const hasKeyboardFocus = (control: RefObject<HTMLElement | null>): boolean =>
   control.current !== null && control.current === document.activeElement;
 

@@ -35,9 +35,9 @@ export function GlideMenu({
   const [row, setRow] = useState<HTMLElement | null>(null);
 
   const findRow = (target: EventTarget | null) => {
-    const found = target instanceof Element ? target.closest<HTMLElement>(rowSelector) : null;
-    const isOut = !found || !menu.current?.contains(found);
-    return isOut || found.matches(':disabled, [aria-disabled="true"]') ? null : found;
+    const closestRow = target instanceof Element ? target.closest<HTMLElement>(rowSelector) : null;
+    const isOut = !closestRow || !menu.current?.contains(closestRow);
+    return isOut || closestRow.matches(':disabled, [aria-disabled="true"]') ? null : closestRow;
   };
   const focusedRow = () => {
     const { activeElement } = document;

@@ -3,12 +3,14 @@ import type { HighlightAnswer, HighlightRequest } from './highlight-worker';
 
 const MAX_CACHED_TEXTS = 50;
 const MAX_LINE_LENGTH = 10_000;
-/** The time limit for highlighting one text. Some texts would keep the highlighter busy practically forever. */
+/**
+ * The time limit for highlighting a text. Without it, some texts would keep the highlighter busy practically forever.
+ */
 const TIMEOUT_MS = 10_000;
 
 export function hasLongLine(code: string): boolean {
   let start = 0;
-  // Skips as many whole lines at once as fit into the limit.
+  // Jumps from the start of a line to the last line break within the limit. If there is none, the line is too long.
   while (code.length - start > MAX_LINE_LENGTH) {
     const end = code.lastIndexOf('\n', start + MAX_LINE_LENGTH);
     if (end < start) return true;
@@ -25,7 +27,7 @@ interface PendingRequest {
 let worker: Worker | null = null;
 let lastId = 0;
 let timeout: ReturnType<typeof setTimeout> | undefined;
-/** The requests that the worker hasn't answered yet. It processes them one at a time, in this order. */
+/** The requests to which the worker hasn't responded yet. The worker processes one request at a time, in this order. */
 const pending = new Map<number, PendingRequest>();
 
 function settle(id: number, words: CodeWords | null): void {
@@ -36,8 +38,8 @@ function settle(id: number, words: CodeWords | null): void {
 
 function restartTimeout(): void {
   clearTimeout(timeout);
-  const [first] = pending.values();
-  if (first) timeout = setTimeout(() => skip(first.request), TIMEOUT_MS);
+  const [currentRequest] = pending.values();
+  if (currentRequest) timeout = setTimeout(() => skip(currentRequest.request), TIMEOUT_MS);
 }
 
 function endWorker(reason: string): void {
@@ -46,14 +48,14 @@ function endWorker(reason: string): void {
   worker = null;
 }
 
-/** Gives up on a text that takes too long to highlight. The texts after it are sent to a new worker. */
+/** Gives up on a text that takes too long to highlight, and sends the next texts to a new worker. */
 function skip({ id, language }: HighlightRequest): void {
   endWorker(`${language} took too long.`);
   settle(id, null);
   for (const { request } of pending.values()) post(request);
 }
 
-/** Ends all requests without a result, so that their code stays uncolored. Called if the worker has failed. */
+/** Ends all requests without a result after the worker has failed. Their code stays uncolored. */
 function giveUp(reason: string): void {
   endWorker(reason);
   for (const id of Array.from(pending.keys())) settle(id, null);
@@ -86,23 +88,23 @@ function findWordsInWorker(code: string, language: string): Promise<CodeWords | 
 
 /** Creates a cache of highlighted code, because a transcript often shows the same code again. */
 export function createHighlightCache(findWords: typeof findWordsInWorker) {
-  // A list, because the key of a map would need a copy of the code, which may be very long.
-  const kept: { code: string; language: string; words: CodeWords | null }[] = [];
+  // An array instead of a map. The key of a map would contain a copy of the code, which may be very long.
+  const entries: { code: string; language: string; words: CodeWords | null }[] = [];
   /** Returns undefined if the code isn't in the cache. */
   const find = (code: string, language: string) => {
-    const index = kept.findIndex((held) => held.language === language && held.code === code);
-    const [held] = index < 0 ? [] : kept.splice(index, 1);
-    if (held) kept.push(held);
-    return held?.words;
+    const index = entries.findIndex((entry) => entry.language === language && entry.code === code);
+    const [entry] = index < 0 ? [] : entries.splice(index, 1);
+    if (entry) entries.push(entry);
+    return entry?.words;
   };
   return {
     find,
     async highlight(code: string, language: string): Promise<CodeWords | null> {
-      const known = find(code, language);
-      if (known !== undefined) return known;
+      const cachedWords = find(code, language);
+      if (cachedWords !== undefined) return cachedWords;
       const words = hasLongLine(code) ? null : await findWords(code, language);
-      kept.push({ code, language, words });
-      if (kept.length > MAX_CACHED_TEXTS) kept.shift();
+      entries.push({ code, language, words });
+      if (entries.length > MAX_CACHED_TEXTS) entries.shift();
       return words;
     },
   };

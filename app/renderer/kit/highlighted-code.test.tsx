@@ -32,7 +32,7 @@ it('code appears immediately, and gets its colors a moment later', async () => {
   rerender(<HighlightedCode code="npm test # now" language="bash" />);
   expect(container.textContent).toBe('npm test # now');
   await waitFor(() => expect(wordsOf(container, 'comment')).toEqual(['# now']));
-  // Code from the cache has its colors from the start.
+  // The cache contains this code, so its colors appear immediately.
   rerender(<HighlightedCode code="let a = 1;" language="ts" />);
   expect(wordsOf(container, 'keyword')).toEqual(['let']);
 });

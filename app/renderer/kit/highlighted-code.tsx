@@ -12,7 +12,10 @@ const MAX_HIGHLIGHTED_LENGTH = 12_000;
  */
 const lengthStyle = (piece: string) => ({ '--characters': piece.length }) as CSSProperties;
 
-/** Returns code without colors. Very long lines are split, because the browser lays out pieces many times faster. */
+/**
+ * Returns code without colors. Splits very long lines into several elements, which the browser lays out many times
+ * faster.
+ */
 const renderPlain = (code: string): ReactNode =>
   hasLongLine(code)
     ? code.match(/\n+|[^\n]{1,1000}/g)?.map((piece, index) =>
@@ -34,17 +37,17 @@ interface CodePartProps {
   to?: number;
 }
 
-/** Shows a part of some code: plain at first, and in color once the words for syntax highlighting are known. */
+/** Shows a part of some code. The code is uncolored until its words are known. */
 export const CodePart = memo(function CodePart({
   code,
   words,
   from = 0,
   to = code.length,
 }: CodePartProps) {
-  const drawn = useMemo(() => {
+  const renderedCode = useMemo(() => {
     if (!words) return renderPlain(code.slice(from, to));
     return getWordsBetween(code, words, from, to).map(({ start, text, kind }) =>
-      // Half of all words, such as brackets and commas, have no color, and so need no element.
+      // Words without a color, such as brackets and commas, need no element. They are about half of all words.
       kind === 'plain' ? (
         text
       ) : (
@@ -54,8 +57,8 @@ export const CodePart = memo(function CodePart({
       ),
     );
   }, [code, words, from, to]);
-  // A new key makes React replace the element, because the browser lays out many words much faster in a new one.
-  return <span key={words ? 'coloured' : 'plain'}>{drawn}</span>;
+  // A new key makes React replace the element, because the browser lays out many words much faster in a new element.
+  return <span key={words ? 'coloured' : 'plain'}>{renderedCode}</span>;
 });
 
 interface HighlightedCodeProps {

@@ -94,7 +94,9 @@ const kindsOfNames: Record<WordKind, string> = {
   deleted: 'deleted',
 };
 const kindIndexByName = new Map(
-  wordKinds.flatMap((kind, place) => kindsOfNames[kind].split(' ').map((name) => [name, place])),
+  wordKinds.flatMap((kind, kindIndex) =>
+    kindsOfNames[kind].split(' ').map((name) => [name, kindIndex]),
+  ),
 );
 
 type Tree = ReturnType<typeof refractor.highlight>['children'];
@@ -113,7 +115,7 @@ export function findCodeWords(code: string, language: string): CodeWords | null 
         else kinds.push(outerKind);
         ends.push(end);
       } else if (node.type === 'element') {
-        // A word of an unknown kind keeps the color of the surrounding text.
+        // If the class names contain no known kind, the word keeps the color of the surrounding text.
         const names = [node.properties.className].flat().map(String);
         const places = names.map((name) => kindIndexByName.get(name));
         collect(node.children, places.findLast((place) => place !== undefined) ?? outerKind);

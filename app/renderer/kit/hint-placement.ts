@@ -2,7 +2,8 @@ const offset = 12;
 const margin = 8;
 
 /**
- * Returns the position of a tooltip next to a point. At the window's edges, it moves to the other side of the point.
+ * Returns the position of a tooltip next to a point. At an edge of the window, the tooltip is placed on the opposite
+ * side of the point.
  */
 export function placeHintTooltip(
   x: number,

@@ -16,12 +16,12 @@ export type IconProps = Omit<SVGAttributes<SVGSVGElement>, 'stroke'> & {
 };
 
 export function Icon({ icon: Glyph, size = 16, stroke = 1.75, ...attributes }: IconProps) {
-  const named = attributes['aria-label'] !== undefined || attributes['aria-labelledby'];
+  const hasLabel = attributes['aria-label'] !== undefined || attributes['aria-labelledby'];
   return (
     <Glyph
       size={size}
       strokeWidth={stroke}
-      aria-hidden={named ? undefined : true}
+      aria-hidden={hasLabel ? undefined : true}
       {...attributes}
     />
   );

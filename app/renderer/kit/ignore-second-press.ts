@@ -2,13 +2,17 @@ import { anyTextField } from './menu-focus';
 
 const DOUBLE_PRESS_MS = 500;
 
-/** Returns whether the key may press a button or send a prompt. Space does neither in a text field. */
+/**
+ * Returns whether the key can press a button or send a prompt. This is true for Enter, and for Space outside of text
+ * fields.
+ */
 const isActivation = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' || (key === ' ' && !(target as Element).closest(anyTextField));
 
 /**
- * Makes the second half of an accidental double click or double key press have no effect outside `pressed`. It could
- * otherwise press a button that has just appeared there. Also ignores the repeated events of a key that is held down.
+ * Ignores the second press of an accidental double click or double key press, unless it hits `pressed` again.
+ * Otherwise, it could press a button that has just appeared in the same place. Also ignores the repeated events of a
+ * key that is held down.
  */
 export function ignoreSecondPressOutside(
   pressed: Element,
@@ -26,7 +30,7 @@ export function ignoreSecondPressOutside(
       event.stopImmediatePropagation();
     }
   };
-  // `detail` is the number of clicks. It is 0 if a key press has caused the click event.
+  // `detail` is the number of clicks, or 0 if the event was caused by a key press.
   for (const type of detail
     ? (['mousedown', 'click', 'dblclick'] as const)
     : (['keydown'] as const)) {
@@ -35,8 +39,8 @@ export function ignoreSecondPressOutside(
 }
 
 /**
- * A `ref` for a field that appears after a click. If the user double-clicks, the second click is ignored: it could move
- * the focus out of the field, or press a button that has just appeared. The same applies when the field disappears.
+ * A `ref` for a field that appears after a click. Ignores the second click of a double click, which could move the
+ * focus out of the field or press a button that has just appeared. Does the same when the field disappears.
  */
 export function ignoreDoubleClickOutside(field: Element | null) {
   if (!field) return;

@@ -15,11 +15,11 @@ const isForGuest = ({ target }: KeyboardEvent) =>
   target instanceof Element && target.localName.startsWith(GUEST_ELEMENT);
 
 /**
- * Hides keys from the page that the user presses for an input method, such as Enter to accept a word or Escape to
- * cancel it.
+ * Prevents the page from handling keys that the user presses for an input method, such as Enter to accept a word or
+ * Escape to cancel it.
  *
- * With some input methods, the page receives the key a second time after the text has been accepted. This is useful for
- * Enter, which then both completes Korean text and sends it. Only a second Escape is hidden as well.
+ * With some input methods, the page receives the same key press again after the text was accepted. This second event is
+ * only ignored for Escape. For Enter, it is useful: one key press both completes Korean text and sends it.
  */
 export function hideInputMethodKeysFromPage(): void {
   let composedAt = Number.NaN;

@@ -4,8 +4,8 @@ import { createContext, useContext, useLayoutEffect, useRef } from 'react';
 export const LeftPage = createContext(false);
 
 /**
- * Returns the current value, or the last one from before the user left the page. Shared state may already belong to the
- * next page, while the previous one is still visible.
+ * Returns the current value. After the user has left the page, keeps returning the last value from before, because
+ * shared state may already belong to the next page while this one is still visible.
  */
 export function useValueUntilPageLeft<Value>(current: Value): Value {
   const isLeft = useContext(LeftPage);

@@ -1,6 +1,6 @@
 /**
- * Matches the menu's items. A disabled item can't have the focus, so the wrapper with its explanation is used instead.
- * Additional buttons in an item's row don't count as items.
+ * Matches the elements between which the arrow keys move in a menu. A disabled item can't have the focus, so its
+ * wrapper with the explanation is matched instead. Additional buttons in an item's row are skipped.
  */
 const stops = [
   ':is(.u-picker-item, [role^="menuitem"]):not(:disabled, [data-disabled], .u-picker-row > .button)',
@@ -29,12 +29,12 @@ const focusedIndex = (items: HTMLElement[]) =>
     (item.closest('.u-picker-row') ?? item).contains(document.activeElement),
   );
 
-function nextIndex(key: string, current: number, last: number): number | null {
-  if (key === 'ArrowDown') return current === last ? 0 : current + 1;
-  if (key === 'ArrowUp') return current <= 0 ? last : current - 1;
+function nextIndex(key: string, current: number, lastIndex: number): number | null {
+  if (key === 'ArrowDown') return current === lastIndex ? 0 : current + 1;
+  if (key === 'ArrowUp') return current <= 0 ? lastIndex : current - 1;
   const isInText = document.activeElement?.matches(textField);
   if (key === 'Home' && !isInText) return 0;
-  if (key === 'End' && !isInText) return last;
+  if (key === 'End' && !isInText) return lastIndex;
   return null;
 }
 
@@ -43,10 +43,10 @@ export function handleMenuNavigation(menu: HTMLElement, event: KeyboardEvent): v
   if (event.defaultPrevented || event.shiftKey || hasModifier(event)) return;
   if (document.activeElement?.matches(ownsArrows)) return;
   const items = findItems(menu);
-  const next = nextIndex(event.key, focusedIndex(items), items.length - 1);
-  if (next === null || items.length === 0) return;
+  const newIndex = nextIndex(event.key, focusedIndex(items), items.length - 1);
+  if (newIndex === null || items.length === 0) return;
   event.preventDefault();
-  items[next]?.focus();
+  items[newIndex]?.focus();
 }
 
 /**

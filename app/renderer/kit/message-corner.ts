@@ -2,7 +2,7 @@ import { observeSize } from './observe-size';
 
 export const MESSAGE_CORNER_CLASS = 'toaster-corner';
 
-/** The size of the corner in which the window's messages appear. Other controls may extend into this corner. */
+/** The size of the corner in which the window's messages appear. Controls in this corner move the messages up. */
 const MESSAGE_CORNER = { width: 380, height: 80 };
 
 /** Returns the element's right edge, without the offset of an animation that is still running. */
@@ -25,7 +25,7 @@ export function getHeightInMessageCorner(controls: HTMLElement): number {
 
 const reserved = new Map<Element, number>();
 
-/** Keeps the messages in the window's corner above these controls. A height of 0 ends this. */
+/** Keeps the messages in the window's corner above these controls, until it is called with a height of 0. */
 export function keepMessagesAbove(controls: Element, height: number): void {
   if (height > 0) reserved.set(controls, height);
   else reserved.delete(controls);

@@ -16,8 +16,8 @@ function readExitDuration(element: Element | null): number {
 }
 
 /**
- * Keeps a surface mounted while its closing animation runs. The element behind `ref` specifies the duration in
- * `--motion-exit-duration`.
+ * Keeps a surface mounted while its closing animation runs. The surface must have the returned `ref`, and the CSS
+ * variable `--motion-exit-duration`.
  */
 export function useMotionPresence<T extends Element = HTMLDivElement>(open: boolean) {
   const ref = useRef<T>(null);

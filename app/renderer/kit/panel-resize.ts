@@ -5,13 +5,15 @@ export type PanelResize = {
   width: number;
   min: number;
   max: number;
-  /** Called with a width that should be applied. */
+  /** Called with the panel's new width. */
   onResize: (width: number) => void;
   /** The side of the window on which the panel is. It is resized at its other edge. */
   side?: 'left' | 'right';
-  /** Returns the visible width, if it can differ from `width`. */
+  /** Returns the width at which the panel is displayed, if this can differ from `width`. */
   measureStartWidth?: () => number | undefined;
-  /** Called with each width during the drag. `onResize` is then only called with the last one. */
+  /**
+   * Called with each width during the drag. If this function is set, `onResize` is only called with the final width.
+   */
   onResizePreview?: (width: number) => void;
 };
 
@@ -29,10 +31,10 @@ function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () =
     frame = null;
     const { min, max, onResize, onResizePreview: preview } = inputs();
     const unlimited = Math.round(startWidth + direction * (x - press.clientX));
-    const next = Math.min(max, Math.max(min, unlimited));
-    if (!isPreviewed) return onResize(next);
-    previewed = next;
-    preview?.(next);
+    const newWidth = Math.min(max, Math.max(min, unlimited));
+    if (!isPreviewed) return onResize(newWidth);
+    previewed = newWidth;
+    preview?.(newWidth);
   };
   const move = (event: PointerEvent) => {
     x = event.clientX;
@@ -49,7 +51,7 @@ function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () =
     if (previewed !== undefined) inputs().onResize(previewed);
     onEnd();
   };
-  // Captures the pointer, so that elements on its way don't react to it and the cursor stays the same.
+  // Captures the pointer, so that the cursor stays the same and other elements don't react to the pointer.
   if (press.target instanceof Element) press.target.setPointerCapture?.(press.pointerId);
   window.addEventListener('pointermove', move);
   window.addEventListener('pointerup', end);

@@ -76,7 +76,7 @@ let visibleCount = 0;
 
 /**
  * A placeholder for a panel that is loading. Its shapes appear after a delay, so that a short load doesn't show them.
- * If another skeleton is already visible, they appear at once.
+ * They appear at once if another placeholder is already visible.
  */
 export function PanelSkeleton({
   label,

@@ -8,7 +8,10 @@ export type PickerItemProps = ButtonHTMLAttributes<HTMLButtonElement> & {
   icon?: ReactNode;
   /** A further control of the row, after the item and outside its button. */
   trailingContent?: ReactNode;
-  /** Shown even if the item is enabled, so it should only be set for a disabled one. */
+  /**
+   * The explanation why the item is disabled. Leave it undefined for an enabled item, because it would be shown there
+   * too.
+   */
   disabledReason?: string;
 };
 

@@ -55,7 +55,7 @@ export function PickerPanel({ open, onClose, referenceElement, ...panel }: Picke
 
   if (!referenceElement || !isNeeded) return null;
   return (
-    <Popover.Root open={open} onOpenChange={(next) => next || onClose()}>
+    <Popover.Root open={open} onOpenChange={(isOpen) => isOpen || onClose()}>
       <Popover.Anchor virtualRef={{ current: referenceElement }} />
       <Panel open={open} onClose={onClose} referenceElement={referenceElement} {...panel} />
     </Popover.Root>
@@ -80,7 +80,8 @@ function Panel({
   const { surface, setSurface } = useOverlayFocus(open, { anchor: referenceElement });
   useCloseOnOutsideClick(surface, open, onClose, referenceElement);
 
-  // The focus stays on the anchor when the panel opens. The up and down keys then move it into the panel.
+  // Lets the up and down keys move the focus from the anchor into the panel. The anchor keeps the focus when the panel
+  // opens.
   useEffect(() => {
     if (!open || !surface) return;
     const enter = (event: KeyboardEvent) => {

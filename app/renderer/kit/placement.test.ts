@@ -8,7 +8,7 @@ it.each([
   ['left', 'left', 'center'],
   ['middle-end', 'bottom', 'end'],
   ['right-middle', 'right', 'center'],
-])('the placement "%s" has the right side and alignment', (text, side, align) => {
+])('parsePlacement splits "%s" into a side and an alignment', (text, side, align) => {
   expect(parsePlacement(text)).toEqual({ side, align });
 });
 

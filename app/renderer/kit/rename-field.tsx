@@ -24,7 +24,7 @@ export function RenameField({
   const [draft, setDraft] = useState(firstDraft);
   const input = useRef<HTMLInputElement>(null);
   /**
-   * Whether the user has finished editing. The field's removal then causes another blur event, which must be ignored.
+   * Whether the user has finished editing. Removing the field then causes another blur event, which must be ignored.
    */
   const hasEnded = useRef(false);
   useEffect(() => {

@@ -19,7 +19,7 @@ import { useFocusAfterRemoval } from './use-focus-after-removal';
 const smoothScrollMs = 240;
 const scrollBehavior = () => (prefersReducedMotion() ? 'auto' : 'smooth');
 
-/** Moves the focus between tabs with the keyboard. Selecting a tab is up to the tab itself. */
+/** Moves the focus between tabs with the keyboard, without selecting the focused tab. */
 function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
   const current = tabs.indexOf(event.target as HTMLElement);
@@ -40,7 +40,7 @@ export type RightRailTabStripProps = {
    * Elements with the role "tab" and the attribute `data-side-panel-tab-instance-id`, whose value is also their key.
    */
   children?: ReactNode;
-  /** A tab after the others that can't be dragged. */
+  /** An additional tab at the end, which can't be dragged. */
   trailingTab?: ReactNode;
   /** Shown after the tabs and their scroll buttons. */
   trailing?: ReactNode;
@@ -91,8 +91,8 @@ export function RightRailTabStrip({
     element.scrollTo({ left, behavior });
   }, []);
 
-  // Updates the scroll buttons when tabs are added or removed. The observer waits for the browser's own layout, so that
-  // no additional one is necessary.
+  // Updates the scroll buttons when tabs are added or removed. Measures the tabs in an observer, because measuring them
+  // here would force the browser to calculate the layout an additional time.
   useLayoutEffect(
     () => (list.current ? observeSize([list.current], readScroll) : undefined),
     [readScroll],
@@ -100,7 +100,7 @@ export function RightRailTabStrip({
   useLayoutEffect(() => {
     if (!viewport.current) return;
     return observeSize([viewport.current], () => {
-      // Buttons next to the tabs may have appeared, which leave less space for the tabs.
+      // Scrolls to the active tab again, because buttons that appear next to the tabs can push it out of view.
       if (showsActive.current) showActive('auto');
       readScroll();
     });
@@ -181,7 +181,7 @@ export function RightRailTabStrip({
               const lift = () => {
                 suppressClick.current = false;
               };
-              // The browser sends a click event right after the drag. Ignores this one, but none after it.
+              // The browser sends a click event right after the drag. Only this click is ignored.
               if (outcome === 'dropped') window.setTimeout(lift);
               else lift();
             },

@@ -1,7 +1,7 @@
 const waiting = new Set<() => void>();
 const MAX_WAIT_MS = 2000;
 
-// Without frames, such as in a hidden window, the browser has no idle time either.
+// Sets a timeout, because the browser reports no idle time while it draws no frames, such as in a hidden window.
 const requestIdleTime = (work: () => void) =>
   globalThis.requestIdleCallback?.(work, { timeout: MAX_WAIT_MS }) ?? setTimeout(work);
 
@@ -17,7 +17,8 @@ function runNext(): void {
 }
 
 /**
- * Runs a function when the page is idle. Several of them run one at a time. Returns a function that cancels the call.
+ * Runs a function when the page is idle. If several functions are waiting, runs them one at a time. Returns a function
+ * that cancels the call.
  */
 export function runWhenIdle(work: () => void): () => void {
   if (waiting.size === 0) requestIdleTime(runNext);

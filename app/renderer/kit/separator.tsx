@@ -13,7 +13,8 @@ export function Separator({
       data-slot="separator"
       orientation={orientation}
       decorative={decorative}
-      // Without this, screen readers would announce an empty element, because the library only removes its role.
+      // The library only removes the element's role. Without this attribute, screen readers would announce an empty
+      // element.
       aria-hidden={decorative || undefined}
       className={classNames('separator', className)}
       {...props}

@@ -24,7 +24,7 @@ it('a tooltip appears after a delay for the pointer and at once for the keyboard
   const [archive, rename] = screen.getAllByRole('button') as [HTMLElement, HTMLElement];
   const rest = (ms: number) => act(() => vi.advanceTimersByTime(ms));
 
-  // The pointer leaves before the delay is over.
+  // Moves the pointer away before the delay is over.
   fireEvent.pointerMove(archive);
   rest(50);
   fireEvent.pointerLeave(archive);

@@ -33,8 +33,8 @@ function Control({ element, ref }: { element: HTMLElement; ref?: Ref<HTMLElement
 let closeLast = () => {};
 
 /**
- * A tooltip with an optional shortcut. Only the control is rendered until the tooltip is first needed, because a page
- * has dozens of them.
+ * A tooltip with an optional shortcut. Its elements are only created when the tooltip is first needed, because a page
+ * has dozens of tooltips.
  */
 export function ShortcutTooltip({
   label,

@@ -20,9 +20,11 @@ function reorderableTabs(viewport: HTMLElement): HTMLElement[] {
 /** Animates the tabs to the positions that they will have in the next frame. */
 function glideToNewPlaces(tabs: HTMLElement[]): void {
   if (prefersReducedMotion()) return;
-  const before = tabs.map((tab) => tab.getBoundingClientRect().left);
+  const oldPositions = tabs.map((tab) => tab.getBoundingClientRect().left);
   requestAnimationFrame(() => {
-    const moves = tabs.map((tab, index) => (before[index] ?? 0) - tab.getBoundingClientRect().left);
+    const moves = tabs.map(
+      (tab, index) => (oldPositions[index] ?? 0) - tab.getBoundingClientRect().left,
+    );
     tabs.forEach((tab, index) => {
       if (!moves[index]) return;
       tab.animate([{ transform: `translateX(${moves[index]}px)` }, { transform: 'none' }], settle);
@@ -31,7 +33,9 @@ function glideToNewPlaces(tabs: HTMLElement[]): void {
 }
 
 export type TabDragEvents = {
-  /** Called when the pointer has moved far enough for a drag. The click event after it must not select the tab. */
+  /**
+   * Called when the pointer has moved far enough for a drag. The click event after the drag must not select the tab.
+   */
   onStart: () => void;
   onReorder: (instanceIds: string[]) => void;
   onEnd: (outcome: 'dropped' | 'cancelled') => void;
@@ -57,8 +61,8 @@ export function startTabDrag(
   const slots = tabs.map((tab) => tab.offsetLeft);
   const startSlot = slots[from] ?? 0;
   const startScroll = viewport.scrollLeft;
-  // Limits scrolling. A tab that is dragged past the last one makes the content wider, so that the row would scroll
-  // forever.
+  // Limits scrolling to the original width. A tab that is dragged past the end makes the content wider, so that the row
+  // could scroll forever.
   const furthestScroll = viewport.scrollWidth - viewport.clientWidth;
   const bounds = viewport.getBoundingClientRect();
   const startX = press.clientX;
@@ -126,7 +130,7 @@ export function startTabDrag(
     onEnd(outcome);
   };
   const drop = (event: PointerEvent) => {
-    // After a quick movement, the pointer may be released before the next frame.
+    // Uses the latest position, because the pointer may be released before the next frame.
     pointerX = event.clientX;
     if (frame !== 0) moveTabs();
     end('dropped');

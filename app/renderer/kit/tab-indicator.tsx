@@ -26,7 +26,7 @@ export function TabIndicator({
   autoScrollActive = true,
 }: TabIndicatorProps) {
   const line = useRef<HTMLSpanElement>(null);
-  const [place, setPlace] = useState<{ left: number; width: number } | null>(null);
+  const [position, setPosition] = useState<{ left: number; width: number } | null>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: must measure again whenever another tab becomes active
   useLayoutEffect(() => {
@@ -36,7 +36,7 @@ export function TabIndicator({
       const trigger = list.querySelector<HTMLElement>(activeTrigger);
       if (!trigger) return;
       const { offsetLeft: left, offsetWidth: width } = trigger;
-      setPlace((known) =>
+      setPosition((known) =>
         known?.left === left && known.width === width ? known : { left, width },
       );
     };
@@ -50,22 +50,22 @@ export function TabIndicator({
     const list = line.current?.closest('[data-slot="tabs-list"]');
     const trigger = list?.querySelector<HTMLElement>(activeTrigger);
     if (!autoScrollActive || !list || !trigger) return;
-    const isFirst = place === null;
+    const isFirst = position === null;
     scrollIntoList(trigger, list, isFirst || prefersReducedMotion() ? 'auto' : 'smooth');
   }, [activeValue, autoScrollActive]);
 
   return (
     <span
       // Replaces the element once its position is known, so that the line appears there without an animation.
-      key={place ? 'placed' : 'unplaced'}
+      key={position ? 'placed' : 'unplaced'}
       ref={line}
       data-slot="tab-indicator"
       aria-hidden="true"
       className={classNames('tab-indicator', className)}
       style={{
-        width: place?.width ?? 0,
-        opacity: place ? 1 : 0,
-        transform: `translateX(${place?.left ?? 0}px)`,
+        width: position?.width ?? 0,
+        opacity: position ? 1 : 0,
+        transform: `translateX(${position?.left ?? 0}px)`,
       }}
     />
   );

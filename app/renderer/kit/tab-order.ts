@@ -1,9 +1,12 @@
-/** Returns the index of the slot that starts nearest to a position, or the lower one of two that are equally near. */
+/**
+ * Returns the index of the slot whose start is nearest to a position. If two slots are equally near, returns the lower
+ * index.
+ */
 export function findNearestSlot(slots: readonly number[], position: number): number {
   let nearest = 0;
   slots.forEach((start, index) => {
-    const best = slots[nearest] ?? start;
-    if (Math.abs(start - position) < Math.abs(best - position)) nearest = index;
+    const nearestStart = slots[nearest] ?? start;
+    if (Math.abs(start - position) < Math.abs(nearestStart - position)) nearest = index;
   });
   return nearest;
 }

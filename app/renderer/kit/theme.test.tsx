@@ -41,7 +41,7 @@ const marks = () =>
     element.dataset.theme,
   ]);
 
-it('the window starts in light mode, and follows the operating system if the user chooses that', () => {
+it('the window starts in light mode, and uses the operating system’s theme if the user chooses that', () => {
   systemIsDark = true;
   localStorage.setItem('vostrel.theme.mode', 'blue');
   render(

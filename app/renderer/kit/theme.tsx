@@ -36,7 +36,7 @@ function storeMode(mode: ThemeMode): void {
   try {
     localStorage.setItem(storageKey, mode);
   } catch {
-    // The storage is unavailable, so the mode only applies until the page is closed.
+    // Ignores errors. If the storage is unavailable, the mode only applies until the page is closed.
   }
 }
 

@@ -24,7 +24,7 @@ const colours = {
   '--border-radius': 'var(--radius)',
 } as CSSProperties;
 
-/** Displays the messages of `toast`. The window has only one. */
+/** Displays the messages of `toast`. Must be rendered only once in the window. */
 export function Toaster({ className, style, ...props }: ToasterProps) {
   const { resolvedTheme } = useTheme();
   return (

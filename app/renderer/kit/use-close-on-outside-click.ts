@@ -7,7 +7,7 @@ const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'cl
 
 /**
  * Closes a menu or dialog when the user clicks outside it. The click has no other effect, unless it is in a text field.
- * Clicks on `anchor` are ignored, because it opens and closes the menu itself.
+ * Ignores clicks on `anchor`, the button that opens and closes the menu itself.
  */
 export function useCloseOnOutsideClick(
   surface: HTMLElement | null,
@@ -26,8 +26,8 @@ export function useCloseOnOutsideClick(
       const keep = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // Stops after the click event, which follows immediately. After a drag there is none, and the next click must
-        // work.
+        // Stops ignoring events after the click event, which follows immediately. Uses a timer, because there is no
+        // click event after a drag.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {

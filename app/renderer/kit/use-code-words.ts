@@ -4,23 +4,27 @@ import { highlightCache } from './highlight-cache';
 import { runWhenIdle } from './run-when-idle';
 
 /**
- * Returns the words of the code for syntax highlighting. Null until they are known and the page is idle, and for code
- * without a known language.
+ * Returns the words of the code for syntax highlighting. Returns null until the words are known and the page is idle,
+ * or if the language is unknown.
  */
 export function useCodeWords(code: string, language: string | null | undefined): CodeWords | null {
-  const [found, setFound] = useState<{ code: string; language: string; words: CodeWords | null }>();
+  const [result, setResult] = useState<{
+    code: string;
+    language: string;
+    words: CodeWords | null;
+  }>();
   const words = useMemo(() => {
     if (!language) return null;
-    const isFound = found?.code === code && found.language === language;
-    return isFound ? found.words : highlightCache.find(code, language);
-  }, [code, language, found]);
+    const isFound = result?.code === code && result.language === language;
+    return isFound ? result.words : highlightCache.find(code, language);
+  }, [code, language, result]);
 
   const isMissing = words === undefined;
   useEffect(() => {
     if (!isMissing || !language) return;
     let cancel: (() => void) | null = () => {};
     void highlightCache.highlight(code, language).then((colouredWords) => {
-      if (cancel) cancel = runWhenIdle(() => setFound({ code, language, words: colouredWords }));
+      if (cancel) cancel = runWhenIdle(() => setResult({ code, language, words: colouredWords }));
     });
     return () => {
       cancel?.();

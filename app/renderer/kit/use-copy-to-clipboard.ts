@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 
 const RESET_DELAY_MS = 1600;
 
-/** Returns a function that copies a text. `copied` is true for a moment after it has succeeded. */
+/** Returns a function that copies a text. `copied` is true for a moment after a successful copy. */
 export function useCopyToClipboard({ resetDelayMs = RESET_DELAY_MS } = {}) {
   const [copied, setCopied] = useState(false);
   const reset = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -24,8 +24,8 @@ function watchVisibility(element: Element, onChange: (isInSight: boolean) => voi
 }
 
 /**
- * Ignores clicks and keys on a question that has just appeared, because the user can't have read it yet and meant
- * something else. The delay starts again for each new question.
+ * Ignores clicks and keys on a question that has just appeared, because the user can't have read the question yet. The
+ * delay starts again for each new question.
  */
 export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: string) {
   const [read, setRead] = useState<string | null>(null);

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 
 /**
- * Returns the current value, or the last one while there is none. Lets a dialog keep its content during its closing
- * animation.
+ * Returns the current value. If there is none, returns the last one, so that a dialog keeps its content during its
+ * closing animation.
  */
 export function useLastValue<Shown>(current: Shown | null | undefined): Shown | null {
-  const [last, setLast] = useState<Shown | null>(null);
-  if (current === null || current === undefined || current === last) return last;
-  setLast(current);
+  const [lastValue, setLastValue] = useState<Shown | null>(null);
+  if (current === null || current === undefined || current === lastValue) return lastValue;
+  setLastValue(current);
   return current;
 }

@@ -1,6 +1,6 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
-/** Returns a function that reads the latest value, for callbacks and other work that outlasts a render. */
+/** Returns a function that always reads the latest value. Useful for callbacks that are called after another render. */
 export function useLatest<Value>(value: Value): () => Value {
   const holder = useRef(value);
   useLayoutEffect(() => {

@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 const REST_MS = 1000;
 
 /**
- * Returns whether a dialog can open now. While the user is typing, it has to wait for a pause. Otherwise, it would
+ * Returns whether a dialog can open now. The dialog waits until the user has stopped typing. Otherwise, it would
  * receive the typed keys, and a space could press one of its buttons.
  */
 export function useOpenAfterTyping(isRequested: boolean): boolean {

@@ -15,7 +15,7 @@ const openSurfaces: Element[] = [];
 export const isTopmostOverlay = (surface: Element) => openSurfaces.at(-1) === surface;
 
 /**
- * Returns whether no element has the focus, as after a click on plain text. Ignored while the user has selected text.
+ * Returns whether no element has the focus, such as after a click on plain text. Returns false while text is selected.
  */
 const isFocusLost = () =>
   document.activeElement === document.body && getSelection()?.isCollapsed !== false;
@@ -25,12 +25,13 @@ const triggerOf = (surface: HTMLElement) =>
 
 export type SurfaceFocus = {
   /**
-   * The element next to which the menu or dialog opens. If nothing has the focus at that time, it gets it at the end.
+   * The element next to which the menu or dialog opens. If no element has the focus at that time, this one gets it when
+   * the menu or dialog closes.
    */
   anchor?: Element;
   /**
-   * Whether the focus returns to the button that opened the menu. That button doesn't take the focus when it is
-   * clicked.
+   * Whether to return the focus to the button that opened the menu. Such a button doesn't take the focus when it is
+   * clicked, so it isn't the previously focused element.
    */
   hasTrigger?: boolean;
   /** Called before the focus returns to its previous element. Canceling the event prevents this. */
@@ -43,20 +44,21 @@ export type SurfaceFocus = {
  */
 export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
   const [surface, setSurface] = useState<HTMLElement | null>(null);
-  const before = useRef<FocusPlace | null>(null);
+  const previousFocus = useRef<FocusPlace | null>(null);
   const latest = useLatest(focus);
   const isPressOnTop = useRef(false);
 
   // In this phase, no element inside has taken the focus yet, not even by `autoFocus`.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only read the focus when the surface opens
   useInsertionEffect(() => {
-    if (open) before.current = getFocusPlace(document.activeElement) ?? getFocusPlace(focus.anchor);
+    if (open)
+      previousFocus.current = getFocusPlace(document.activeElement) ?? getFocusPlace(focus.anchor);
   }, [open]);
 
   useEffect(() => {
     if (!open || !surface) return;
     const opener = latest().hasTrigger ? triggerOf(surface) : null;
-    const wayBack = opener ? getFocusPlace(opener) : before.current;
+    const wayBack = opener ? getFocusPlace(opener) : previousFocus.current;
     storeFocusBeforeSurface(surface, wayBack);
     openSurfaces.push(surface);
     isPressOnTop.current = true;
@@ -64,7 +66,7 @@ export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
       isPressOnTop.current = isTopmostOverlay(surface);
     };
     document.addEventListener('pointerdown', onPress, true);
-    // Ignores the second click of a double click if it would reach the page below. Not needed after a key press.
+    // Ignores the second click of a double click, which would reach the page below. A key press has the `detail` 0.
     const onClick = (event: MouseEvent) => event.detail && ignoreSecondPressOutside(surface, event);
     surface.addEventListener('click', onClick, true);
 
@@ -83,7 +85,7 @@ export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
       latest().onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
       runOnceWindowHasFocus(returnFocus);
-      // Tries again after the click that closed the menu or dialog has ended, because it may remove the focus.
+      // Tries again after the click that closed the menu or dialog, because this click may remove the focus.
       window.setTimeout(() => document.hasFocus() && returnFocus());
     };
   }, [open, surface, latest]);

@@ -1,8 +1,8 @@
 import { type RefObject, type UIEvent, useLayoutEffect, useRef } from 'react';
 
 /**
- * Scrolls to the end when a text changes, if the user was already there. The tolerance is in pixels. Returns the
- * handler for scroll events.
+ * Scrolls to the end of a text when the text changes, if the user had already scrolled to the end. Returns the handler
+ * for scroll events.
  */
 export function useScrollWithNewText(
   scroller: RefObject<HTMLElement | null>,

@@ -6,8 +6,8 @@ interface VirtualizedRowsOptions {
   /** In pixels. */
   rowHeight: number;
   /**
-   * The number of rows to render. Should be higher than the number of visible rows, so that the keyboard can reach the
-   * next ones.
+   * The number of rows to render. Must be higher than the number of visible rows, so that the keyboard can reach the
+   * rows next to them.
    */
   onPage: number;
   before: number;
@@ -34,7 +34,7 @@ export function useVirtualizedRows({
   const end = Math.min(count, from + (isRestDue ? onPage : Math.min(onPage, inSight)));
   return {
     drawn: [...Array(count).keys()].filter(
-      (place) => (place >= from && place < end) || place === focused,
+      (index) => (index >= from && index < end) || index === focused,
     ),
     focused,
     setFocused,

@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { useWheelZoom } from './use-wheel-zoom';
 
-it('an image is zoomed by buttons or by Control and the mouse wheel, and the next one starts unzoomed', () => {
+it('an image is zoomed by buttons or by Control and the mouse wheel, and the next image starts without zoom', () => {
   const viewport = document.createElement('div');
   const { result, rerender } = renderHook(({ file }) => useWheelZoom(file), {
     initialProps: { file: 'a.png' },

@@ -17,11 +17,11 @@ export function useWheelZoom(resetKey: unknown, enabled = true) {
   const [zoom, setZoom] = useState(1);
   const anchor = useRef<ZoomAnchor>(null);
 
-  function zoomTo(wanted: number, point?: MouseEvent): void {
-    const next = roundZoom(wanted);
-    if (next === zoom) return;
+  function zoomTo(newZoom: number, point?: MouseEvent): void {
+    const roundedZoom = roundZoom(newZoom);
+    if (roundedZoom === zoom) return;
     anchor.current = viewport && getZoomAnchor(viewport, point);
-    setZoom(next);
+    setZoom(roundedZoom);
   }
   function resetZoom(): void {
     anchor.current = null;

@@ -44,7 +44,7 @@ export function AgentsPage() {
   const { personas, selectedId, form, isSaving, error } = state;
 
   if (!personas) return <main className="sheet agents-page__loading">Loading personas...</main>;
-  const shown = personas.filter(matchesFilter(filter));
+  const visiblePersonas = personas.filter(matchesFilter(filter));
   const selected = personas.find(({ id }) => id === selectedId);
   return (
     <main className="sheet agents-page">
@@ -78,7 +78,7 @@ export function AgentsPage() {
       </div>
       <div className="agents-page__columns">
         <ul className="agents-page__list">
-          {shown.map((persona) => (
+          {visiblePersonas.map((persona) => (
             <PersonaEntry
               key={persona.id}
               persona={persona}
@@ -87,7 +87,9 @@ export function AgentsPage() {
               onToggle={() => void desk.toggle(persona)}
             />
           ))}
-          {shown.length === 0 && personas.length > 0 && <li>No personas match the filter.</li>}
+          {visiblePersonas.length === 0 && personas.length > 0 && (
+            <li>No personas match the filter.</li>
+          )}
         </ul>
         <div className="agents-page__detail">
           {form && (

@@ -47,7 +47,7 @@ export class PersonasStore {
     await this.attempt('Failed to load personas', async () =>
       this.change({ personas: await personasClient.listPersonas() }),
     );
-    // Replaces null, which stands for a list that is still loading. The user can also create personas if loading fails.
+    // Ends the loading state even after a failure, so that the user can create personas anyway.
     this.state.publish((state) => ({ ...state, personas: state.personas ?? [] }));
   }
 
@@ -58,7 +58,7 @@ export class PersonasStore {
   write = (changes: Partial<PersonaForm>) =>
     this.state.publish((state) => ({
       ...state,
-      // The form can't be changed while it is being saved.
+      // Ignores changes while the form is being saved.
       form: state.form && !state.isSaving ? { ...state.form, ...changes } : state.form,
     }));
   cancel = () => this.change({ form: null });

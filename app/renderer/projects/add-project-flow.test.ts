@@ -127,7 +127,7 @@ it('shows why a project could not be created, unless the user has canceled', asy
   });
 });
 
-it('reuses the folder of a failed attempt, and creates none while the service is unavailable', async () => {
+it('reuses the new folder of a failed attempt, and creates no folder while the service is unavailable', async () => {
   const capabilities = { isLeanPublishEnabled: false, isGitHubAppRequired: true };
   vi.mocked(deploymentsApi.capabilities).mockResolvedValueOnce({
     ...capabilities,
@@ -145,7 +145,7 @@ it('reuses the folder of a failed attempt, and creates none while the service is
   expect(await adding.createNew('Shop')).toBe('/shop');
   expect(createProject).toHaveBeenCalledTimes(2);
 
-  // The folder of the first attempt now belongs to a project, so the same name is taken.
+  // The folder of the first attempt now belongs to a project, so a new project can't have the same name.
   expect(await adding.createNew('Shop')).toBeNull();
   expect(question()).toEqual({ kind: 'taken-name', name: 'Shop' });
   mockPickedFolder({ path: '/shop', hasGit: true, isEmpty: false });
@@ -180,7 +180,7 @@ it('offers to start the setup chat again if it could not be created', async () =
   expect(question()).toEqual({ kind: 'late-setup', folderPath: '/p', reason: 'Not yet.' });
   await adding.retrySetup();
   expect(createProject).toHaveBeenCalledTimes(2);
-  // The second attempt must look for an existing setup chat, because the first one may have created it before it
+  // The second attempt must look for an existing setup chat, because the first attempt may have created one before it
   // failed.
   expect(createProject).toHaveBeenLastCalledWith('/p', {
     setupDevEnvironment: true,

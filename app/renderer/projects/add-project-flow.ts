@@ -49,7 +49,10 @@ const FINISHING = 'Finishing desktop setup.';
 /** Creates or adds a project step by step, and shows the dialogs that are needed. */
 export class AddProjectFlow {
   readonly question = createSnapshotStore<ProjectQuestion | null>(null);
-  /** Newly created folders by project name. They are used again if the service could not create the project. */
+  /**
+   * The folders that were created for new projects, by project name. If the service can't create a project, the next
+   * attempt uses the same folder.
+   */
   private readonly unused = new Map<string, string>();
 
   constructor(private readonly inputs: ProjectAddingInputs) {}
@@ -79,23 +82,23 @@ export class AddProjectFlow {
     if (question?.kind === 'missing-git') await this.openFolder({ around: question.folder.path });
   };
 
-  private async openFolder(known?: KnownFolder): Promise<void> {
+  private async openFolder(knownFolder?: KnownFolder): Promise<void> {
     if (this.inputs.isDesktopSetupPending()) {
       toast.info(`${FINISHING} You can import a folder when it is ready.`);
       return;
     }
     this.cancel();
     const folder = await this.requestFolder(
-      (folders) => folders.pickFolder(known),
+      (folders) => folders.pickFolder(knownFolder),
       'Failed to prepare project folder.',
     );
     if (!folder) return;
     const { findProjectIn, openProject } = this.inputs;
     const project = findProjectIn(folder.realPath);
-    const moved = folder.formerPlace ? findProjectIn(folder.formerPlace) : undefined;
-    const name = known && 'projectName' in known ? known.projectName : undefined;
+    const movedProject = folder.formerPlace ? findProjectIn(folder.formerPlace) : undefined;
+    const name = knownFolder && 'projectName' in knownFolder ? knownFolder.projectName : undefined;
     if (project) openProject(project);
-    else if (moved) this.question.publish({ kind: 'moved', project: moved, folder });
+    else if (movedProject) this.question.publish({ kind: 'moved', project: movedProject, folder });
     else if (!folder.hasGit) this.question.publish({ kind: 'missing-git', folder });
     else await this.addChosenFolder(folder, name);
   }
@@ -203,9 +206,9 @@ export class AddProjectFlow {
     { path: folderPath, isEmpty }: { path: string; isEmpty: boolean },
     displayName?: string,
   ): Promise<void> {
-    const named = displayName && { displayName };
-    if (isEmpty) await this.importFolder(folderPath, { setupDevEnvironment: false, ...named });
-    else this.question.publish({ kind: 'setup', folderPath, ...named });
+    const nameOption = displayName && { displayName };
+    if (isEmpty) await this.importFolder(folderPath, { setupDevEnvironment: false, ...nameOption });
+    else this.question.publish({ kind: 'setup', folderPath, ...nameOption });
   }
 
   /**

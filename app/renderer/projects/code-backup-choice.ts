@@ -14,8 +14,8 @@ export interface CodeBackupChoice {
 const CONNECT = 'Connect GitHub in Settings > Code Backup first.';
 
 /**
- * Determines from the GitHub connection where the code of a new project can be stored. GitHub is only offered if a
- * repository can be created there.
+ * Determines where the code of a new project can be stored. GitHub is only offered if its connection allows creating a
+ * repository.
  */
 export function getCodeBackupChoice(status: GitHubIntegrationStatus): CodeBackupChoice {
   const { projectCreation, selected, sourceProvider } = status;

@@ -20,7 +20,7 @@ async function findRepositoryRequest(projectPath: string) {
   return { repositoryName: suggestedName, expectedAccount: ghAccount, allowPush: pushEligible };
 }
 
-/** The project after an attempt to create its repository. It exists even if that has failed. */
+/** The result of creating a repository for a project. The project exists even if this has failed. */
 interface RepositoryStep {
   project: Project;
   /** An error message for the user, or null. */

@@ -14,7 +14,7 @@ import { recordUnfinishedSetup } from './unfinished-setup';
 
 export interface ProjectCreation {
   client: QueryClient;
-  /** Opens the project with a new chat. Returns a function that tells whether the user is still there. */
+  /** Opens the project with a new chat. Returns a function that tells whether this page is still open. */
   openProject(project: Project): () => boolean;
   openConversation(conversation: Conversation): void;
   invalidateSidebar(): void;
@@ -57,7 +57,7 @@ export async function createProject(
       ...(canChooseGitHost && sourceProvider && { source_provider: sourceProvider }),
     });
     await writeProjectQuery(client, project);
-    // Only for a project without chats. An existing project keeps its permission mode.
+    // Only applies to a project without chats, because an existing project keeps its permission mode.
     if (asksFirst && !project.conversation_count)
       storeProjectPermissionMode(project.id, 'ask_first');
     const isStillThere = openProject(project);

@@ -28,8 +28,8 @@ async function link(
 }
 
 /**
- * Links a project to the folder on this computer that contains its files. The user chooses the folder unless it is
- * given. Returns the linked project, or null if that failed or was canceled. Errors are shown to the user.
+ * Links a project to the folder on this computer that contains its files. Without `folder`, the user chooses the
+ * folder. Returns the linked project, or null after an error, which is shown to the user, or if the user has canceled.
  */
 export async function linkExistingFolder(
   project: Project,

@@ -3,8 +3,8 @@ import { createSnapshotStore } from '../services/snapshot-store';
 const holder = createSnapshotStore<symbol | null>(null);
 
 /**
- * Acquires the lock for linking a folder to a project, which happens only once at a time in this window. Returns a
- * function that releases the lock, or null if it is taken.
+ * Acquires the lock for linking a folder to a project. Only one folder can be linked at a time in this window. Returns
+ * a function that releases the lock, or null if another link is in progress.
  */
 export function acquireProjectCheckoutLock(): (() => void) | null {
   if (isProjectCheckoutBusy()) return null;

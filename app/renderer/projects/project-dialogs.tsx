@@ -13,8 +13,8 @@ interface ProjectDialogsProps {
 /** The dialogs for adding a project. */
 export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsProps) {
   const question = useSyncExternalStore(adding.question.subscribe, adding.question.getSnapshot);
-  const late = useLastValue(question?.kind === 'late-setup' ? question : undefined);
-  const moved = useLastValue(question?.kind === 'moved' ? question : undefined);
+  const failedSetup = useLastValue(question?.kind === 'late-setup' ? question : undefined);
+  const movedQuestion = useLastValue(question?.kind === 'moved' ? question : undefined);
   const withoutGit = useLastValue(question?.kind === 'missing-git' ? question : undefined)?.folder;
   return (
     <>
@@ -49,11 +49,11 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
       <ConfirmDialog
         open={question?.kind === 'moved'}
         intent="primary"
-        title={`Was ${moved?.project.name} moved here?`}
-        description={`The folder ${moved?.folder.formerPlace} no longer exists, and this one looks like the same folder. You can continue ${moved?.project.name} and its chats here.`}
+        title={`Was ${movedQuestion?.project.name} moved here?`}
+        description={`The folder ${movedQuestion?.folder.formerPlace} no longer exists, and this one looks like the same folder. You can continue ${movedQuestion?.project.name} and its chats here.`}
         secondaryActionLabel="Add as a new project"
         onSecondaryAction={() => void adding.addMovedAsNew()}
-        confirmLabel={`Open ${moved?.project.name}`}
+        confirmLabel={`Open ${movedQuestion?.project.name}`}
         onCancel={adding.cancel}
         onConfirm={() => void adding.openMovedProject()}
       />
@@ -71,7 +71,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'late-setup'}
         intent="primary"
         title="The setup chat wasn’t started"
-        description={`The project was added. ${late?.reason} You can also ask an agent to set it up in any of the project’s chats.`}
+        description={`The project was added. ${failedSetup?.reason} You can also ask an agent to set it up in any of the project’s chats.`}
         cancelLabel="Not Now"
         confirmLabel="Try again"
         onCancel={adding.cancel}

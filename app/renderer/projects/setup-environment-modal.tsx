@@ -42,7 +42,10 @@ interface SetupEnvironmentModalProps {
   onConfirm(): void;
   /** The path of the folder that has no repository. */
   folder?: string;
-  /** The path of the repository that contains the folder. The user can open that instead of creating one. */
+  /**
+   * The path of the repository that contains the folder. The user can add that repository instead of creating a new
+   * one.
+   */
   repositoryAround?: string | null;
   onOpenRepository?(): void;
   /** The repositories inside the folder. A new repository there would not include their files. */

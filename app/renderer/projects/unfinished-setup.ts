@@ -6,7 +6,7 @@ import {
 import { currentAccountUserId } from '../services/session/offline-read-cache';
 
 const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`;
-/** The storage keys of setups that have started since the application was opened. They aren't interrupted. */
+/** The storage keys of setups that were started since the application was opened. These setups weren't interrupted. */
 const writtenKeys = new Set<string>();
 
 /** Returns the folder whose setup was interrupted when the application was closed, or null. */

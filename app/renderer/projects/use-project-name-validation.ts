@@ -4,22 +4,29 @@ import { getNewProjectFoldersApi } from '../services/platform/main-process';
 /** Returns why a folder can't have this name, or null if it can. */
 export async function findProjectNameError(name: string): Promise<string | null> {
   const answer = getNewProjectFoldersApi()?.validateProjectName(name);
-  // If this fails, the name counts as valid. The main process validates it again when it creates the folder.
+  // If the request fails, the name counts as valid, because the main process validates it again when it creates the
+  // folder.
   return (await answer?.catch(() => null)) ?? null;
 }
 
-/** Validates a project's name while the user is typing. Returns the previous result until the new one is known. */
+/**
+ * Validates a project's name while the user is typing. Returns the previous result until the new name has been
+ * validated.
+ */
 export function useProjectNameValidation(name: string): {
   error: string | null;
   isPending: boolean;
 } {
-  const [known, setKnown] = useState<{ name: string; error: string | null } | null>(null);
+  const [lastValidation, setLastValidation] = useState<{
+    name: string;
+    error: string | null;
+  } | null>(null);
   useEffect(() => {
     let isWanted = true;
-    void findProjectNameError(name).then((error) => isWanted && setKnown({ name, error }));
+    void findProjectNameError(name).then((error) => isWanted && setLastValidation({ name, error }));
     return () => {
       isWanted = false;
     };
   }, [name]);
-  return { error: known?.error ?? null, isPending: known?.name !== name };
+  return { error: lastValidation?.error ?? null, isPending: lastValidation?.name !== name };
 }

@@ -38,7 +38,7 @@ function pullRequestsOf(conversation: Conversation | null): PullRequestMetadata[
     | null
     | undefined;
   const inWorktrees = (metadata?.worktrees?.items ?? []).map((item) => item.pull_request);
-  return [...inWorktrees, metadata?.pull_request].filter((found) => found != null);
+  return [...inWorktrees, metadata?.pull_request].filter((pullRequest) => pullRequest != null);
 }
 
 /** Makes links to the conversation's own pull requests open inside the application. */
@@ -60,10 +60,10 @@ export function PullRequestLinkProvider({
   const [request, setRequest] = useState<OpenRequest | null>(null);
 
   const [urls, aliases] = useMemo(() => {
-    const found = pullRequestsOf(conversation);
+    const pullRequests = pullRequestsOf(conversation);
     return [
-      found.map(({ url }) => url),
-      new Map(found.map(({ url, url_aliases }) => [url, url_aliases ?? []])),
+      pullRequests.map(({ url }) => url),
+      new Map(pullRequests.map(({ url, url_aliases }) => [url, url_aliases ?? []])),
     ];
   }, [conversation]);
 
@@ -77,7 +77,11 @@ export function PullRequestLinkProvider({
     (url: string) => {
       const isManaged = matchManagedPullRequestUrl(url, projectId, managedBaseUrl) === url;
       if (!conversationId || !(urls.includes(url) || isManaged)) return;
-      setRequest((last) => ({ scope: conversationId, url, sequence: (last?.sequence ?? 0) + 1 }));
+      setRequest((previousRequest) => ({
+        scope: conversationId,
+        url,
+        sequence: (previousRequest?.sequence ?? 0) + 1,
+      }));
       onOpen(url);
     },
     [conversationId, urls, projectId, managedBaseUrl, onOpen],

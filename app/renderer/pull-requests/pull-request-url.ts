@@ -16,8 +16,8 @@ export function canonicalPullRequestUrl(link: string): string | null {
 }
 
 /**
- * Returns the address in `urls` of the pull request that a link leads to, or null if it isn't among them. `aliases`
- * contains further addresses of each pull request.
+ * Finds the pull request to which a link leads, and returns its address from `urls`. Returns null if it isn't in
+ * `urls`. `aliases` contains further addresses of each pull request.
  */
 export function matchConversationPullRequest(
   link: string,

@@ -119,9 +119,9 @@ export function createRepositoryPullRequestReader(run: typeof runHostOperation) 
       );
       if ('error' in outcome) return { success: false, error: outcome.error };
       const { success, error, pullRequest } = outcome.result;
-      const found = asFields(pullRequest);
-      if (!success || !found) return { success: false, error: asText(error) };
-      return { success: true, pullRequest: readDetails(found) };
+      const fields = asFields(pullRequest);
+      if (!success || !fields) return { success: false, error: asText(error) };
+      return { success: true, pullRequest: readDetails(fields) };
     },
 
     async getRepositoryPullRequestFiles(

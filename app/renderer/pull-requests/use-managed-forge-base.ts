@@ -22,7 +22,7 @@ async function loadForgeBase(signal: AbortSignal): Promise<string | null> {
   try {
     return getVostrelGitBaseUrl(await apiJson<CustodyResponse>('/forge/custody', { signal }));
   } catch (error) {
-    // The user has no access to Vostrel Git.
+    // If the user has no access to Vostrel Git, links to it aren't recognized.
     if (isAuthRejection(error)) return null;
     throw error;
   }

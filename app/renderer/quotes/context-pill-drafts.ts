@@ -26,38 +26,43 @@ export class ContextPillDrafts implements AccountDraft {
 
   constructor(accountId: string | null) {
     this.kept = getUnsentTexts(accountId ?? '');
-    const held = this.kept.list('quotes').map(([place, text]): [string, ComposerPills] => {
-      const pills: ContextPill[] = JSON.parse(text);
-      return [place, { pills, reserved: [] }];
-    });
-    this.places = createSnapshotStore<Places>(new Map(held));
+    const storedPills = this.kept
+      .list('quotes')
+      .map(([draftKey, text]): [string, ComposerPills] => {
+        const pills: ContextPill[] = JSON.parse(text);
+        return [draftKey, { pills, reserved: [] }];
+      });
+    this.places = createSnapshotStore<Places>(new Map(storedPills));
   }
 
   subscribe = (listener: () => void) => this.places.subscribe(listener);
 
-  at = (place: string): ComposerPills => this.places.getSnapshot().get(place) ?? NO_PILLS;
+  at = (draftKey: string): ComposerPills => this.places.getSnapshot().get(draftKey) ?? NO_PILLS;
 
-  set(place: string, pills: ContextPill[]): void {
-    this.put(place, { ...this.at(place), pills });
+  set(draftKey: string, pills: ContextPill[]): void {
+    this.put(draftKey, { ...this.at(draftKey), pills });
   }
 
   /**
    * Hides the context items of a prompt that is being sent. Until `settle` is called, they still count toward the
    * limit.
    */
-  reserve(place: string, group: ContextPill[]): void {
-    const held = this.at(place);
-    this.put(place, { ...held, reserved: [...held.reserved, group] });
+  reserve(draftKey: string, group: ContextPill[]): void {
+    const current = this.at(draftKey);
+    this.put(draftKey, { ...current, reserved: [...current.reserved, group] });
   }
 
   /**
-   * Must be called when the prompt has been sent or refused. A refused prompt's items are restored to the chat
-   * `restoreTo`, before those that were added since.
+   * Must be called when the prompt has been sent or refused. Returns the items of a refused prompt to the chat
+   * `restoreTo`, before items that were added since.
    */
   settle(group: ContextPill[], restoreTo: string | null): void {
-    for (const [place, held] of this.places.getSnapshot()) {
-      if (!held.reserved.includes(group)) continue;
-      this.put(place, { ...held, reserved: held.reserved.filter((other) => other !== group) });
+    for (const [draftKey, current] of this.places.getSnapshot()) {
+      if (!current.reserved.includes(group)) continue;
+      this.put(draftKey, {
+        ...current,
+        reserved: current.reserved.filter((other) => other !== group),
+      });
       if (restoreTo === null) return;
       const { pills } = this.at(restoreTo);
       const isMissing = ({ id }: ContextPill) => !pills.some((pill) => pill.id === id);
@@ -66,25 +71,25 @@ export class ContextPillDrafts implements AccountDraft {
     }
   }
 
-  keepUnfinished(place: string, mark: BrowserAnnotationPill | null): void {
-    if (mark) this.unfinished.set(place, mark);
-    else if (!this.unfinished.delete(place)) return;
-    this.save(place);
+  keepUnfinished(draftKey: string, annotation: BrowserAnnotationPill | null): void {
+    if (annotation) this.unfinished.set(draftKey, annotation);
+    else if (!this.unfinished.delete(draftKey)) return;
+    this.save(draftKey);
   }
 
   move = (from: string, to: string): void => {
-    const mark = this.unfinished.get(from);
-    if (mark) {
-      this.keepUnfinished(to, mark);
+    const annotation = this.unfinished.get(from);
+    if (annotation) {
+      this.keepUnfinished(to, annotation);
       this.keepUnfinished(from, null);
     }
-    const moved = this.at(from);
-    if (moved === NO_PILLS) return;
-    const held = this.at(to);
+    const movedPills = this.at(from);
+    if (movedPills === NO_PILLS) return;
+    const current = this.at(to);
     this.put(from, NO_PILLS);
     this.put(to, {
-      pills: [...held.pills, ...moved.pills],
-      reserved: [...held.reserved, ...moved.reserved],
+      pills: [...current.pills, ...movedPills.pills],
+      reserved: [...current.reserved, ...movedPills.reserved],
     });
   };
 
@@ -93,23 +98,28 @@ export class ContextPillDrafts implements AccountDraft {
     this.places.publish(new Map());
   }
 
-  private put(place: string, held: ComposerPills): void {
+  private put(draftKey: string, composerPills: ComposerPills): void {
     if (this.isRetired) return;
     const places = new Map(this.places.getSnapshot());
-    if (held.pills.length + held.reserved.length === 0) places.delete(place);
-    else places.set(place, held);
+    if (composerPills.pills.length + composerPills.reserved.length === 0) places.delete(draftKey);
+    else places.set(draftKey, composerPills);
     this.places.publish(places);
-    this.save(place);
+    this.save(draftKey);
   }
 
-  private save(place: string): void {
+  private save(draftKey: string): void {
     if (this.isRetired) return;
-    const held = this.at(place);
-    const mark = this.unfinished.get(place);
+    const current = this.at(draftKey);
+    const annotation = this.unfinished.get(draftKey);
     const withMark =
-      mark &&
-      (addAnnotation(held, mark) ?? changeAnnotationComment(held, mark.annotationId, mark.comment));
-    const lasting = getStorablePills(withMark ?? held.pills);
-    this.kept.write('quotes', place, lasting.length > 0 ? JSON.stringify(lasting) : null);
+      annotation &&
+      (addAnnotation(current, annotation) ??
+        changeAnnotationComment(current, annotation.annotationId, annotation.comment));
+    const storablePills = getStorablePills(withMark ?? current.pills);
+    this.kept.write(
+      'quotes',
+      draftKey,
+      storablePills.length > 0 ? JSON.stringify(storablePills) : null,
+    );
   }
 }

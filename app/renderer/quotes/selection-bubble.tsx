@@ -110,8 +110,8 @@ function CommentBubble({
     showSelectionHighlight(range);
     // Keeps the bubble next to the quoted passage when the passage moves.
     const follow = () => {
-      const moved = range.getBoundingClientRect();
-      if (moved.width > 0) setRect(moved);
+      const newBounds = range.getBoundingClientRect();
+      if (newBounds.width > 0) setRect(newBounds);
     };
     window.addEventListener('scroll', follow, { capture: true });
     return () => {
@@ -121,15 +121,16 @@ function CommentBubble({
   }, [range]);
 
   useEffect(() => {
-    let before: Element | null = null;
-    // Takes the focus after a moment, because other elements may also take it when a quote is added.
+    let previouslyFocused: Element | null = null;
+    // Takes the focus after a delay, because adding a quote can also move the focus to another element.
     const timer = window.setTimeout(() => {
-      before = document.activeElement;
+      previouslyFocused = document.activeElement;
       field.current?.focus({ preventScroll: true });
     });
     return () => {
       window.clearTimeout(timer);
-      if (before instanceof HTMLElement && document.activeElement === document.body) before.focus();
+      if (previouslyFocused instanceof HTMLElement && document.activeElement === document.body)
+        previouslyFocused.focus();
     };
   }, []);
 
@@ -183,8 +184,8 @@ function ActionBubble({
     const close = () => latestOnClose()();
     window.addEventListener('scroll', close, options);
     window.addEventListener('resize', close, options);
-    // Moves the focus to the bubble when Tab is pressed. The bubble is at the end of the page, so the focus would
-    // otherwise reach it much later.
+    // Moves the focus to the bubble when the user presses Tab. Otherwise, the focus would reach it last, because the
+    // bubble is at the end of the page.
     const enter = (event: KeyboardEvent) => {
       const { activeElement } = document;
       if (event.key !== 'Tab' || event.shiftKey || isTyping(activeElement)) return;

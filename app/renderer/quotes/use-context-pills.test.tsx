@@ -45,7 +45,7 @@ it('restores the quotes of a failed prompt before those that were added later', 
   expect(pills.held().reservedContextPills).toEqual([]);
 });
 
-it('moves the quotes of a new chat to its conversation, and restores none in another chat', () => {
+it('keeps the quotes of a new chat when its first prompt is sent, but doesn’t show them in another chat', () => {
   const pills = openPills();
   pills.quote('first');
   const settle = pills.send();

@@ -22,10 +22,11 @@ import type { SubmissionInputs } from '../conversation/sending/submission-inputs
 import { useAccountDraft } from '../services/cloud/account-query-client';
 import { ContextPillDrafts } from './context-pill-drafts';
 
-function pillOperations(drafts: ContextPillDrafts, place: ComposerDraftKey) {
-  const { key } = place;
+function pillOperations(drafts: ContextPillDrafts, draftKey: ComposerDraftKey) {
+  const { key } = draftKey;
   /**
-   * Changes the context items. Returns false if `withChange` returns null, which means that they would exceed a limit.
+   * Applies a change to the context items. Returns false if `withChange` returns null, because the items would exceed a
+   * limit.
    */
   const change = (withChange: (held: ComposerPills) => ContextPill[] | null): boolean => {
     const pills = withChange(drafts.at(key));
@@ -39,7 +40,7 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerDraftKey) {
     list: () => drafts.at(key).pills,
     remove,
     reserve: (group) => drafts.reserve(key, group),
-    settle: (group, { restore }) => drafts.settle(group, restore ? place.latest() : null),
+    settle: (group, { restore }) => drafts.settle(group, restore ? draftKey.latest() : null),
     quoteAnswer: buildAssistantResponseContext,
   };
   return {
@@ -47,18 +48,19 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerDraftKey) {
     reserved: () => drafts.at(key).reserved.flat(),
     setContextPills: (next: ContextPill[] | ((held: ContextPill[]) => ContextPill[])) =>
       change(({ pills }) => (next instanceof Function ? next(pills) : next)),
-    addSelectedTextPill: (pill: SelectedTextPill) => change((held) => addSelectedText(held, pill)),
+    addSelectedTextPill: (pill: SelectedTextPill) =>
+      change((current) => addSelectedText(current, pill)),
     updateSelectedTextComment: (id: string, comment: string) =>
-      change((held) => changeSelectedTextComment(held, id, comment)),
+      change((current) => changeSelectedTextComment(current, id, comment)),
     addBrowserAnnotation: (pill: BrowserAnnotationPill) =>
-      change((held) => addAnnotation(held, pill)),
+      change((current) => addAnnotation(current, pill)),
     keepUnfinishedAnnotation: (pill: BrowserAnnotationPill | null) =>
       drafts.keepUnfinished(key, pill),
     updateBrowserAnnotationComment: (annotationId: string, comment: string) =>
-      change((held) => changeAnnotationComment(held, annotationId, comment)),
+      change((current) => changeAnnotationComment(current, annotationId, comment)),
     /** Returns false if the change exceeds the limit for context. */
     patchBrowserAnnotation: (id: string, changes: Partial<BrowserAnnotationPill>) =>
-      change((held) => changeAnnotation(held, id, changes)),
+      change((current) => changeAnnotation(current, id, changes)),
     removeContextPill: (id: string) => remove([id]),
   };
 }
@@ -69,9 +71,9 @@ function pillOperations(drafts: ContextPillDrafts, place: ComposerDraftKey) {
  */
 export function useContextPills(chat: ComposerChat) {
   const drafts = useAccountDraft(ContextPillDrafts);
-  const place = useComposerDraftKey(chat, drafts.move);
-  const { pills, reserved } = useSyncExternalStore(drafts.subscribe, () => drafts.at(place.key));
-  const operations = useMemo(() => pillOperations(drafts, place), [drafts, place]);
+  const draftKey = useComposerDraftKey(chat, drafts.move);
+  const { pills, reserved } = useSyncExternalStore(drafts.subscribe, () => drafts.at(draftKey.key));
+  const operations = useMemo(() => pillOperations(drafts, draftKey), [drafts, draftKey]);
   return useMemo(
     () => ({ ...operations, contextPills: pills, reservedContextPills: reserved.flat() }),
     [operations, pills, reserved],

@@ -6,7 +6,7 @@ const LEAVE_MS = 100;
  * Manages a popover that opens and closes with the pointer. It stays open after a click, and while the focus is inside.
  */
 export function useHoverPopover(staysOpen: boolean) {
-  // A single state, so that `isPinned` keeps its value while the popover closes.
+  // A single state, so that closing the popover doesn't change `isPinned`.
   const [{ isOpen, isPinned }, setState] = useState({ isOpen: false, isPinned: false });
   const chip = useRef<HTMLElement>(null);
   const surface = useRef<HTMLDivElement>(null);
@@ -19,13 +19,13 @@ export function useHoverPopover(staysOpen: boolean) {
     timer.current = window.setTimeout(() => {
       const focused = document.activeElement;
       if (chip.current?.contains(focused) || surface.current?.contains(focused)) return;
-      setState((held) => (held.isPinned ? held : { isOpen: false, isPinned: false }));
+      setState((current) => (current.isPinned ? current : { isOpen: false, isPinned: false }));
     }, LEAVE_MS);
   };
   const hover = {
     onPointerEnter: () => {
       stay();
-      setState((held) => (held.isOpen ? held : { isOpen: true, isPinned: false }));
+      setState((current) => (current.isOpen ? current : { isOpen: true, isPinned: false }));
     },
     onPointerLeave: staysOpen ? stay : leave,
   };
@@ -37,8 +37,8 @@ export function useHoverPopover(staysOpen: boolean) {
   return {
     root: {
       open: isOpen,
-      onOpenChange: (next: boolean) =>
-        setState((held) => ({ isOpen: next, isPinned: next || held.isPinned })),
+      onOpenChange: (willBeOpen: boolean) =>
+        setState((current) => ({ isOpen: willBeOpen, isPinned: willBeOpen || current.isPinned })),
     },
     hover: { ref: chip, ...hover },
     content: {

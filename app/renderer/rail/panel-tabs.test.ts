@@ -15,7 +15,7 @@ class Browsers {
   private revision = 0;
   private tabCount = 0;
   isVisible = true;
-  /** The ID of a page that asks for confirmation before it closes. Its user chooses not to close it. */
+  /** The ID of a page that asks for confirmation before it closes. The simulated user chooses to stay on the page. */
   staying = '';
   openRevision = 0;
   previewRevision = 0;
@@ -295,7 +295,8 @@ it('the preview opens once each time the project’s app starts', async () => {
   await vi.waitFor(() => expect(describeTabs()).toBe('new1*'));
   browsers.change('a', ['new1']);
   expect(browsers.navigateTab).not.toHaveBeenCalled();
-  // If another page is open, the preview gets a tab of its own. If it already has one, that tab is selected.
+  // The preview opens in a tab of its own if the active tab shows another page. If a tab already shows the preview,
+  // this tab is selected.
   browsers.previewRevision = 2;
   browsers.change('a', ['new1']);
   await vi.waitFor(() => expect(describeTabs()).toBe('new1 new2*'));

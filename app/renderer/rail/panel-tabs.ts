@@ -26,41 +26,42 @@ export class PanelTabs {
   ) {}
 
   /**
-   * Adds and removes tabs when pages are opened or closed from outside the panel, such as by an agent. Returns a
-   * function that ends this.
+   * Adds and removes tabs when pages are opened or closed from outside the panel, such as by an agent. Stops when the
+   * returned function is called.
    */
   follow = (): (() => void) => {
-    let before = this.browser.getView().workspace;
+    let previousWorkspace = this.browser.getView().workspace;
     return this.browser.subscribe(() => {
       const { workspace } = this.browser.getView();
-      if (workspace && workspace !== before) {
+      if (workspace && workspace !== previousWorkspace) {
         const tabIds = workspace.tabs.map(({ tabId }) => tabId);
-        const isSame = before?.workspaceId === workspace.workspaceId;
+        const isSame = previousWorkspace?.workspaceId === workspace.workspaceId;
         // Adds tabs for new pages. When another chat is opened, adds tabs for all of its pages, because the panel's own
         // list may be incomplete after a crash.
         const added = workspace.tabs
           .filter((tab) =>
             isSame
-              ? !before?.tabs.some(({ tabId }) => tabId === tab.tabId) &&
+              ? !previousWorkspace?.tabs.some(({ tabId }) => tabId === tab.tabId) &&
                 (tab.conversationId === null || this.browser.belongsToChat(tab))
               : this.browser.belongsToChat(tab),
           )
           .map(({ tabId }) => tabId);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
-        // If an agent has hidden the browser, it still has tabs. If it was removed, it has none.
-        const isClosed = isSame && before?.visible && !workspace.visible && tabIds.length > 0;
+        // A browser that an agent has hidden keeps its tabs. A browser without tabs was removed.
+        const isClosed =
+          isSame && previousWorkspace?.visible && !workspace.visible && tabIds.length > 0;
         if (isClosed && this.rail.current.rail.activeTab === 'browser') {
           this.rail.setAllCollapsed(true);
         }
         void this.showBrowserIfRequested(workspace);
         void this.openPreviewIfRequested(workspace);
       }
-      before = workspace;
+      previousWorkspace = workspace;
     });
   };
 
-  /** Shows the browser if an agent has requested that, even if the user has opened the chat only afterwards. */
+  /** Shows the browser if an agent has requested this. The request may be older than the visit to the chat. */
   private async showBrowserIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
     if (!this.claims.claim(workspaceId, 'browser', revision)) return;
@@ -69,7 +70,7 @@ export class PanelTabs {
     if (!shown?.success) this.claims.release(workspaceId, 'browser', revision);
   }
 
-  /** Opens the preview once the project's app is running. Does so only once for each request of an agent. */
+  /** Opens the preview when the project's app is running, but only once for each request of an agent. */
   private async openPreviewIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, previewOpenRevision: revision, previewRuntime } = workspace;
     const previewUrl = getPreviewUrl(this.browser.getView());
@@ -86,7 +87,7 @@ export class PanelTabs {
 
   create = async (id: RightRailTabId): Promise<void> => {
     if (id !== 'browser') return this.rail.dispatch({ type: 'createTab', id });
-    // If the user clicks the button twice in a row, only one page is opened.
+    // Opens only one page if the user clicks the button twice in a row.
     this.opening ??= this.openBlankPage().finally(() => {
       this.opening = null;
     });
@@ -104,7 +105,7 @@ export class PanelTabs {
    */
   close = async (instanceId: string): Promise<void> => {
     const { tabInstances } = this.rail.current.rail;
-    const closed = tabInstances.find((one) => one.instanceId === instanceId);
+    const closed = tabInstances.find((instance) => instance.instanceId === instanceId);
     if (closed?.browserTabId && !(await this.browser.leaveTab(closed.browserTabId))) return;
     this.rail.dispatch({ type: 'closeInstance', instanceId });
     if (closed?.browserTabId) void this.browser.closeTab(closed.browserTabId);
@@ -114,7 +115,7 @@ export class PanelTabs {
     this.rail.dispatch({ type: 'reorderInstances', instanceIds });
     const pages = this.rail.current.rail.tabInstances.map(({ browserTabId }) => browserTabId);
     const tabIds = this.browser.getView().workspace?.tabs.map(({ tabId }) => tabId) ?? [];
-    // Pages that belong to other chats in the same folder aren't in the panel, and come last.
+    // The browser's tabs include pages of other chats in the same folder. They aren't in the panel, and come last.
     const getPosition = (tabId: string) => pages.indexOf(tabId) + 1 || pages.length + 1;
     const ordered = tabIds.toSorted((a, b) => getPosition(a) - getPosition(b));
     if (ordered.join() !== tabIds.join()) void this.browser.reorderTabs(ordered);
@@ -162,15 +163,16 @@ export class PanelTabs {
 
   /** Reloads the tab of a published app if it has shown another version before. */
   showVersion = (tabId: string, version: string): void => {
-    const last = this.versions.get(tabId);
+    const lastVersion = this.versions.get(tabId);
     this.versions.set(tabId, version);
-    // If this fails, the page itself shows the error.
-    if (last && last !== version) this.browser.refreshTab(tabId, true).catch(() => {});
+    // Ignores errors, because the page itself shows them.
+    if (lastVersion && lastVersion !== version)
+      this.browser.refreshTab(tabId, true).catch(() => {});
   };
 
   /**
-   * Starts the project's app, and shows its progress in the active tab if that is empty or belongs to the app.
-   * Otherwise opens a new tab.
+   * Starts the project's app. Shows its progress in the active tab if this tab is empty or belongs to the app, and
+   * otherwise in a new tab.
    */
   startPreview = async (): Promise<void> => {
     const view = this.browser.getView();
@@ -191,7 +193,7 @@ export class PanelTabs {
 
   private async openInNewTab(url: string): Promise<void> {
     const tabId = await this.browser.createTab(url);
-    // Shows the browser even if no tab could be created, because it displays the reason.
+    // Opens the browser even if no tab could be created, because it then shows why.
     this.rail.openTab('browser', tabId ?? undefined);
   }
 }

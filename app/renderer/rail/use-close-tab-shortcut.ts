@@ -14,8 +14,8 @@ interface CloseTabShortcutInputs {
 const PICKER_TAB = 'new-tab';
 
 /**
- * Handles the shortcut that closes a tab. Depending on where the user is working, this is a tab of the side panel or of
- * the window.
+ * Handles the shortcut that closes a tab. It closes a tab of the side panel or of the window, depending on where the
+ * user is working.
  */
 export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
   /** Where the user last clicked or moved the focus. A click on an element that can't be focused counts as well. */

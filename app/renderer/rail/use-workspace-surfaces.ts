@@ -93,7 +93,7 @@ export function useWorkspaceSurfaces({
   const { projectId, projectName, projectPath, remoteConversationId, status } = projectSurface;
 
   useEffect(() => tabs.follow(), [tabs]);
-  // Runs before the other effects. Otherwise, the pages of the previous chat would be shown for the new one.
+  // Must run before the other effects. Otherwise, the pages of the previous chat would be shown for the new chat.
   useLayoutEffect(() =>
     browser.enter(
       getBrowserPlace(projectSurface, conversationId, conversation),
@@ -108,7 +108,7 @@ export function useWorkspaceSurfaces({
     projectSurface.scopeKey;
   useLayoutEffect(() => {
     rail.enter(projectScope, conversationId, chatSessionKey);
-    // A panel that would cover the text field of a new chat is closed.
+    // Closes the panel in a new chat if it would cover the text field.
     if (conversationId === null && coversChat(rail.current)) rail.setAllCollapsed(true);
   }, [rail, projectScope, conversationId, chatSessionKey]);
   const { hasProjectSurface, scopeKey } = projectSurface;
@@ -144,8 +144,8 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId, isElsewhere],
   );
 
-  // Passes on a store instead of its value. Subscribing to it here would render the whole window whenever a chat is
-  // opened.
+  // Passes on the store instead of its value. Subscribing to the value here would render the whole window whenever a
+  // chat is opened.
   const [pageMarking] = useState(() => ({
     subscribe: chatReachChannel.subscribe,
     getSnapshot: () => chatReachChannel.getSnapshot()?.pageMarking ?? null,

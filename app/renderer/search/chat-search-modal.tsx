@@ -123,12 +123,14 @@ function ChatSearch(props: ChatSearchProps) {
   const query = typed.trim();
   const search = useChatSearch(typed);
   const projectsQuery = useQuery({ queryKey: ['projects'], queryFn: cloudApi.listProjects });
-  const gone = useRemovedChatAndProjectIds();
-  const allProjects = (projectsQuery.data ?? []).filter(({ id }) => !gone.has(id));
+  const removedIds = useRemovedChatAndProjectIds();
+  const allProjects = (projectsQuery.data ?? []).filter(({ id }) => !removedIds.has(id));
   const { projects, recent, titles, messages } = groupSearchResults(
     query,
-    search.hits.filter((hit) => !gone.has(hit.conversation_id) && !gone.has(hit.project_id)),
-    search.recents.filter((chat) => !gone.has(chat.id) && !gone.has(chat.project_id)),
+    search.hits.filter(
+      (hit) => !removedIds.has(hit.conversation_id) && !removedIds.has(hit.project_id),
+    ),
+    search.recents.filter((chat) => !removedIds.has(chat.id) && !removedIds.has(chat.project_id)),
     allProjects,
   );
   const chats = [...recent, ...titles, ...messages];
@@ -202,10 +204,10 @@ function ChatSearch(props: ChatSearchProps) {
     const project = allProjects.find(({ id }) => id === projectId);
     return project && getDistinctProjectName(project, allProjects);
   };
-  const renderChats = (label: string, shown: FoundChat[], offset: number) =>
-    shown.length > 0 && (
+  const renderChats = (label: string, foundChats: FoundChat[], offset: number) =>
+    foundChats.length > 0 && (
       <Section label={label}>
-        {shown.map((chat, index) => (
+        {foundChats.map((chat, index) => (
           <ChatSearchResultRow
             key={chat.key}
             chat={chat}

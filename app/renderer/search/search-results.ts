@@ -34,7 +34,7 @@ export interface SearchResults {
 
 type Hit = ConversationSearchResult;
 
-/** Returns the matching passages, without one that only repeats the title. */
+/** Returns the matching passages. Leaves out a passage that only repeats the title. */
 function getSnippets(hits: readonly Hit[]): string[] {
   const said = hits.flatMap(({ title, match }) => {
     const text = match.snippet;
@@ -43,7 +43,10 @@ function getSnippets(hits: readonly Hit[]): string[] {
   return [...new Set(said)].slice(0, MOST_PLACES);
 }
 
-/** Creates a conversation with enough data for its row. The complete one is loaded when it is chosen. */
+/**
+ * Creates a conversation with the data that its row shows. The complete conversation is loaded when the user chooses
+ * it.
+ */
 const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation => ({
   id: hit.conversation_id,
   title: hit.title,

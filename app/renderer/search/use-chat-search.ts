@@ -30,10 +30,10 @@ function useDebouncedQuery(query: string): string {
  * opened.
  */
 export function useRemovedChatAndProjectIds(): ReadonlySet<string | null> {
-  const [gone, setGone] = useState<ReadonlySet<string | null>>(new Set());
+  const [removedIds, setRemovedIds] = useState<ReadonlySet<string | null>>(new Set());
   useEffect(() => {
     const note = (id: string, action: string) =>
-      setGone((known) => {
+      setRemovedIds((known) => {
         const changed = new Set(known);
         if (action === 'revoked') changed.add(id);
         else changed.delete(id);
@@ -50,7 +50,7 @@ export function useRemovedChatAndProjectIds(): ReadonlySet<string | null> {
       userRealtimeChannel.off('projectAccessChanged', noteProject);
     };
   }, []);
-  return gone;
+  return removedIds;
 }
 
 /** Finds the chats that contain the typed text. Without any text, returns the most recent ones. */

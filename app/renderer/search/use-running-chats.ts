@@ -7,7 +7,10 @@ type Running = Readonly<Record<string, boolean>>;
 
 const KEY = 'running-chats';
 
-/** Returns which of these chats have a running agent. The service is asked once, and then sends changes. */
+/**
+ * Returns which of these chats have a running agent. Requests this once, and then follows the changes that the service
+ * sends.
+ */
 export function useRunningChats(ids: readonly string[]): Running {
   const client = useQueryClient();
   useEffect(() => {

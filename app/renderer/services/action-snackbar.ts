@@ -36,8 +36,8 @@ export function showActionSnackbar(
 }
 
 /**
- * Runs an action after its message has closed, so that the user can undo it before. Also runs it if the window closes
- * first, but not if another account has signed in. Returns a function that does the same as the undo button.
+ * Runs an action after its message has closed. Until then, the user can undo it. If the window closes first, runs the
+ * action as well, unless another account has signed in. Returns a function that does the same as the undo button.
  */
 export function scheduleUndoableAction(
   message: string,

@@ -7,7 +7,7 @@ interface Chat {
 }
 
 const MAX_CONCURRENT_CHECKS = 4;
-/** With more chats than this, checking all of them would take too long. */
+/** The maximum number of chats that are checked for running agents, because each check takes a request. */
 const MAX_CHECKED_CHATS = 20;
 
 /** Part of the confirmation before an action that would stop running agents. */
@@ -34,7 +34,8 @@ async function hasRunningWork(chats: readonly Chat[]): Promise<boolean> {
 
 /**
  * Returns whether agents may be running in any of these chats. Returns true if there are too many chats to check.
- * Returns false if the check fails, because the action after it will then fail too, and report why.
+ * Returns false if the check fails, because the action for which it was made will then fail as well and show the
+ * reason.
  */
 export async function mayHaveRunningAgents(chats: readonly Chat[]): Promise<boolean> {
   return chats.length > MAX_CHECKED_CHATS || hasRunningWork(chats).catch(() => false);

@@ -2,9 +2,9 @@ import { useCallback, useSyncExternalStore } from 'react';
 import type { SnapshotStore } from './snapshot-store';
 
 /**
- * Returns the value of a store, but renders the component a moment after the value has changed. Other state usually
- * changes at the same time, so this avoids rendering twice. If the value changes to `immediateValue`, the component renders at
- * once.
+ * Returns the value of a store. Renders the component a moment after the value has changed, because other state usually
+ * changes at the same time, and the component would render twice. If the value changes to `immediateValue`, renders the
+ * component at once.
  */
 export function useDeferredSnapshot<Value>(
   { subscribe, getSnapshot }: Pick<SnapshotStore<Value>, 'subscribe' | 'getSnapshot'>,

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { createSnapshotStore } from './snapshot-store';
 
-/** Whether the cloud service can turn speech into text. If it can't, the window doesn't offer voice input. */
+/** Whether the cloud service can convert speech to text. Otherwise, the window offers no voice input. */
 export const voiceInputAvailability = createSnapshotStore(true);
 
 export const useIsVoiceInputAvailable = (): boolean =>

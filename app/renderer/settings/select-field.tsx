@@ -44,7 +44,7 @@ export function SelectField<Value extends string>({
   const [isOpen, setOpen] = useState(false);
   const isLocked = disabled || isSaving;
   if (isLocked && isOpen) setOpen(false);
-  const shown = options.find((option) => option.value === value);
+  const selectedOption = options.find((option) => option.value === value);
   return (
     <>
       <SelectorTrigger
@@ -55,13 +55,13 @@ export function SelectField<Value extends string>({
         aria-labelledby={`${label} ${valueId}`}
         className="u-model-picker__field"
         disabled={isLocked}
-        // A disabled button keeps the focus only if it has a `disabledReason`.
+        // Gives the disabled button a reason, because it would lose the focus without one.
         disabledReason={isSaving ? trigger.title : undefined}
         onClick={() => setOpen(!isOpen)}
       >
-        {shown?.icon}
+        {selectedOption?.icon}
         <span id={valueId} className="u-prompt__selector-label">
-          {shown?.label ?? value}
+          {selectedOption?.label ?? value}
         </span>
         {isSaving ? (
           <Icon icon={LoaderCircle} size={12} className="is-spinning" />
@@ -86,7 +86,7 @@ export function SelectField<Value extends string>({
           <PickerItem
             key={option.value}
             role="menuitemradio"
-            aria-checked={option === shown}
+            aria-checked={option === selectedOption}
             icon={option.icon}
             title={option.help}
             onClick={() => {
@@ -95,7 +95,7 @@ export function SelectField<Value extends string>({
             }}
           >
             <span className="u-picker-item__text">{option.label}</span>
-            {option === shown && <Icon icon={Check} size={14} />}
+            {option === selectedOption && <Icon icon={Check} size={14} />}
           </PickerItem>
         ))}
       </PickerPanel>

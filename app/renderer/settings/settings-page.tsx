@@ -22,14 +22,14 @@ const KeptSection = memo(
  * Moves the focus to the section that the user has opened by a link in another section. The link is hidden now, and has
  * lost the focus.
  */
-function useFocusInSection(shown: SettingsSectionId) {
+function useFocusInSection(shownSection: SettingsSectionId) {
   const page = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever another section is shown
   useEffect(() => {
     const isLost = document.activeElement?.matches('body, [hidden] *');
     if (isLost)
       page.current?.querySelector<HTMLElement>('.settings__column:not([hidden])')?.focus();
-  }, [shown]);
+  }, [shownSection]);
   return page;
 }
 
@@ -42,17 +42,17 @@ export function SettingsPage({
   ...inputs
 }: SettingsPageProps) {
   const isBillingEnabled = useBillingSummary().data?.enabled === true;
-  const shown = getShownSection(section, isBillingEnabled);
+  const shownSection = getShownSection(section, isBillingEnabled);
   const [opened, setOpened] = useState<readonly SettingsSectionId[]>([]);
-  if (!opened.includes(shown)) setOpened([...opened, shown]);
-  const page = useFocusInSection(shown);
+  if (!opened.includes(shownSection)) setOpened([...opened, shownSection]);
+  const page = useFocusInSection(shownSection);
   return (
     <>
       {navigationPlace &&
         createPortal(
           <SettingsNav
             isBillingEnabled={isBillingEnabled}
-            activeSection={shown}
+            activeSection={shownSection}
             onSectionChange={onSectionChange}
             onBackToChat={onBackToChat}
           />,
@@ -60,7 +60,7 @@ export function SettingsPage({
         )}
       <main ref={page} className="sheet settings">
         {settingsSections.map(({ id, label, component, startsAfresh }) => {
-          const active = id === shown;
+          const active = id === shownSection;
           return (
             component &&
             (active || (!startsAfresh && opened.includes(id))) && (

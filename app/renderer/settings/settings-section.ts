@@ -24,8 +24,8 @@ export interface SettingsSection {
   /** Missing for a section that is always listed. */
   isListed?(isBillingEnabled: boolean): boolean;
   /**
-   * The section from which the user can open this one. It is highlighted in the navigation if this one isn't listed
-   * there.
+   * The section from which the user can open this section. It is highlighted in the navigation if this section isn't
+   * listed there.
    */
   leadsFrom?: SettingsSectionId;
   /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */

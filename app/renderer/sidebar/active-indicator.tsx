@@ -69,7 +69,7 @@ export function SidebarActiveIndicator({
       }
     };
     // Whether the marker must move without an animation, because the user has scrolled. Scrolling also changes the
-    // rows, which would request an animated move in the same frame.
+    // rendered rows, which would otherwise start an animation in the same frame.
     let isJumpRequested = false;
     const scheduleMove = (isJump: boolean) => {
       isJumpRequested ||= isJump;

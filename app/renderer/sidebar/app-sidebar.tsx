@@ -30,7 +30,10 @@ import type { SidebarState } from './sidebar-state';
 import { useLatestCallback } from './use-latest-callback';
 import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
 
-/** Adds the details to the project that depend on this computer, such as its folder. They come from the loaded list. */
+/**
+ * Returns the project with the details that only the loaded list contains, such as the project's folder on this
+ * computer.
+ */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
   const listed = projects.find(({ id }) => id === project?.id);
   return (
@@ -104,8 +107,8 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     if (scroller) animateConversationRemoval(scroller, id);
     state.removeConversationFromSidebar({ id });
   });
-  // Removes the row at once when a chat is archived or deleted. If it disappeared later, the rows below would move
-  // while the user is about to click one.
+  // Removes the row at once when a chat is archived or deleted. If the row disappeared later, the rows below would move
+  // while the user may be about to click one of them.
   useEffect(() => onChatLeft(removeRow), [removeRow]);
   const { menuChat, menuProject, chatActions, headerActions, selectorActions } = useSidebarActions({
     state: { ...state, removeConversationFromSidebar: ({ id }) => removeRow(id) },

@@ -79,7 +79,7 @@ describe('AuthGate', () => {
     expect(screen.getByRole('heading', { name: 'Login to your account' })).toBeDefined();
   });
 
-  it('says after eight seconds that the service is unavailable, and opens once it is back', async () => {
+  it('says after eight seconds that the service is unavailable, and shows the application when the service is back', async () => {
     const away = { ...SIGNED_OUT, status: 'unknown', refreshStatus: 'transient' } as const;
     await openWith(away);
     expect(screen.getByRole('status', { name: 'Preparing Vostrel' })).toBeDefined();
@@ -151,7 +151,7 @@ describe('the login page', () => {
     ['none', { github: false, google: false }, [], 'No OAuth providers are configured.'],
     ['no answer', null, [], 'Could not reach the auth backend'],
   ])(
-    'offers the sign-ins that the service supports: %s',
+    'offers the sign-in providers that the service supports: %s',
     async (_case, providers, buttons, text) => {
       const getProviders = vi.spyOn(authApi, 'getProviders');
       if (providers) getProviders.mockResolvedValue(providers);
@@ -166,7 +166,7 @@ describe('the login page', () => {
     },
   );
 
-  it('loads the sign-ins again if that has failed', async () => {
+  it('loads the sign-in providers again after a failure', async () => {
     vi.spyOn(authApi, 'getProviders').mockRejectedValueOnce(new TypeError('Failed to fetch'));
     await openWith(SIGNED_OUT);
     expect(screen.queryByRole('button')).toBeNull();

@@ -3,7 +3,7 @@ import { Wordmark } from '../kit';
 import './sign-in.css';
 
 /**
- * The indexes of all possible entries. An element is rendered for each of them, even before its entry is loaded, so
+ * The indexes of the elements for all possible entries. The elements are rendered before their entries are loaded, so
  * that the entries appear in order.
  */
 const PLACES = [0, 1, 2, 3];
@@ -24,9 +24,9 @@ export function LoginColumn({ title, icon, entries }: LoginColumnProps) {
         {icon}
         {title}
       </h1>
-      {PLACES.map((place) => (
-        <div key={place} className="login__entry">
-          {entries[place]}
+      {PLACES.map((index) => (
+        <div key={index} className="login__entry">
+          {entries[index]}
         </div>
       ))}
     </div>

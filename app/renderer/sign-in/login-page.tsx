@@ -28,9 +28,9 @@ function useDiagnosticsChoice() {
   return {
     ...choice,
     change(share: boolean) {
-      const next = { share, explicit: true };
-      setChoice(next);
-      updatePendingDiagnosticsOptIn(next);
+      const choice = { share, explicit: true };
+      setChoice(choice);
+      updatePendingDiagnosticsOptIn(choice);
     },
   };
 }
@@ -94,7 +94,7 @@ export function LoginPage() {
     void signIn.start(provider);
   };
   const offered = SIGN_INS.filter(({ provider }) => providers[provider]);
-  // Whether the service offers no way to sign in. A page that only opens an invitation needs none.
+  // Whether the service offers no sign-in provider. A page that only opens an invitation needs no provider.
   const hasNoProvider =
     !inviteToken && providers.isLoaded && !providers.isUnavailable && offered.length === 0;
 

@@ -23,7 +23,7 @@ export function LoginProviderButton({
       variant="outline"
       size="lg"
       className="login-button"
-      // Not `disabled`, because the button would lose the focus when it is pressed.
+      // Uses `aria-disabled`, because with `disabled`, the button would lose the focus when it is pressed.
       aria-disabled={disabled}
       aria-busy={loading}
       onClick={disabled ? undefined : onClick}

@@ -15,7 +15,9 @@ const GAIN = 0.16;
 const DAMPING = 0.68;
 const REST_THRESHOLD = 0.0005;
 
-/** Calculates the next frame of the light's movement. It is pulled to the pointer as if by a spring. */
+/**
+ * Calculates the next frame of the light's movement. The light follows the pointer as if it were attached by a spring.
+ */
 export function calculateNextSpotlightFrame(
   { position, velocity }: Motion,
   target: Point,

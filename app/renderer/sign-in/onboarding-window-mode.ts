@@ -5,7 +5,7 @@ let mountedScreens = 0;
 let switchOff: ReturnType<typeof setTimeout> | undefined;
 
 const setOnboardingMode = (enabled: boolean) => {
-  // If this fails, the window keeps its current size.
+  // Ignores errors, because the window then only keeps its current size.
   getWindowApi()
     ?.setOnboardingMode(enabled)
     .catch(() => {});
@@ -21,7 +21,7 @@ export function useOnboardingWindowMode(): void {
     return () => {
       mountedScreens = Math.max(mountedScreens - 1, 0);
       if (mountedScreens > 0) return;
-      // Waits a moment, because the next screen may need the small window too, and the size must not change in between.
+      // Waits for a moment, so that the window doesn't change its size if the next screen needs the small window too.
       switchOff = setTimeout(() => {
         if (mountedScreens === 0) setOnboardingMode(false);
       });

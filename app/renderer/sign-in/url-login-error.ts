@@ -1,7 +1,10 @@
 import { parseAuthLoginError } from '../../shared/auth-error';
 import { formatAuthLoginError } from '../../shared/auth-login-error-message';
 
-/** Returns the error with which an ordinary browser has returned from signing in, or null if there is none. */
+/**
+ * Returns the error of a failed sign-in, which an ordinary browser receives in the page's address. Returns null if
+ * there is none.
+ */
 export function readUrlLoginError(): string | null {
   const query = new URLSearchParams(window.location.search);
   const code = query.get('auth_error');

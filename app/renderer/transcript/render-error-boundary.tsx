@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 import './render-error-boundary.css';
 
 interface DrawingBoundaryProps {
-  /** The data that the children show. If rendering has failed, it is tried again when this value changes. */
+  /** The data that the children render. If rendering has failed, it is tried again when this value changes. */
   of: unknown;
   children: ReactNode;
 }

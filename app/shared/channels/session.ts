@@ -7,12 +7,12 @@ export type PickedFolder =
       success: true;
       canceled: false;
       path: string;
-      /** The path without symbolic links, which is the one that projects store. */
+      /** The real path without symbolic links. Projects store their folder in this form. */
       realPath: string;
       /** Whether the folder itself is the root of a git repository. */
       hasGit: boolean;
       isEmpty: boolean;
-      /** Whether the folder is or contains the user's home folder. No repository may be created there. */
+      /** Whether the folder is the user's home folder, or contains it. No repository may be created there. */
       isHome: boolean;
       /** The former path of the project, if its folder has been moved or renamed. */
       formerPlace: string | null;
@@ -25,7 +25,7 @@ export type PickedFolder =
       success: false;
       canceled: boolean;
       path: null;
-      /** Absent if the user closed the dialog. */
+      /** The error message. Absent if the user only closed the dialog. */
       error?: string;
       code?: string;
       retryable?: boolean;

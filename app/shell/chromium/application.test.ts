@@ -39,7 +39,7 @@ const write = (contents: string) =>
     format: 'esm',
   });
 
-it('a restarted application has the same command-line arguments, without the link that has opened it', async () => {
+it('a restarted application has the same command-line arguments, except for the link that opened it', async () => {
   await write(`
     console.log(process.argv.slice(2).join(' '));
     if (!process.env.IS_SECOND) application.relaunch();
@@ -50,7 +50,7 @@ it('a restarted application has the same command-line arguments, without the lin
     stdio: ['ignore', 'pipe', 'inherit'],
     env,
   });
-  // Both processes write to the same pipe, which closes when the second one ends.
+  // Waits until both processes have ended. They write to the same pipe, which closes with the second one.
   expect(await text(child.stdout)).toBe('--flag vostrel-dev://invite/a /a/b\n--flag /a/b\n');
 });
 

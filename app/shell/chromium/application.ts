@@ -127,7 +127,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   relaunch(): void {
     const { VOSTREL_RESTART_EXIT_CODE: restartCode } = process.env;
     if (restartCode) {
-      // The process that started the application waits for this exit code, and then starts it again.
+      // Sets the exit code that makes the start script start the application again.
       process.once('exit', () => {
         process.exitCode = Number(restartCode);
       });

@@ -17,12 +17,15 @@ export interface ChannelLinkOptions {
   channels: ChannelTable;
   road: PageEndpoint;
   sender: () => Sender;
-  /** Sends a text to the page's current document, in order. Returns false if there is no document. */
+  /**
+   * Sends a text to the page's current document. Texts arrive in the order of the calls. Returns false if there is no
+   * document.
+   */
   deliver: (text: string) => boolean;
   onNotice: (notice: PageNotice) => void;
 }
 
-/** The main process's end of the channels between it and one page. */
+/** The main process's side of the channels between the main process and one page. */
 export class ChannelLink {
   constructor(private readonly options: ChannelLinkOptions) {}
 

@@ -56,7 +56,7 @@ it.each([
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // The browser may load the document a second time by itself. It runs the script only after that, in the new document.
+  // The browser may load another document by itself before the script runs, which then reads from the new document.
   if (comes) contents.show('second');
   contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);

@@ -87,7 +87,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
    * page that a new window shows first.
    */
   protected watch(session: ProtocolSession, startPage?: string): Unsubscribe {
-    // The id of a page's main frame is the id of its target.
+    // The main frame of a page has the same id as the page's target.
     const isMain = (frameId: string) => frameId === session.targetId;
     const { common } = this;
     let isOnStartPage = startPage !== undefined;
@@ -98,8 +98,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isOnStartPage && url === startPage) return;
-        // Keeps the last error for now: after an error, the browser soon tries to load the page again, and that may
-        // fail too.
+        // Doesn't discard the last error yet. After an error, the browser soon tries to load the page again, and that
+        // may fail too.
         const load = this.currentLoad;
         if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
@@ -152,11 +152,11 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       session.on('Page.frameStoppedLoading', ({ frameId }) => {
         this.stopLoading(frameId);
         if (!isMain(frameId) || isOnStartPage) return;
-        // Marks the document as loaded here too, because it has no load event if it navigates to another address while
-        // it is loading.
+        // Marks the document as loaded here too, because the browser reports no load event for a document that
+        // navigates to another address while it is loading.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
-        // A reload that brings no new document has no `loaderId`, but has ended as well.
+        // A reload also ends if it brings no new document, in which case it has no `loaderId`.
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
@@ -212,10 +212,10 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const load = this.currentLoad;
     const ready = this.waitBeforeLoad(url);
     if (ready) await ready;
-    // In the meantime, another load may have started, or the page may have been closed.
+    // Stops here if another load has started in the meantime, or the page has been closed.
     if (this.currentLoad !== load) return finished;
     if (load && url === this.address && url.includes('#') && this.showsAddress) {
-      // `Page.navigate` would only scroll to the fragment in the current document, so this reloads it.
+      // `Page.navigate` would only scroll to the fragment in the current document, so this reloads the document.
       load.reload = 'asked';
       await session.send('Page.reload');
       return finished;
@@ -223,7 +223,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
       const error = parseNetworkError(errorText);
-      // An aborted load leaves the current document in place. After all other errors, the browser shows an error page.
+      // Remembers that the browser now shows an error page. Only an aborted load leaves the current document in place.
       if (error.description !== 'ERR_ABORTED') this.showsAddress = false;
       this.fail(url, error);
       load?.settle(new Error(failureText(error)));
@@ -279,8 +279,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Clears the list of loading frames. The browser doesn't report that frames have stopped loading if their process has
-   * ended.
+   * Clears the list of loading frames. If the frames' process has ended, the browser doesn't report that they have
+   * stopped loading.
    */
   protected forgetFrames(): void {
     this.loadingFrames.clear();
@@ -310,8 +310,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => null);
-    // The browser may have loaded another document in the meantime, because it tries again by itself. The events of
-    // that document report whether it has worked.
+    // Reports nothing if the browser has loaded another document in the meantime, because it tries again by itself. The
+    // events of that document report whether it has worked.
     if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
     const error = parseNetworkError(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);

@@ -42,7 +42,7 @@ export function createChromiumShell({
     road: server,
     readPageScript,
     onUnopened: (error) => {
-      // If no other window is open, the application has to exit, because the user couldn't quit it.
+      // Exits if no other window is open, because the user couldn't quit the application.
       if (windows.count === 1) application.fail(error.message);
       else reportToStartScript(error.message, console.error);
     },

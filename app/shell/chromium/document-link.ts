@@ -5,7 +5,10 @@ import type { PageEndpoint } from './loopback-server';
 
 interface DocumentSocket {
   stream: PageStream;
-  /** Texts from the socket that have to wait until all earlier texts have arrived over the debugging pipe. */
+  /**
+   * Texts that arrived over the socket before all earlier texts had arrived over the debugging pipe. They wait here to
+   * keep the order.
+   */
   early: string[];
 }
 

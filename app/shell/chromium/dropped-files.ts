@@ -17,10 +17,10 @@ export async function sendDroppedFilePaths(
     ownProperties: true,
   });
   const ids = entries.flatMap(({ value }) => (value?.className === 'File' ? value.objectId : []));
-  const found = await Promise.all(
+  const fileInfos = await Promise.all(
     ids.map((id = '') => session.send('DOM.getFileInfo', { objectId: id })),
   );
-  const paths = found.flatMap(({ path }) => path || []);
+  const paths = fileInfos.flatMap(({ path }) => path || []);
   await session.send('Runtime.callFunctionOn', {
     objectId: droppedFilesObjectId,
     functionDeclaration: 'function (paths) { this.settle(paths); }',

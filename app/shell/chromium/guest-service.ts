@@ -32,8 +32,8 @@ export interface GuestServiceOptions {
   /** Returns the path of the browser that runs the guest pages. */
   browserExecutable(): Promise<string>;
   /**
-   * Returns the user-data folder. Called when the browser of a guest page starts, because the application sets the
-   * folder only after it has created the shell.
+   * Returns the user-data folder. Must be called only when a guest page's browser starts, because the application sets
+   * the folder after it has created the shell.
    */
   userDataFolder(): string;
   /** Receives the calls of guest pages through its methods `request`, `synchronous` and `message`. */

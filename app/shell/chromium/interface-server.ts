@@ -85,7 +85,7 @@ export class InterfaceServer {
   }
 
   private async read(folder: string, path: string): Promise<Buffer | null> {
-    // Normalized as an absolute path, so that ".." can't lead out of the folder.
+    // Normalizes the path as an absolute one, so that ".." can't lead out of the folder.
     const relative = normalize(`/${path}`);
     if (relative.includes('\0') || relative.endsWith('/')) return null;
     const preloaded = this.readAhead.get(path);

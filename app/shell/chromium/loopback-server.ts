@@ -112,7 +112,8 @@ export class PageEndpoint {
       response.writeHead(413, { Connection: 'close' }).end();
       return;
     }
-    // Not filled with zeros, which would take long for a large message. The request's data overwrites all of it.
+    // Doesn't fill the buffer with zeros, which would take long for a large message. The request's data overwrites the
+    // whole buffer anyway.
     const bytes = new Uint8Array(Buffer.allocUnsafeSlow(length).buffer);
     let received = 0;
     request.on('data', (chunk: Buffer) => {
@@ -166,8 +167,8 @@ export class LoopbackServer {
 
   private serve(server: Server): void {
     server.on('request', (request, response) => {
-      // All origins are allowed, because the page's origin depends on how the application was started. The secret key
-      // in the path protects the data.
+      // Allows all origins, because the page's origin depends on how the application was started. The secret key in the
+      // path protects the data.
       response.setHeader('Access-Control-Allow-Origin', '*');
       response.setHeader('Cache-Control', 'no-store');
       const { page, path } = this.find(request);

@@ -23,7 +23,7 @@ export async function showPageInSeparateBrowser(browserPath: string, html: strin
       ],
     });
     const { connection } = browser;
-    // On macOS, a browser keeps running after its last window has been closed.
+    // Closes the browser with its window, because on macOS it would keep running.
     connection.on('Target.targetDestroyed', () => void browser.close());
     connection
       .send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })

@@ -15,8 +15,8 @@ function getOldCacheFolders(profileFolder: string): string[] {
   const userData = relative(applicationDataFolder(), dirname(profileFolder));
   if (!userData || userData.startsWith('..') || isAbsolute(userData)) return cachesInProfile;
   const systemCaches = join(systemCacheFolder(), userData);
-  // Some systems use the same folder for caches and application data. There, these folders contain the profiles
-  // themselves, and must not be deleted.
+  // Leaves out the system's cache folder if it is also the folder for application data. In that case, it contains the
+  // profiles themselves, which must not be deleted.
   if (isSameFolder(systemCaches, dirname(profileFolder))) return cachesInProfile;
   return [...cachesInProfile, join(systemCaches, 'window'), join(systemCaches, 'guests')];
 }

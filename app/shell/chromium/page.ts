@@ -215,7 +215,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         else this.options.channels.warnOnce('Refused a call from an embedded frame.');
       }),
       session.on('Page.domContentEventFired', () => {
-        // Simulates a user gesture. Without one, the browser would close the window without the page's "beforeunload"
+        // Simulates a user gesture. If there was none, the browser closes the window without the page's "beforeunload"
         // dialog.
         this.evaluate<string>('document.title', { userGesture: true })
           .then((title) => this.describe({ title }))

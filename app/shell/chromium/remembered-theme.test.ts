@@ -20,7 +20,7 @@ it('the application starts with the theme that the user chose, or that the deskt
   };
   const nextIs = (source: string, isDark: boolean) =>
     vi.waitFor(async () => {
-      // Starts the next run with a copy of the file, because it may write to it.
+      // Starts the next run with a copy of the theme file, because that run may change its file.
       await copyFile(file, `${file}-next`);
       const { source: next, prefersDark } = await start(`${file}-next`);
       expect([next, prefersDark()]).toEqual([source, isDark]);
@@ -30,7 +30,8 @@ it('the application starts with the theme that the user chose, or that the deskt
   expect(first.source).toBe('light');
   first.updateSystemDark(true);
   first.source = 'system';
-  // A desktop that doesn't report changes may have become light since the last run, so it isn't restored as dark.
+  // Checks that a dark desktop isn't restored as dark if it doesn't report changes, because it may have become light
+  // since the last run.
   await nextIs('system', false);
   first.follow(false);
   first.updateSystemDark(true);

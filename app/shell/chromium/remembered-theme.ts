@@ -29,9 +29,9 @@ export function saveAndRestoreTheme(
       .catch((error) => console.warn('[shell] Could not save the theme:', error));
   });
   const restore = async () => {
-    // The window is light if no theme has been saved, even on a dark desktop.
+    // Assumes a light window if no theme has been saved, even on a dark desktop.
     const appearance = await readFile(getFilePath(), 'utf8').catch(() => 'light');
-    // Keeps the current theme if the page has already set one.
+    // Does nothing if the page has already set a theme.
     if (savedAppearance !== '') return;
     if (appearance === DARK_DESKTOP) {
       savedAppearance = appearance;

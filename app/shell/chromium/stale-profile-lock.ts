@@ -42,7 +42,7 @@ export async function removeStaleProfileLock(profileFolder: string): Promise<voi
   const address = await readLinkTarget(socket);
   if ((address && (await isSocketListening(address))) || (await isProfileInUse(profileFolder)))
     return;
-  // Another process may have started a browser in the meantime, which has replaced the lock.
+  // Stops here if another process has started a browser in the meantime, which has replaced the lock.
   if ((await readLinkTarget(lock)) !== holder) return;
   await Promise.all(
     [lock, socket, join(profileFolder, 'SingletonCookie')].map((link) => rm(link, { force: true })),

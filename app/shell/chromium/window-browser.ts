@@ -55,9 +55,10 @@ export const WINDOW_SWITCHES = [
   '--disable-pinch',
   '--overscroll-history-navigation=0',
   createDisableFeaturesSwitch(
-    // This feature would block requests to this computer, but the page needs local services and the shell's server.
+    // Disables the blocking of requests to this computer, because the page needs local services and the shell's server.
     'LocalNetworkAccessChecks',
-    // This feature would start a process in advance for the next website, but the window never shows another one.
+    // Prevents the browser from starting a process in advance for the next website, because the window never shows
+    // another one.
     'SpareRendererForSitePerProcess',
   ),
 ];
@@ -81,8 +82,8 @@ function createStartPage(
   const html =
     `<meta charset="utf-8"><meta name="color-scheme" content="${scheme}">` +
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
-  // Until this page has loaded, the browser uses its address up to the question mark as the window's title. The spaces
-  // move most of it out of sight.
+  // Moves most of the address out of sight with spaces, because the browser uses the part up to the question mark as
+  // the window's title until this page has loaded.
   return `data:${TITLE_PADDING}text/html;${TITLE_PADDING}?${token},${encodeURIComponent(html)}`;
 }
 
@@ -188,8 +189,8 @@ export class WindowBrowser {
           started.ended().then(async (ending) => {
             if (ending !== 0)
               throw new Error(`The browser exited unexpectedly (${ending}). ${started.complaint}`);
-            // The process has passed the window on to a running browser. If that browser belongs to an earlier run and
-            // is about to close, the window never arrives, and the loop tries again.
+            // Waits at most a second for the window, because it never arrives if the process has passed it on to a
+            // browser that is about to close. The loop then tries again.
             return Promise.race([arrival, delay(1000, null, { ref: false })]);
           }),
           delay(deadline - Date.now(), null, { ref: false }),
@@ -200,7 +201,8 @@ export class WindowBrowser {
         if (window) return window;
       }
     } finally {
-      // A slow browser has been started several times, and may open this window again later.
+      // Closes this window if it opens again later. If the browser is slow, it has been started several times, and may
+      // open duplicates.
       this.expectedWindows.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');
@@ -262,7 +264,8 @@ export class WindowBrowser {
         filter: [{ type: 'page' }],
       })
       .catch(() => {});
-    // A process that only passes its window on to a running browser exits without a response.
+    // Ignores a missing response. The process exits without one if it has only passed its window on to a running
+    // browser.
     const version = await browser.connection.send('Browser.getVersion').catch(() => null);
     if (version) assertBrowserIsRecent(version.product);
     return browser;
@@ -273,8 +276,7 @@ export class WindowBrowser {
    * has been drawn.
    */
   private desktopTheme(): Record<string, string> {
-    // With the system's theme, the desktop's own theme stays selected, because it may tell the browser whether the
-    // system is dark.
+    // Keeps the desktop's own theme selected, because it may tell the browser whether the system is dark.
     if (this.theme === 'system') return {};
     return {
       GTK_THEME: this.theme === 'dark' ? 'Vostrel:dark' : 'Vostrel',

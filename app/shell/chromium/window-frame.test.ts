@@ -37,12 +37,12 @@ function openWindow(
 
 it('a page that reports its size before the window is known still gets the requested size', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700);
-  // The frame takes 87 pixels of the window's height.
+  // Simulates a window whose frame takes 87 pixels of its height.
   await frame.follow({ width: 1000, height: 613, screen });
   await letBrowserAnswer();
   expect(bounds.height).toBe(787);
 
-  // From now on, the user can change the size.
+  // Simulates that the user resizes the window, which must be possible from now on.
   Object.assign(bounds, { width: 900 });
   await frame.follow({ width: 900, height: 700, screen });
   expect([bounds.width, frame.bounds().width]).toEqual([900, 900]);
@@ -68,7 +68,8 @@ it('a window that is too small gets exactly its minimum size, even if its page n
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   expect(bounds.width).toBe(800);
-  // The page reports its sizes because the pointer has entered it, but hasn't adapted to the window's new size yet.
+  // Simulates that the pointer enters the page. The page then reports its sizes, although it hasn't adapted to the
+  // window's new size yet.
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   await frame.follow({ width: 800, height: 700, screen });

@@ -16,8 +16,8 @@ const TITLE_BAR = 32;
 /** How much the sizes of a window and of its page may differ because of rounding on a scaled screen. */
 const ROUNDING = 2;
 
-const isSameSize = (one: Size, other: Size) =>
-  one.width === other.width && one.height === other.height;
+const isSameSize = (first: Size, second: Size) =>
+  first.width === second.width && first.height === second.height;
 
 /**
  * Controls the size, position and state of one window. All sizes are those of the page. The size of the frame around it
@@ -43,7 +43,7 @@ export class WindowFrame {
   /** The sizes that the page reported before the window's id was known. They are applied once it is. */
   private earlySizes: Partial<PageSizes> | null = null;
   private isPlaced: boolean;
-  /** Whether the window must still be fitted to its screen, which may be smaller than the window. */
+  /** Whether the window's size must still be adapted to its screen, which may be smaller. */
   private needsFitting: boolean;
   /** Whether the desktop chooses the window's position, because none is given. */
   private readonly isNew: boolean;
@@ -151,30 +151,36 @@ export class WindowFrame {
   /**
    * Updates the size, position and state after the page has reported new sizes, or when the window may have been moved.
    */
-  async follow(found: Partial<PageSizes> = {}): Promise<void> {
-    if (!this.window) this.earlySizes = found;
-    const { screen, ...size } = found;
+  async follow(reportedSizes: Partial<PageSizes> = {}): Promise<void> {
+    if (!this.window) this.earlySizes = reportedSizes;
+    const { screen, ...size } = reportedSizes;
     if (screen) this.screen = screen;
-    const place = await this.readPlace();
-    if (!place || this.isMinimized()) return;
+    const windowBounds = await this.readPlace();
+    if (!windowBounds || this.isMinimized()) return;
     const { area: before } = this;
-    const next = { ...before, ...size, x: place.left ?? before.x, y: place.top ?? before.y };
+    const next = {
+      ...before,
+      ...size,
+      x: windowBounds.left ?? before.x,
+      y: windowBounds.top ?? before.y,
+    };
     if (size.width) {
       // Uses the window's size from the browser, because the one that the page knows may be outdated.
-      next.frameWidth = (place.width ?? next.width) - next.width;
-      next.frameHeight = (place.height ?? next.height) - next.height;
+      next.frameWidth = (windowBounds.width ?? next.width) - next.width;
+      next.frameHeight = (windowBounds.height ?? next.height) - next.height;
       this.reportedSize = { width: next.width, height: next.height };
       if (this.previousSize && !isSameSize(this.previousSize, next)) this.previousSize = null;
-      // The page hasn't adapted to its window's new size yet, and will report its size again.
+      // Ignores the sizes if the page hasn't adapted to its window's new size yet, because the page will report them
+      // again.
       if (this.isPageOutdated(next)) return;
     }
-    const { initialSize: wanted } = this;
+    const { initialSize } = this;
     this.initialSize = null;
-    const requested = { x: next.x, y: next.y, ...(wanted ?? next) };
-    const fitOnce = wanted && screen ? this.fitted(requested, next, screen) : requested;
+    const requested = { x: next.x, y: next.y, ...(initialSize ?? next) };
+    const fitOnce = initialSize && screen ? this.fitted(requested, next, screen) : requested;
     const isMoved = fitOnce.x !== next.x || fitOnce.y !== next.y;
     if (isMoved || !isSameSize(fitOnce, next)) {
-      // Corrects the position and size now, because only now the size of the window's frame is known.
+      // Corrects the position and size, which were calculated before the size of the window's frame was known.
       this.area = {
         ...next,
         x: fitOnce.x,
@@ -183,10 +189,10 @@ export class WindowFrame {
         height: fitOnce.height,
       };
       this.sendSize(fitOnce, isMoved ? { left: fitOnce.x, top: fitOnce.y } : {});
-      if (wanted) this.maximizeAgain();
+      if (initialSize) this.maximizeAgain();
       return;
     }
-    if (wanted) this.maximizeAgain();
+    if (initialSize) this.maximizeAgain();
     this.area = next;
     if (before.x !== next.x || before.y !== next.y) this.onChange('move');
     if (!isSameSize(before, next)) this.onChange('resize');
@@ -253,7 +259,7 @@ export class WindowFrame {
       this.state = bounds.windowState ?? 'normal';
       return bounds;
     } catch {
-      // The window has been closed in the meantime.
+      // Ignores the error, because the window has been closed in the meantime.
       return null;
     }
   }
@@ -281,13 +287,13 @@ export class WindowFrame {
     this.order({ windowState: state });
   }
 
-  private sendSize({ width, height }: Size, place: Protocol.Browser.Bounds = {}): void {
+  private sendSize({ width, height }: Size, position: Protocol.Browser.Bounds = {}): void {
     const { frameWidth, frameHeight } = this.area;
     this.previousSize =
       this.reportedSize && !isSameSize(this.reportedSize, { width, height })
         ? this.reportedSize
         : null;
-    this.order({ ...place, width: width + frameWidth, height: height + frameHeight });
+    this.order({ ...position, width: width + frameWidth, height: height + frameHeight });
   }
 
   private order(bounds: Protocol.Browser.Bounds): void {

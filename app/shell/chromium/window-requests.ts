@@ -32,7 +32,7 @@ export function interceptRequests(
   const { connection } = session;
 
   const applyRules = () => {
-    // Doesn't wait for the permissions, because a page needs them only after it has loaded.
+    // Doesn't wait until the permissions are granted, because a page needs them only after it has loaded.
     connection
       .send('Browser.grantPermissions', {
         origin: INTERFACE_ORIGIN,
@@ -62,15 +62,15 @@ export function interceptRequests(
     if (!windowSession.allowsRequest(url)) return refuse(requestId, 'BlockedByClient');
     if (isDocument && !(await succeeds(whenScripted))) return refuse(requestId, 'Failed');
 
-    const answer = url.startsWith(`${INTERFACE_ORIGIN}/`)
+    const response = url.startsWith(`${INTERFACE_ORIGIN}/`)
       ? await interfaceServer.answer(url, isDocument)
       : await windowSession.respondToSchemeRequest(url);
-    if (answer) {
+    if (response) {
       return session.send('Fetch.fulfillRequest', {
         requestId,
-        responseCode: answer.status,
-        responseHeaders: toHeaderEntries(answer.headers),
-        body: Buffer.from(answer.body).toString('base64'),
+        responseCode: response.status,
+        responseHeaders: toHeaderEntries(response.headers),
+        body: Buffer.from(response.body).toString('base64'),
       });
     }
     const headers = await windowSession.headersFor(request);
@@ -84,7 +84,7 @@ export function interceptRequests(
     windowSession.onChange(applyRules),
     session.on('Fetch.requestPaused', (event) => {
       handleRequest(event).catch((error) => {
-        // The page may have canceled the request in the meantime.
+        // Ignores the error if the page has canceled the request in the meantime.
         if (error instanceof ProtocolError) return;
         console.error('[shell] A request failed:', error);
         refuse(event.requestId, 'Failed').catch(() => {});

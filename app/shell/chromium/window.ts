@@ -206,7 +206,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       closeTarget(session);
       throw new Error('The window is closed.');
     }
-    // The first window is opened in advance, and may have been closed before these event listeners were added.
+    // Opens another window if this one has been closed before the event listeners were added. The first window is
+    // opened in advance.
     if (opened.isGone) return this.open();
     const subscriptions = [
       this.contents.attachTo(session, startPage, script),
@@ -225,8 +226,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     };
     void this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
-    // Resumes the window only after the callers of this function have requested their page. The browser then shows that
-    // page immediately instead of the start page.
+    // Resumes the window only after the callers of this function have requested their page, so that the browser shows
+    // that page immediately instead of the start page.
     setImmediate(() => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
     return session;
   }
@@ -241,7 +242,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
         features: [{ name: 'prefers-color-scheme', value }],
       })
       .catch(() => {});
-    // The background of a page that has no styles yet.
+    // Sets the background of pages that have no styles yet.
     const isDark = value ? value === 'dark' : await prefersDark(session).catch(() => false);
     const color = isDark ? DARK_BACKGROUND : undefined;
     session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => {});
@@ -254,14 +255,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
-      // Allows the page to be replaced by another document. If the user is closing the window, keeps it open for now:
-      // `close` first asks the application.
+      // The page asks whether it may be left. Agrees if another document is about to replace it. If the user is closing
+      // the window, keeps the page open for now, because `close` first asks the application.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();
     } else if (this.parts.browser.isHeadless) {
-      // Without a visible window, the user can't answer, and the dialog would block the page forever. A test that
-      // controls the page can still answer before the dialog is dismissed.
+      // Dismisses the dialog, because nobody can answer it without a visible window, and it would block the page
+      // forever. The delay lets a test that controls the page answer first.
       setTimeout(() => answer(false), UNSEEN_DIALOG_MS).unref();
     }
   }
@@ -278,7 +279,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       if (this.destroyed) return;
       const isCrash = typeof ending === 'number' && ending !== 0;
       this.contents.handleProcessEnd(isCrash ? 'crashed' : 'killed', isCrash ? ending : 0);
-      // In the meantime, a listener may have loaded a page into the window again, or closed it.
+      // Stops here if a listener has loaded a page into the window again, or has closed the window.
       if (this.hosting || this.destroyed) return;
     }
     if (this.isPreventedByListener('close-requested'))

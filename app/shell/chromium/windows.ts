@@ -63,7 +63,7 @@ function readScripts(
     ...(bridgeScript ? [readFile(bridgeScript, 'utf8')] : []),
     ...(allowsGuests ? [readPageScript('guest-element').catch(() => '')] : []),
   ]);
-  // Opening the window waits for the scripts, and reports a failure.
+  // Avoids an unhandled rejection. If the scripts fail, opening the window reports the error.
   scripts.catch(() => {});
   return scripts;
 }

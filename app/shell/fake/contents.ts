@@ -49,7 +49,7 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
   isLoading = () => this.loading;
   isLoadingMainFrame = () => this.loading;
 
-  /** This emitter, typed so that it can emit the events that both kinds of pages have. */
+  /** The same emitter with another type, so that it can emit the events that both kinds of pages have. */
   private get common(): Emitter<ContentsEvents> {
     return this as unknown as Emitter<ContentsEvents>;
   }
@@ -58,7 +58,7 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
     this.loading = true;
     this.common.emit('loading-started');
     this.common.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
-    // Ensures that the events below are emitted only after `load` has returned its promise.
+    // Waits until `load` has returned its promise, before the events below are emitted.
     await Promise.resolve();
     this.loading = false;
     if (this.destroyed) throw new Error('ERR_ABORTED (-3)');
@@ -138,9 +138,9 @@ export class FakePage extends FakeContents<PageEvents> implements PageContents {
 
   /** Simulates that the page adds a guest element. Returns undefined if a listener prevented that. */
   attachGuest(request: Partial<GuestRequest> & { partition: string }): FakeGuest | undefined {
-    const whole = { source: 'about:blank', allowsPopups: true, ...request };
-    if (this.isPreventedByListener('guest-requested', whole)) return undefined;
-    const guest = new FakeGuest(this.sessions.fromPartition(whole.partition), this);
+    const fullRequest = { source: 'about:blank', allowsPopups: true, ...request };
+    if (this.isPreventedByListener('guest-requested', fullRequest)) return undefined;
+    const guest = new FakeGuest(this.sessions.fromPartition(fullRequest.partition), this);
     this.guests.push(guest);
     this.emit('guest-attached', guest);
     return guest;

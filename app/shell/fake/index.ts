@@ -100,7 +100,7 @@ export function createFakeShell(options: Partial<FakeApplicationOptions> = {}): 
     images: new FakeImages(),
     theme: new FakeTheme(),
     power: new FakePowerMonitor(),
-    // This is the real implementation, because it needs only an update feed, which a test can provide.
+    // Uses the real implementation, because it needs only an update feed, which a test can provide.
     updates,
     call: (channel, ...args) => callFrom(page(), channel, ...args),
     callFrom,

@@ -14,7 +14,7 @@ export class FakeSession implements ShellSession {
   private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
 
-  /** These rules are replaced by the ones that the tested code sets. */
+  /** The rules below apply until the tested code sets its own. */
   permits = (_permission: string, _origin: string) => false;
   allowsDownload = (_url: string, _suggestedName: string) => false;
   allowsRequest = (_url: string) => true;
@@ -81,8 +81,8 @@ export class FakeSessions implements ShellSessions {
   private readonly partitions = new Map<string, FakeSession>();
 
   fromPartition(partition: string): FakeSession {
-    const known = this.partitions.get(partition);
-    if (known) return known;
+    const existingSession = this.partitions.get(partition);
+    if (existingSession) return existingSession;
     const session = new FakeSession(partition);
     this.partitions.set(partition, session);
     return session;

@@ -16,7 +16,7 @@ const KEPT_LETTERS = new Set([
   'Z',
   'shift+V',
   'shift+Z',
-  // Close the window or quit the application.
+  // Closes the window or quits the application.
   'W',
   'shift+W',
   'Q',
@@ -55,10 +55,10 @@ export function isBrowserShortcut(event: Key, isMac: boolean, hasDeveloperTools:
   const letter = getShortcutLetter(event);
   const name = `${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${letter}`;
   if (hasDeveloperTools && INSPECTION.has(name)) return false;
-  // F11 toggles full-screen mode, Shift+F10 opens the context menu, and Alt+F4 closes the window.
+  // Keeps F11 for full-screen mode, Shift+F10 for the context menu, and Alt+F4 for closing the window.
   if (/^F\d+$/.test(key)) return !['F11', 'shift+F10', 'alt+F4'].includes(name);
   if (event.getModifierState('AltGraph')) return false;
-  // Shift+Escape opens the browser's task manager.
+  // Disables Shift+Escape, which opens the browser's task manager.
   if (key === 'Escape') return shiftKey;
   if (isMac ? metaKey && !ctrlKey : ctrlKey) {
     if ([...key].length > 1) return key === 'Delete' && shiftKey;

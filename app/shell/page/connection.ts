@@ -31,7 +31,7 @@ export class PageConnection implements PageEndpoint {
    * of sending.
    */
   private delivery: Promise<void> | null = null;
-  // Browser functions, stored here before the document's own scripts can replace them.
+  // Stores these browser functions before the document's own scripts can replace them.
   private readonly fetch = window.fetch.bind(window);
   private readonly Socket = window.WebSocket;
   private readonly Bytes = window.Blob;
@@ -45,13 +45,13 @@ export class PageConnection implements PageEndpoint {
   private early: string[] | null = [];
 
   constructor(private readonly link: PageLink) {
-    // Pages with a `data:` URL aren't allowed to open network connections.
+    // Opens no network connection from pages with a `data:` URL, which aren't allowed to do so.
     if (location.protocol !== 'data:') this.openChannels();
   }
 
   async request(channel: string, ...args: unknown[]): Promise<unknown> {
     const id = this.nextId++;
-    const answer = new Promise<unknown>((resolve, reject) => {
+    const response = new Promise<unknown>((resolve, reject) => {
       this.pending.set(id, { resolve, reject });
     });
     try {
@@ -60,7 +60,7 @@ export class PageConnection implements PageEndpoint {
       this.pending.delete(id);
       throw error;
     }
-    return answer;
+    return response;
   }
 
   message(channel: string, ...args: unknown[]): void {
@@ -107,9 +107,9 @@ export class PageConnection implements PageEndpoint {
   /** Receives a message. The page's own scripts can't call this function, only the main process can. */
   readonly receive = (text: string): void => {
     if (text === LAST_MESSAGE_PREFIX) {
-      const early = this.early ?? [];
+      const earlyMessages = this.early ?? [];
       this.early = null;
-      early.forEach(this.receive);
+      earlyMessages.forEach(this.receive);
       return;
     }
     const frame = JSON.parse(text) as MessageToPage;
@@ -186,18 +186,18 @@ export class PageConnection implements PageEndpoint {
 
   private async upload(bytes: Uint8Array): Promise<number> {
     const id = this.nextId++;
-    const answer = await this.fetch(`${this.link.road}/bytes/${id}`, {
+    const response = await this.fetch(`${this.link.road}/bytes/${id}`, {
       method: 'POST',
-      // The browser transfers a blob as a whole, but a byte array in small pieces.
+      // Sends a blob, because the browser transfers a blob as a whole, but a byte array in small pieces.
       body: new this.Bytes([bytes as Uint8Array<ArrayBuffer>]),
     });
-    if (!answer.ok) throw new Error('The main process refused binary data of a message.');
+    if (!response.ok) throw new Error('The main process refused binary data of a message.');
     return id;
   }
 
   private async download(id: number): Promise<Uint8Array> {
-    const answer = await this.fetch(`${this.link.road}/bytes/${id}`);
-    if (!answer.ok) throw new Error('The binary data of a response is missing.');
-    return new Uint8Array(await answer.arrayBuffer());
+    const response = await this.fetch(`${this.link.road}/bytes/${id}`);
+    if (!response.ok) throw new Error('The binary data of a response is missing.');
+    return new Uint8Array(await response.arrayBuffer());
   }
 }

@@ -9,8 +9,7 @@ const INTERACTIVE_ELEMENTS =
  * wheel, keeping text selected after a click elsewhere, and dragging links and images.
  */
 export function disableBrowserGestures(): void {
-  // The `wheel` listener exists only while Control is pressed, because the browser has to wait for it before
-  // it scrolls.
+  // Adds the `wheel` listener only while Control is pressed, because the browser has to wait for it before it scrolls.
   let isControlPressed = false;
   const preventZoom = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault();
@@ -34,13 +33,13 @@ export function disableBrowserGestures(): void {
   addLastListener('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();
-    // A collapsed selection is only the text cursor, which has to stay in a field that was just clicked.
+    // Keeps a collapsed selection, which is only the text cursor, because the user may have just clicked in a field.
     if (event.defaultPrevented || !(target instanceof Element) || selection?.isCollapsed) return;
     const isUnselectable = getComputedStyle(target).userSelect === 'none';
     if (isUnselectable && !target.closest(INTERACTIVE_ELEMENTS)) selection?.removeAllRanges();
   });
 
-  // Links and images can't be dragged, unless the application has made them draggable.
+  // Prevents links and images from being dragged, unless the application has made them draggable.
   addLastListener('dragstart', (event) => {
     const [target] = event.composedPath();
     const dragged = target instanceof Element && target.closest('a, img, [draggable="true"]');

@@ -36,7 +36,7 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
     if (text && text.length <= MAX_SELECTION_LENGTH) onSelected(text);
   };
   for (const name of ['mouseup', 'keyup'] as const) {
-    // The browser dispatches `selectionchange` shortly after these events.
+    // Waits a moment, because the browser updates the selection shortly after these events.
     window.addEventListener(name, ({ isTrusted }) => isTrusted && setTimeout(report), true);
   }
 }
@@ -70,8 +70,7 @@ export function watchClipboard(
   };
 
   window.addEventListener('copy', copyContentToPaste, true);
-  // If nothing is selected, `execCommand('copy')` works only if a listener prevents the default action of
-  // this event.
+  // Prevents the default action, because `execCommand('copy')` wouldn't work otherwise if nothing is selected.
   window.addEventListener(
     'beforecopy',
     (event) => {

@@ -40,12 +40,12 @@ export class GuestConnection implements GuestEndpoint {
   }
 
   requestSynchronously(channel: string, ...args: unknown[]): unknown {
-    const answer = JSON.parse(this.link.ask(JSON.stringify({ channel, args }))) as
+    const response = JSON.parse(this.link.ask(JSON.stringify({ channel, args }))) as
       | SynchronousAnswer
       | undefined;
-    if (!answer) return undefined;
-    if ('error' in answer) throw new Error(answer.error);
-    return answer.value;
+    if (!response) return undefined;
+    if ('error' in response) throw new Error(response.error);
+    return response.value;
   }
 
   message(channel: string, ...args: unknown[]): void {

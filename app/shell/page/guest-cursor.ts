@@ -4,9 +4,9 @@ const contains = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =
   x >= left && x <= right && y >= top && y <= bottom;
 
 function isOverText(x: number, y: number): boolean {
-  const place = document.caretPositionFromPoint(x, y);
-  if (!(place?.offsetNode instanceof Text)) return false;
-  const { offsetNode: text, offset } = place;
+  const caret = document.caretPositionFromPoint(x, y);
+  if (!(caret?.offsetNode instanceof Text)) return false;
+  const { offsetNode: text, offset } = caret;
   const range = document.createRange();
   range.setStart(text, Math.max(0, offset - 1));
   range.setEnd(text, Math.min(text.length, offset + 1));
@@ -33,7 +33,7 @@ function getCursor(event: MouseEvent): string {
 function getTooltip(event: MouseEvent): string {
   const titled = event
     .composedPath()
-    .find((place) => place instanceof Element && place.hasAttribute('title'));
+    .find((element) => element instanceof Element && element.hasAttribute('title'));
   return (titled as Element | undefined)?.getAttribute('title') ?? '';
 }
 
@@ -54,8 +54,8 @@ export function watchCursorAndTooltip(onChange: (under: CursorAndTooltip) => voi
     },
     { capture: true, passive: true },
   );
-  // The mouse has moved to another document, which now reports its own cursor. When the mouse returns, this
-  // document has to report again.
+  // Forgets the last cursor when the mouse moves to another document, so that this document reports its cursor again
+  // when the mouse returns.
   window.addEventListener(
     'mouseout',
     ({ relatedTarget }) => {

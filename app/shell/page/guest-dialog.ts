@@ -4,8 +4,8 @@ import { isApplicationShortcut } from './guest-keys';
 type Answer = (accept: boolean, text: string, silence: boolean) => void;
 
 /**
- * Shows the dialogs that a guest page opens, including the question whether the page may be left. The page is
- * blocked until the user answers.
+ * Shows the dialogs that a guest page opens, including the one that asks the user to confirm leaving the page. The page
+ * is blocked until the user answers.
  */
 export class GuestDialog {
   readonly element = document.createElement('form');
@@ -34,7 +34,7 @@ export class GuestDialog {
     };
     const isLeaving = type === 'beforeunload';
     const accept = createButton(isLeaving ? 'Leave' : 'OK');
-    // With this type, Enter confirms the dialog wherever the focus is in it.
+    // Makes Enter confirm the dialog, wherever the focus is in it.
     accept.type = 'submit';
     const cancel = createButton(isLeaving ? 'Stay' : 'Cancel', () => closeWithAnswer(false));
     const buttons = document.createElement('div');
@@ -53,7 +53,7 @@ export class GuestDialog {
     };
     element.onkeydown = (event) => {
       event.stopPropagation();
-      // Without this, the browser would close or reload the window.
+      // Prevents the browser from handling its own shortcuts, which could close or reload the window.
       if (isApplicationShortcut(event) || /^F\d+$/.test(event.key)) event.preventDefault();
       if (event.key === 'Escape') closeWithAnswer(false);
     };

@@ -7,7 +7,7 @@ import type { DragMessage, MessageFromGuestElement } from '../guest-messages';
  */
 declare function inspect(value: unknown): void;
 
-// The function is only available while a script starts, so it has to be stored.
+// Stores the function, because it is only available while a script starts.
 const tellMainProcess = inspect;
 
 const findPaths = (files: File[]): Promise<string[]> =>

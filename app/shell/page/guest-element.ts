@@ -36,8 +36,7 @@ class ViewElement extends GuestPageElement {
 }
 customElements.define(`${GUEST_ELEMENT}-view`, ViewElement);
 
-// These listeners run before the document's own, which must not treat keys for a guest page as their
-// shortcuts.
+// Adds these listeners before the document's own, which must not treat keys for a guest page as their shortcuts.
 for (const name of TYPING_EVENTS) {
   window.addEventListener(
     name,
@@ -71,7 +70,8 @@ function placeView({
   document.documentElement.append(element);
 }
 
-// `data:` pages, such as the recovery page, can't connect to the main process's streams.
+// Shows the overlay views, except in `data:` pages such as the recovery page, which can't connect to the main process's
+// streams.
 if (location.protocol !== 'data:') {
   document.addEventListener('DOMContentLoaded', () => {
     endpoint.openStream('views').addEventListener('message', ({ data }) => {

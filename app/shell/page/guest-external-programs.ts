@@ -10,7 +10,8 @@ export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
     if (originalPolicy === POLICY) onBlocked();
   });
-  // Empty frames already have a document at this point. They inherit the policy of the page that contains them.
+  // Does nothing in empty frames, which already have a document at this point. They inherit the policy of the page that
+  // contains them.
   if (document.documentElement) return;
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);
   const [root, head, policy] = [create('html'), create('head'), create('meta')];
@@ -18,7 +19,7 @@ export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   policy.setAttribute('content', POLICY);
   root.append(head);
   head.append(policy);
-  // The policy still applies after its element is removed, so the page's scripts don't see it.
+  // Removes the policy's element, so that the page's scripts don't see it. The policy still applies.
   document.append(root);
   root.remove();
 }

@@ -53,7 +53,7 @@ export function forwardTyping(
     if (text) send({ kind: 'insert', text });
   };
   const forwardKey = (event: KeyboardEvent) => {
-    // Pasting is handled by the field's `paste` event, since only that gives access to the clipboard.
+    // Leaves pasting to the field's `paste` event, because only that event gives access to the clipboard.
     if (isComposing(event) || isPaste(event)) return;
     const { key, code, keyCode, location, repeat: isRepeat } = event;
     const modifiers = getModifierBits(event);
@@ -75,7 +75,7 @@ export function forwardTyping(
       if (event.type === 'compositionupdate') send({ kind: 'compose', text: event.data });
       if (event.type === 'compositionend') insert(event.data);
     } else if (event.type === 'input' && !(event as InputEvent).isComposing) {
-      // Emoji panels and dictation enter text without key events.
+      // Also accepts text without key events, as from emoji panels and dictation.
       insert(field.value);
     } else if (event instanceof ClipboardEvent) {
       event.preventDefault();

@@ -16,7 +16,7 @@ export function watchElementLayout(
   let resolution: MediaQueryList | null = null;
   const update = () => {
     const { clientWidth, clientHeight } = element;
-    // A hidden element has no size. Its guest page keeps its previous size.
+    // Keeps the guest page's previous size while the element is hidden and has none.
     if (clientWidth > 0 && clientHeight > 0) size = { width: clientWidth, height: clientHeight };
     if (!size) return;
     const isShown =
@@ -37,8 +37,8 @@ export function watchElementLayout(
     update();
   });
   intersectionObserver.observe(element);
-  // There is no event for changes of `visibility`, but one for the end of its transition, however short that
-  // is.
+  // There is no event for changes of `visibility`. So `visibilityProbe` has a very short transition, whose end causes
+  // an event.
   visibilityProbe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
   const watchResolution = () => {

@@ -107,7 +107,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     forwardFileDrops(view, send);
     this.takeTyping = forwardTyping(this.field, send);
     this.field.addEventListener('blur', () => this.list.dismiss());
-    // While a dialog of the page is open, the page accepts no keys, so the dialog gets the focus.
+    // Moves the focus to the page's dialog, if one is open, because the page accepts no keys until the dialog is
+    // closed.
     this.field.addEventListener('focus', () => this.dialog.focus());
     this.setAccessibleName('');
   }
@@ -129,7 +130,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       for (const frame of this.waiting.splice(0)) this.send(frame);
     });
     stream.addEventListener('close', () => {
-      // The stream was closed before a guest page was attached, so the browser for guest pages did not start.
+      // If the stream is closed before a guest page was attached, the browser for guest pages could not start.
       if (stream === this.stream && this.attachedId === null && !this.isRefused) {
         this.tell('guest-process-gone', { reason: 'launch-failed' });
       }
@@ -171,7 +172,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
    */
   forwardEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
-    // F6 moves the keyboard focus out of the guest page, as in all browsers.
+    // Leaves F6 to the window's page, where it moves the keyboard focus out of the guest page, as in all browsers.
     if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyForGuestPage(event)))
       return false;
     if (event instanceof KeyboardEvent && this.list.handlesKey(event)) this.list.handleKey(event);
@@ -227,14 +228,14 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         break;
       case 'select-box':
         if (frame.box) {
-          const place = this.canvas.element.getBoundingClientRect();
-          this.list.open(frame.box, place, frame.drawingScale);
+          const pictureBounds = this.canvas.element.getBoundingClientRect();
+          this.list.open(frame.box, pictureBounds, frame.drawingScale);
         } else this.list.close();
         break;
       case 'value-box':
         if (frame.box) {
-          const place = this.canvas.element.getBoundingClientRect();
-          this.picker.open(frame.box, place, frame.drawingScale);
+          const pictureBounds = this.canvas.element.getBoundingClientRect();
+          this.picker.open(frame.box, pictureBounds, frame.drawingScale);
         } else this.picker.close();
         break;
       case 'dialog':
@@ -259,7 +260,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       field.select();
     };
     window.addEventListener('mousemove', markInField, { capture: true, signal });
-    // The user may now select text in another program, which must not be replaced.
+    // Cancels the selection when the user leaves the window, because it would replace text that the user selects in
+    // another program.
     window.addEventListener('blur', () => this.pendingSelection.abort(), { signal });
   }
 

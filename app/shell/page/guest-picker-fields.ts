@@ -9,9 +9,9 @@ const OPENING_EVENTS = ['click', 'keydown', 'focusin'];
 function findOpenField(event: Event): HTMLInputElement | null {
   const [target] = event.composedPath();
   const root = target instanceof Node ? target.getRootNode() : document;
-  const place = root instanceof ShadowRoot ? root : document;
+  const searchRoot = root instanceof ShadowRoot ? root : document;
   return (
-    place.querySelector<HTMLInputElement>(OPEN_FIELD) ??
+    searchRoot.querySelector<HTMLInputElement>(OPEN_FIELD) ??
     document.querySelector<HTMLInputElement>(OPEN_FIELD)
   );
 }
@@ -42,7 +42,7 @@ export function watchPickerFields(openPicker: (box: PickerField) => void): (valu
     window.addEventListener(
       name,
       (event) => {
-        // The browser opens pickers after all listeners of the event have run.
+        // Waits until all listeners of the event have run, because the browser opens pickers only after that.
         setTimeout(() => {
           const box = findOpenField(event);
           if (box) replacePicker(box);

@@ -35,13 +35,13 @@ export function forwardMouseEvents(
     });
   };
   const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
-    // When the middle button is released, the browser has to paste the text that is selected in another
-    // program. Only the `paste` event of the invisible text field can read that text.
+    // Doesn't prevent the release of the middle button, after which the browser pastes the text that is selected in
+    // another program. Only the `paste` event of the invisible text field can read that text.
     if (type === 'mousePressed' || event.button !== MIDDLE) event.preventDefault();
     forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });
   };
 
-  // The element keeps receiving mouse events while the user drags outside of it.
+  // Makes the element receive mouse events even while the user drags outside of it.
   pictureElement.addEventListener('pointerdown', ({ pointerId }) =>
     pictureElement.setPointerCapture(pointerId),
   );

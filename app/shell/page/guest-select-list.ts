@@ -85,50 +85,50 @@ export class GuestSelectList {
 
   private createRow(option: SelectOption): HTMLElement {
     const row = document.createElement('div');
-    const place = this.rows.length;
+    const rowIndex = this.rows.length;
     row.className = option.group === null ? 'option' : 'option grouped';
     row.role = 'option';
     row.textContent = option.label || '\u00a0';
     row.ariaDisabled = String(option.isDisabled);
     row.addEventListener('pointerenter', () => {
-      if (!option.isDisabled) this.mark(place, false);
+      if (!option.isDisabled) this.mark(rowIndex, false);
     });
     row.addEventListener('click', () => {
-      if (!option.isDisabled) this.settle(place);
+      if (!option.isDisabled) this.settle(rowIndex);
     });
     this.rows.push({ option, row });
     return row;
   }
 
-  private settle(place: number | null): void {
+  private settle(rowIndex: number | null): void {
     this.close();
-    this.choose(place === null ? null : (this.rows[place]?.option.index ?? null));
+    this.choose(rowIndex === null ? null : (this.rows[rowIndex]?.option.index ?? null));
   }
 
-  private mark(place: number, isScrolling = true): void {
+  private mark(rowIndex: number, isScrolling = true): void {
     this.rows[this.current]?.row.removeAttribute('aria-selected');
-    this.current = place;
-    const row = this.rows[place]?.row;
+    this.current = rowIndex;
+    const row = this.rows[rowIndex]?.row;
     row?.setAttribute('aria-selected', 'true');
     if (isScrolling) row?.scrollIntoView({ block: 'nearest' });
   }
 
   private step(direction: 1 | -1, from = this.current): void {
-    for (let place = from + direction; this.rows[place]; place += direction) {
-      if (this.rows[place]?.option.isDisabled) continue;
-      this.mark(place);
+    for (let rowIndex = from + direction; this.rows[rowIndex]; rowIndex += direction) {
+      if (this.rows[rowIndex]?.option.isDisabled) continue;
+      this.mark(rowIndex);
       return;
     }
   }
 
   private find(letter: string): void {
     const { rows, current } = this;
-    const order = [...rows.keys()].map((place) => (current + 1 + place) % rows.length);
-    const found = order.find((place) => {
-      const option = rows[place]?.option;
+    const order = [...rows.keys()].map((offset) => (current + 1 + offset) % rows.length);
+    const matchingIndex = order.find((rowIndex) => {
+      const option = rows[rowIndex]?.option;
       return option && !option.isDisabled && startsWith(option.label, letter);
     });
-    if (found !== undefined) this.mark(found);
+    if (matchingIndex !== undefined) this.mark(matchingIndex);
   }
 }
 

@@ -56,7 +56,7 @@ export function watchSuggestions(
   const updateSuggestions = (event: Event) => {
     const field = getTextField(event);
     const box = field && describeSuggestions(field);
-    // There is nothing to show if no suggestion matches, or if the field already contains the only one.
+    // Suggestions are useless if none matches, or if the only match is already in the field.
     const suggestions = (field?.list as HTMLDataListElement | null)?.options;
     const isUseless = box?.options.every(
       ({ index }) => suggestions?.[index]?.value === field?.value,
@@ -73,7 +73,7 @@ export function watchSuggestions(
   addLastListener('keydown', (event) => {
     if (event.key === 'ArrowDown' && !event.defaultPrevented && getTextField(event))
       updateSuggestions(event);
-    // Enter confirms the text that is in the field.
+    // Closes the list, because Enter confirms the text that is in the field.
     if (event.key === 'Enter') close();
   });
   for (const name of ['focusout', 'scroll', 'resize']) {

@@ -26,17 +26,17 @@ export class GuestValuePicker {
     element.style.top = `${origin.top + top * scale}px`;
     element.style.width = `${width * scale}px`;
     element.style.height = `${height * scale}px`;
-    // This makes the browser update the element's layout. The picker opens at the element's position.
+    // Makes the browser update the element's layout, because the picker opens at the element's position.
     element.getBoundingClientRect();
     try {
       element.showPicker();
     } catch (error) {
-      // The browser only opens a picker shortly after the user has clicked or pressed a key.
+      // The browser refuses to open a picker if the user hasn't clicked or pressed a key just before.
       console.warn('Could not open the picker of a page:', error);
     }
   }
 
-  /** Closes the picker. The browser does that when its input element is hidden. */
+  /** Closes the picker by hiding its input element. */
   close(): void {
     this.element.hidden = true;
   }

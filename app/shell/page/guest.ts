@@ -40,7 +40,7 @@ const chooseSuggestion = watchSuggestions((box) => connection.notify({ kind: 'se
 const enter = watchPickerFields((box) => connection.notify({ kind: 'value-box', box }));
 const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
 watchSelectedText((text) => connection.notify({ kind: 'marked', text }));
-// Embedded frames don't report their title and icons.
+// Reports title and icons only for the page itself, not for embedded frames.
 if (window === window.top) {
   watchTitleAndFavicons({
     onTitle: (title) => connection.notify({ kind: 'title', title }),
@@ -63,7 +63,7 @@ navigation.addEventListener('navigate', (event) => {
 blockExternalProgramsInFrames(refuseProgram);
 
 watchCursorAndTooltip((under) => connection.notify({ kind: 'cursor', ...under }));
-// The browser's own context menu would open in an invisible window, and block the page there.
+// Disables the browser's own context menu, which would open in an invisible window and block the page there.
 addLastListener('contextmenu', (event) => event.preventDefault());
 // Prevents the browser from pasting the text that was last selected in a guest page. The guest element pastes the text
 // that the user has selected in any program.
@@ -74,7 +74,7 @@ addLastListener('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;
   if (isPrintShortcut(event)) connection.notify({ kind: 'printing' });
   if (!isReloadShortcut(event)) return;
-  // A script in an embedded frame could only reload that frame, so the main process reloads the page.
+  // Reloads the page. A script in an embedded frame could reload only that frame, so it asks the main process.
   if (window === window.top) setTimeout(() => location.reload());
   else connection.notify({ kind: 'reload' });
 });

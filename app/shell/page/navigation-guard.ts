@@ -85,8 +85,8 @@ export function guardNavigation(connection: PageConnection): void {
     if (navigator.userActivation.hasBeenActive) event.preventDefault();
   });
 
-  // If a file or link is dropped where the application doesn't expect it, the browser would open it in place
-  // of the page.
+  // Prevents the browser from opening a dropped file or link in place of the page, if the application doesn't expect it
+  // there.
   const preventDrop = (event: DragEvent) => {
     const types = event.dataTransfer?.types ?? [];
     const isText = !types.includes('Files') && !types.includes('text/uri-list');

@@ -37,7 +37,8 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
       meta: event.metaKey,
       isAutoRepeat: event.repeat,
     };
-    // The content security policy of `data:` pages allows no requests, so these pages receive every key.
+    // Only reports the key in `data:` pages, because their content security policy allows no requests. These pages
+    // receive every key.
     if (location.protocol === 'data:') {
       connection.notify({ name: 'key', key });
       return false;
@@ -55,7 +56,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
   window.addEventListener(
     'keydown',
     (event) => {
-      // The main process checks the keys for guest pages when they are forwarded to them.
+      // Skips keys for guest pages, which the main process checks when they are forwarded.
       if (!event.isTrusted || isKeyForGuestPage(event)) return;
       if (!mayBeShortcut(event) || !isKeptFromDocument(event)) return;
       event.preventDefault();
@@ -67,7 +68,8 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
   addLastListener('keydown', (event) => {
     if (event.defaultPrevented) return;
     if (isReloadShortcut(event)) {
-      // If the browser reloaded the page, the main process would think that the window is being closed.
+      // Reloads the page with a script. If the browser itself did it, the main process would think that the window is
+      // being closed.
       event.preventDefault();
       location.reload();
       return;

@@ -12,7 +12,8 @@ declare global {
 export function reportWindowState(connection: PageConnection): void {
   const reportSizes = () => {
     if (window.innerWidth === 0 || window.outerWidth === 0) {
-      // Tries again soon: the page has no size until it is in its window, and there is no event for that.
+      // Tries again soon, because the page has no size until it is in its window, and no event reports when it gets
+      // one.
       setTimeout(reportSizes, 50);
       return;
     }
@@ -29,7 +30,7 @@ export function reportWindowState(connection: PageConnection): void {
     connection.notify({ name: 'sizes', sizes });
   };
 
-  // If a new document gets the focus later, the `focus` event reports it.
+  // Reports the focus if the document already has it. Otherwise, the `focus` event reports it later.
   let wasFocused = document.hasFocus();
   if (wasFocused) connection.notify({ name: 'focus', isFocused: true });
   const reportFocus = () => {
@@ -41,7 +42,7 @@ export function reportWindowState(connection: PageConnection): void {
 
   reportSizes();
   window.addEventListener('resize', reportSizes);
-  // There is no event for moving the window, but the mouse enters the page again afterwards.
+  // Reports the position when the mouse enters the page, because there is no event for moving the window.
   document.addEventListener('mouseenter', reportSizes);
   document.addEventListener('visibilitychange', () => {
     connection.notify({ name: 'visibility', isVisible: document.visibilityState === 'visible' });
@@ -50,7 +51,7 @@ export function reportWindowState(connection: PageConnection): void {
     reportFocus();
     reportSizes();
   });
-  // The focus may have moved to a frame inside the page. In that case, the window still has it.
+  // Waits a moment, because the focus may have moved to a frame inside the page. In that case, the window still has it.
   window.addEventListener('blur', () => setTimeout(reportFocus, 50));
 }
 

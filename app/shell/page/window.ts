@@ -22,7 +22,7 @@ declare function inspect(value: unknown): void;
 const connection = new PageConnection(shellLink);
 inspect(connection.receive);
 shellLink.provide(connection);
-// This has to be first, so that it can block events before the other listeners receive them.
+// Must be called first, so that it can block events before the other listeners receive them.
 blockInputBehindDialog(connection);
 guardNavigation(connection);
 interceptShortcuts(connection, shellLink.road);

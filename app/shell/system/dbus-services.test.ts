@@ -61,7 +61,7 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
       sleepAndWake();
       expect(resume).toHaveBeenCalled();
     });
-    // From now on, all signals arrive. This checks that none of them is reported twice.
+    // Checks that no signal is reported twice. From now on, all signals arrive.
     const before = sleepCount;
     while (sleepCount < 2 * before) sleepAndWake();
     await vi.waitFor(() => expect(resume.mock.calls.length).toBeGreaterThan(before));

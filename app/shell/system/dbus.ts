@@ -40,7 +40,7 @@ export async function connectToMessageBus(name: BusName): Promise<MessageBus> {
     connection.once('connect', resolve);
     connection.once('error', reject);
   });
-  // If the bus disconnects later, no more signals arrive. That is not reported as an error.
+  // Ignores errors after the connection was opened. If the bus disconnects, there are simply no more signals.
   connection.on('error', () => {});
   connection.stream.unref();
 

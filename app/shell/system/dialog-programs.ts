@@ -44,7 +44,7 @@ export const zenity: DialogProgram = {
     '--file-selection',
     '--directory',
     `--title=${title}`,
-    // With the slash at the end, the dialog shows the content of this folder instead of its parent.
+    // Ends the path with a slash, so that the dialog shows the content of this folder instead of its parent.
     `--filename=${homedir()}/`,
   ],
   files: ({ title, allowsSeveral }) => [
@@ -64,17 +64,17 @@ export const zenity: DialogProgram = {
   message(options) {
     const { title, buttons, cancelButton, defaultButton } = options;
     const main = mainButton(options);
-    const others = buttons.filter((_, index) => index !== main && index !== cancelButton);
+    const otherButtons = buttons.filter((_, index) => index !== main && index !== cancelButton);
     return [
       '--question',
-      // The text may be a command, which the user must see exactly as it is.
+      // Turns off markup, because the text may be a command, which the user must see exactly as it is.
       '--no-markup',
       '--width=480',
       `--title=${title}`,
       `--text=${wholeText(options)}`,
       `--ok-label=${escapeLabel(buttons[main])}`,
       `--cancel-label=${escapeLabel(buttons[cancelButton])}`,
-      ...others.map((text) => `--extra-button=${text}`),
+      ...otherButtons.map((text) => `--extra-button=${text}`),
       ...(defaultButton === cancelButton ? ['--default-cancel'] : []),
     ];
   },
@@ -105,7 +105,7 @@ export const kdialog: DialogProgram = {
     '--getsavefilename',
     join(homedir(), suggestedName),
   ],
-  // A list is used because kdialog's question dialogs always preselect "Yes".
+  // Uses a list, because kdialog's question dialogs always preselect "Yes".
   message: (options) => [
     '--title',
     options.title,
@@ -125,7 +125,7 @@ export const kdialog: DialogProgram = {
  */
 const scriptArguments = (...lines: string[]) => [
   '-e',
-  // `activate` brings the dialog to the front. Otherwise, it may open behind the window.
+  // Brings the dialog to the front with `activate`. Otherwise, it may open behind the window.
   ['on run argv', 'try', 'tell me to activate', 'end try', ...lines, 'end run'].join('\n'),
 ];
 
@@ -150,7 +150,8 @@ export const osascript: DialogProgram = {
     ),
     title,
   ],
-  // The path of an application ends with a slash, because it is a folder. The separator "//" follows after that slash.
+  // Splits the output at each separator that is followed by a path. The path of an application ends with a slash
+  // itself, because it is a folder.
   chosenFiles: (output) => output.split(/\/\/(?=\/[^/])/),
   saveFile: ({ title, suggestedName }) => [
     ...scriptArguments(
@@ -174,7 +175,7 @@ export const osascript: DialogProgram = {
       wholeText(options),
       buttons[defaultButton] ?? '',
       buttons[cancelButton] ?? '',
-      // macOS shows the first button on the right.
+      // Reverses the buttons, because macOS shows the first one on the right.
       ...buttons.toReversed(),
     ];
   },

@@ -38,8 +38,8 @@ async function ask(program: DialogProgram, parameters: string[]): Promise<Answer
 async function show(getParameters: (program: DialogProgram) => string[]) {
   if (!hasDisplay()) throw new Error(NO_DISPLAY);
   for (const program of programs()) {
-    const answer = await ask(program, getParameters(program));
-    if (answer) return { program, ...answer };
+    const result = await ask(program, getParameters(program));
+    if (result) return { program, ...result };
   }
   throw new Error(NO_PROGRAM);
 }
@@ -71,15 +71,17 @@ export function createDialogs(): ShellDialogs {
     },
 
     chooseSaveFile: async (options) => {
-      // The suggested name must not contain a path to another folder.
+      // Uses only the file's name, because the suggestion must not contain a path to another folder.
       const suggestedName = basename(options.suggestedName);
       return chosenPath(await show((program) => program.saveFile({ ...options, suggestedName })));
     },
 
     async showMessage(options) {
       const { program, code, text } = await show((candidate) => candidate.message(options));
-      const answer = program.chosenButton(options, code, text);
-      return answer >= 0 && answer < options.buttons.length ? answer : options.cancelButton;
+      const buttonIndex = program.chosenButton(options, code, text);
+      return buttonIndex >= 0 && buttonIndex < options.buttons.length
+        ? buttonIndex
+        : options.cancelButton;
     },
   };
 }

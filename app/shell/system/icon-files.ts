@@ -22,13 +22,13 @@ export async function getLargestIconPicture(
   );
   // The file format stores a side of 256 pixels as 0.
   const side = (entry: Buffer) => entry.readUInt8(0) || LARGEST_SIDE;
-  const [largest] = entries.sort((one, other) => side(other) - side(one));
+  const [largest] = entries.sort((a, b) => side(b) - side(a));
   if (!largest) throw new Error('The icon file is empty.');
   const start = largest.readUInt32LE(12);
   const picture = file.subarray(start, start + largest.readUInt32LE(8));
   if (picture.readUInt32BE(0) === PNG_START) return { bytes: picture, options: {} };
 
-  // The decoder trusts the size in the picture's header. With a false size, a small file could take minutes.
+  // Refuses a false size in the picture's header. The decoder would trust it, and could take minutes for a small file.
   if (Math.max(picture.readUInt32LE(4), picture.readUInt32LE(8) / 2) > LARGEST_SIDE) {
     throw new Error('The icon is too large.');
   }

@@ -45,21 +45,21 @@ function readLaunch(message: string): SecondLaunch {
 
 /** Returns the name of the lock for a folder, which is the same if the path contains symbolic links. */
 function lockNameFor(folder: string): string {
-  // Symbolic links can only be resolved if the folder exists.
+  // Creates the folder first, because symbolic links can only be resolved if the folder exists.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   return lockNameForPath(realpathSync(folder));
 }
 
 export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => void): InstanceLock {
-  let held: Server | null = null;
+  let lockServer: Server | null = null;
   let isEnding = false;
 
   const receive = (socket: Socket) => {
     let message = '';
     socket.setEncoding('utf8').setTimeout(ANSWER_TIMEOUT_MS, () => socket.destroy());
     socket.on('error', () => socket.destroy());
-    socket.on('data', (part: string) => {
-      message += part;
+    socket.on('data', (chunk: string) => {
+      message += chunk;
       if (!message.endsWith('\n')) return;
       try {
         const launch = readLaunch(message);
@@ -74,20 +74,20 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
 
   return {
     async acquire(userDataFolder) {
-      if (held) return true;
+      if (lockServer) return true;
       const name = lockNameFor(userDataFolder);
       let deadline = Date.now() + ANSWER_TIMEOUT_MS;
       do {
         const { address, server } = await trySocketLock(name, receive);
-        held = server;
-        if (held) return true;
-        const answer = await tellHolder(address);
-        if (answer === TAKEN) {
+        lockServer = server;
+        if (lockServer) return true;
+        const holderAnswer = await tellHolder(address);
+        if (holderAnswer === TAKEN) {
           const notice = 'Vostrel is already running. Switching to its window.';
           reportToStartScript(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
           return false;
         }
-        if (answer === ENDING) deadline = Date.now() + ANSWER_TIMEOUT_MS;
+        if (holderAnswer === ENDING) deadline = Date.now() + ANSWER_TIMEOUT_MS;
         await delay(100);
       } while (Date.now() < deadline);
       reportToStartScript(
@@ -112,7 +112,9 @@ function isOlderThanBuild(address: string): boolean {
   return builtAt > (readFileStatusSync(address)?.mtimeMs ?? Number.POSITIVE_INFINITY);
 }
 
-/** Sends this process's command line to the one that holds the lock. Returns its answer, or null without one. */
+/**
+ * Sends this process's command line to the process that holds the lock. Returns its answer, or null if there is none.
+ */
 async function tellHolder(address: string): Promise<string | null> {
   const launch: SecondLaunch = { arguments: process.argv.slice(1), workingFolder: process.cwd() };
   const socket = connect(address);

@@ -34,14 +34,14 @@ export async function getKeyFromKeyring({
 
   // Searches for the key before `open` is called, because that would block the main thread until the key store's
   // service is running. This search starts the service without blocking or asking for a password.
-  const found = await keyring.findCredentialsAsync(SERVICE).catch((error: Error) => error);
-  if (Array.isArray(found)) {
-    const own = found.find(({ account }) => account === ACCOUNT);
-    if (own) return Buffer.from(own.password, 'base64');
+  const credentials = await keyring.findCredentialsAsync(SERVICE).catch((error: Error) => error);
+  if (Array.isArray(credentials)) {
+    const ownCredential = credentials.find(({ account }) => account === ACCOUNT);
+    if (ownCredential) return Buffer.from(ownCredential.password, 'base64');
   }
   const entry = open();
   if (!entry) return null;
-  if (!Array.isArray(found) && !mayAskUser) throw found;
+  if (!Array.isArray(credentials) && !mayAskUser) throw credentials;
   const password = (await entry.getPassword()) ?? (await create(entry, newKey));
   return Buffer.from(password, 'base64');
 }

@@ -73,6 +73,6 @@ export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async 
 
 export async function isLinkSchemeHandler(scheme: string): Promise<boolean> {
   if (!canRegister) return false;
-  const answer = await runProgram('xdg-mime', ['query', 'default', mimeType(scheme)]);
-  return answer.stdout.toString().trim() === desktopEntryName(scheme);
+  const result = await runProgram('xdg-mime', ['query', 'default', mimeType(scheme)]);
+  return result.stdout.toString().trim() === desktopEntryName(scheme);
 }

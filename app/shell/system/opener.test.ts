@@ -16,7 +16,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
 
   beforeAll(async () => {
     folder = await mkdtemp(join(tmpdir(), 'opening-'));
-    // A fake browser that writes its arguments to a file.
+    // Installs a fake browser that writes its arguments to a file.
     browser = join(folder, 'browser');
     await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/opened"\n`);
     await chmod(browser, 0o755);
@@ -27,7 +27,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     for (const name of ['XDG_CURRENT_DESKTOP', 'DESKTOP_SESSION', 'BROWSER']) {
       vi.stubEnv(name, '');
     }
-    // Without a display, `xdg-open` tries only text browsers. Nothing is actually displayed.
+    // Sets a display, because `xdg-open` would try only text browsers otherwise. Nothing is actually displayed.
     vi.stubEnv('DISPLAY', ':0');
     vi.stubEnv('VOSTREL_USER_DATA_PATH', join(folder, 'data'));
     vi.stubEnv('VOSTREL_START_SCRIPT', undefined);

@@ -41,7 +41,7 @@ async function selectInFileManager(path: string): Promise<void> {
 export function createSystemOpener(openInBrowser: (url: string) => Promise<void>): ShellOpener {
   return {
     async openUrl(url) {
-      // A valid URL begins with its scheme, so the program can't mistake it for an option.
+      // Parses the address. A valid URL begins with its scheme, so the program can't mistake it for an option.
       const { href } = new URL(url);
       try {
         await open(href, () => isWebAddress(href) && void openInBrowser(href).catch(() => {}));
@@ -64,7 +64,7 @@ export function createSystemOpener(openInBrowser: (url: string) => Promise<void>
       await access(absolute);
       if (process.platform === 'darwin') return openWithProgram('open', ['-R', absolute]);
       if (process.platform === 'win32') {
-        // The Explorer exits with code 1 even if it succeeds.
+        // Ignores the error, because the Explorer exits with code 1 even if it succeeds.
         return openWithProgram('explorer', [`/select,${absolute}`]).catch(() => {});
       }
       return selectInFileManager(absolute).catch(() => open(dirname(absolute)));

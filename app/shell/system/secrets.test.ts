@@ -18,7 +18,7 @@ let programs: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   await Promise.all(['run', 'data', 'one', 'two'].map((name) => mkdir(join(folder, name), 0o700)));
-  // The program can't be bundled completely, so it has to be in the project folder, where it finds `node_modules`.
+  // Puts the program in the project folder, where it finds `node_modules`, because it can't be bundled completely.
   await mkdir('dist', { recursive: true });
   programs = await mkdtemp(join('dist', 'secrets-'));
   await build({
@@ -86,7 +86,7 @@ it('the key for secrets is in a private file if the system has no key store', as
   expect((await stat(join(folder, '.vostrel', 'secret-key'))).mode & 0o777).toBe(0o600);
   const changed = sealed.slice(0, -2) + (sealed.endsWith('00') ? '01' : '00');
   expect(await lines(call('one', 'unseal', changed))).not.toEqual(['grüße']);
-  // All applications of a user share one key, even if they have different user-data folders.
+  // Checks that all applications of a user share one key, even if they have different user-data folders.
   expect(await lines(call('two', 'unseal', sealed))).toEqual(['grüße']);
 });
 
@@ -114,14 +114,14 @@ it('texts that an earlier version encrypted with a key from the user data folder
 });
 
 it.skipIf(!hasKeyring)(
-  "the key for secrets is in the system's key store, and no other key is created while that is locked",
+  "the key for secrets is in the system's key store, and no other key is created while the key store is locked",
   async () => {
     const [fromFile = ''] = await lines(call('one', 'seal', 'older'));
     await rm(join(folder, 'two'), { recursive: true });
     const first = `${call('one', 'seal', 'a')} & ${call('two', 'seal', 'b')}; wait`;
     const sealed = await lines(first, 'unlocked');
     const both = sealed.map((text) => call('two', 'unseal', text)).join('; ');
-    // Both processes used the same key, although they started at the same time.
+    // Checks that both processes used the same key, although they started at the same time.
     expect((await lines(both, 'unlocked')).sort()).toEqual(['a', 'b']);
     expect(await readdir(join(folder, 'two')).catch(() => [])).toEqual([]);
     expect(await lines(call('one', 'unseal', fromFile), 'unlocked')).toEqual(['older']);

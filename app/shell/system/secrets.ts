@@ -20,7 +20,7 @@ export interface SystemSecrets extends ShellSecrets {
   open(userDataFolder: string, begin?: Promise<void>): Promise<void>;
 }
 
-/** The places where keys are stored. The first byte of each encrypted text identifies the one with its key. */
+/** The places where keys are stored. The first byte of each encrypted text says which of these places has its key. */
 const STORE = { keyring: 1, folderFile: 2, userFile: 3 } as const;
 type Store = (typeof STORE)[keyof typeof STORE];
 
@@ -111,19 +111,19 @@ export function createSecretEncryption(): SystemSecrets {
     return reading;
   }
 
-  function getKey(wanted: Store | null): { store: Store; key: Buffer } {
-    const key = wanted && keys.get(wanted);
-    if (wanted && key) return { store: wanted, key };
-    // Key files are only read once, so a file that was missing then stays missing.
-    if (store !== null && wanted !== STORE.keyring)
+  function getKey(requestedStore: Store | null): { store: Store; key: Buffer } {
+    const key = requestedStore && keys.get(requestedStore);
+    if (requestedStore && key) return { store: requestedStore, key };
+    // The key file is missing if its key isn't known by now, because key files are read only once.
+    if (store !== null && requestedStore !== STORE.keyring)
       throw new Error('The key that encrypted this text is missing.');
-    // The user may have unlocked the key store in the meantime. If so, the next call succeeds.
+    // Reads the key store again, because the user may have unlocked it in the meantime. If so, the next call succeeds.
     if (Date.now() - lastRead > RETRY_AFTER_MS) void read(false);
-    const away: KeyStoreUnavailableError = Object.assign(
+    const unavailableError: KeyStoreUnavailableError = Object.assign(
       new Error('This computer’s keychain is locked or does not respond. Try again later.'),
       { code: 'key_store_away' as const },
     );
-    throw away;
+    throw unavailableError;
   }
 
   return {
@@ -131,7 +131,8 @@ export function createSecretEncryption(): SystemSecrets {
       folder = userDataFolder;
       opened = Promise.race([
         begin.then(() => read(true)),
-        // Waits longer if a key file is being created, because that never requires a password.
+        // Stops waiting for the key store after a while. Waits longer if a key file is being created, because that
+        // never requires a password.
         delay(LONGEST_WAIT_MS, undefined, { ref: false }).then(async () => {
           if (isCreatingKeyFile) await reading;
         }),
@@ -159,7 +160,7 @@ export function createSecretEncryption(): SystemSecrets {
 
     unseal(sealed) {
       const bytes = Buffer.from(sealed);
-      const sealedBy = Object.values(STORE).find((known) => known === bytes[0]);
+      const sealedBy = Object.values(STORE).find((candidate) => candidate === bytes[0]);
       if (!sealedBy || bytes.length < 1 + NONCE_BYTES + TAG_BYTES) {
         throw new Error('This text was not encrypted by Vostrel.');
       }

@@ -33,7 +33,7 @@ export function isSocketListening(socketPath: string): Promise<boolean> {
       socket.destroy();
       resolve(true);
     });
-    // All other errors, such as a full queue or a missing permission, show that a process is listening.
+    // Treats all other errors, such as a full queue or a missing permission, as a sign that a process is listening.
     socket.once('error', ({ code }: NodeJS.ErrnoException) =>
       resolve(code !== 'ECONNREFUSED' && code !== 'ENOENT'),
     );
@@ -46,7 +46,7 @@ async function listen(address: string, onConnection: (socket: Socket) => void): 
     server.once('error', reject);
     server.listen(address, resolve);
   });
-  // The server must not keep the process running.
+  // Lets the process end while the server is still listening.
   return server.unref();
 }
 
@@ -108,7 +108,7 @@ async function enterGate(folder: string): Promise<Server | null> {
     readdirSync(folder)
       .map(Number)
       .filter(Number.isInteger)
-      .sort((one, other) => one - other);
+      .sort((a, b) => a - b);
   const fileOf = (entry: number) => join(folder, String(entry));
 
   const ownSocket = join(folder, `new-${randomUUID().slice(0, 8)}`);
@@ -116,9 +116,9 @@ async function enterGate(folder: string): Promise<Server | null> {
   let hasGate = false;
   try {
     for (;;) {
-      const last = entries().at(-1) ?? 0;
-      if (last > 0 && (await isSocketListening(fileOf(last)))) return null;
-      const entry = last + 1;
+      const lastEntry = entries().at(-1) ?? 0;
+      if (lastEntry > 0 && (await isSocketListening(fileOf(lastEntry)))) return null;
+      const entry = lastEntry + 1;
       try {
         linkSync(ownSocket, fileOf(entry));
       } catch (error) {
@@ -131,8 +131,8 @@ async function enterGate(folder: string): Promise<Server | null> {
         hasGate = true;
         return gate;
       }
-      // Other processes have had the gate in the meantime, and have deleted the file with this number. So this file is
-      // outdated.
+      // Deletes this file, because it is outdated: other processes have had the gate in the meantime, and have deleted
+      // the earlier file with the same number.
       rmSync(fileOf(entry), { force: true });
     }
   } finally {

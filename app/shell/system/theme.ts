@@ -31,7 +31,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   constructor() {
     super();
-    // This can wait, because the first window gets the color scheme from the browser.
+    // Postpones this, because the first window gets the color scheme from the browser.
     waitForFirstPage()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())
@@ -62,7 +62,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   follow(isDark: boolean): void {
     this.receivesSystemChanges = true;
     if (isDark !== this.systemIsDark) this.updateSystemDark(isDark);
-    // The desktop has confirmed the value from the last run. Emits the event so that the value is saved again.
+    // The desktop has confirmed the value from the last run. Emits the event anyway, so that the value is saved again.
     else if (isDark) this.emit('changed');
   }
 

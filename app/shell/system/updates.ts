@@ -83,8 +83,8 @@ export const updates: ShellUpdates = {
       await rm(partialPath, { force: true });
       throw error;
     }
-    for (const other of await readdir(folder)) {
-      if (other !== name) await rm(join(folder, other), { recursive: true, force: true });
+    for (const entryName of await readdir(folder)) {
+      if (entryName !== name) await rm(join(folder, entryName), { recursive: true, force: true });
     }
     return path;
   },

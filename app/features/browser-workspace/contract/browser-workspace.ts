@@ -48,16 +48,13 @@ export interface BrowserTab {
    */
   conversationId: string | null;
   /**
-   * The storage partition of the page, if it differs from that of the workspace. This happens if the page was open
-   * when its chat moved here from another folder.
+   * The storage partition of the page, if it isn't that of the workspace. An open page keeps its partition when its
+   * chat moves to another folder.
    */
   partition?: string;
 }
 
-/**
- * Returns whether the page can be shown. It doesn't need to have finished loading, so that an image that never
- * arrives doesn't keep the user from the page.
- */
+/** Returns whether the page can be shown, even if some of its images or scripts are still loading. */
 export const canShowPage = ({ isLoading, hasDocument }: BrowserTab): boolean =>
   !isLoading || hasDocument === true;
 
@@ -109,8 +106,8 @@ export interface RebindRequest {
   projectId?: string | null;
   projectPath: string;
   /**
-   * The folder of the chat's current browser workspace, as the user has seen it in the question. The request fails if
-   * the chat's workspace belongs to another folder by now.
+   * The folder that the chat's browser workspace had when the user confirmed the change. The request fails if the
+   * workspace belongs to another folder by now.
    */
   expectedBoundProjectPath: string;
   /** Whether to show the new workspace. Defaults to true. */
@@ -122,7 +119,7 @@ export interface BrowserGuestRegistration {
   tabId: string;
   /** Identifies the guest page: the `contentsId` of the element that shows it. */
   webContentsId: number;
-  /** Either both sizes are set or neither. */
+  /** The width and the height are either both set or both missing. */
   viewportWidth?: number;
   viewportHeight?: number;
 }
@@ -151,7 +148,7 @@ export type RefusedPageRequest =
 
 interface BrowserFailure {
   success: false;
-  /** Missing if the workspace or tab no longer exists. */
+  /** A message for the user. It is missing if the workspace or tab no longer exists. */
   error?: string;
   state?: null;
 }
@@ -214,13 +211,16 @@ export const BROWSER_WORKSPACE_IPC = {
     'browserWorkspace:updateGuestViewport',
     1,
   ),
-  /** Opens a blank tab if the address is invalid. Activates the tab unless `activate` is false. */
+  /**
+   * Opens the address in a new tab, or a blank tab if the address is invalid. Activates the tab unless `activate` is
+   * false.
+   */
   createTab: stateRequest<{ workspaceId: string; url?: string; activate?: boolean }>(
     'browserWorkspace:createTab',
   ),
   /**
-   * Lets the page ask the user for confirmation before its tab is closed. `stays` tells whether the user wants to
-   * keep it.
+   * Lets the page ask the user for confirmation before its tab is closed. `stays` is true if the user wants to keep the
+   * tab open.
    */
   leaveTab: request<[tab: BrowserTabRequest], { stays: boolean }>('browserWorkspace:leaveTab', 1),
   closeTab: stateRequest<BrowserTabRequest>('browserWorkspace:closeTab'),
@@ -265,8 +265,8 @@ export const BROWSER_WORKSPACE_IPC = {
     0,
   ),
   /**
-   * Returns the oldest answer to a request for environment values that the chat's agent hasn't received yet. After
-   * `ackPendingEnvResumption`, returns the next one.
+   * Returns the oldest of the user's answers about environment values that the chat's agent hasn't received yet. Call
+   * `ackPendingEnvResumption` to get the next one.
    */
   getPendingEnvResumption: request<
     [conversationId: string],

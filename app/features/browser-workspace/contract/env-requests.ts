@@ -48,7 +48,7 @@ export interface EnvRequestDismissal {
 export interface EnvRequestSubmission extends EnvRequestDismissal {
   values: Record<string, string>;
   skipped: string[];
-  /** The requested variables that keep their existing values. */
+  /** The requested variables for which the user has kept the existing values. */
   kept?: string[];
 }
 

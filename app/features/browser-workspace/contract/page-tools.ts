@@ -1,17 +1,18 @@
-/** The messages between the main process and the script in guest pages that carries out the tools of agents. */
+/** The messages between the main process and the script in guest pages that runs the agents' browser tools. */
 
 export interface ElementQuery {
-  /** A selector in the syntax of the library that finds elements. */
+  /** A selector in the syntax of the automation engine. */
   selector: string;
   /** The position among the matching elements. If it is missing, exactly one element must match. */
   index?: number;
   /**
-   * Whether the tool waits for a new element. Elements that the agent has already seen in a snapshot are then ignored.
+   * Whether the tool waits for an element that doesn't exist yet. Elements from the agent's earlier snapshots are then
+   * ignored.
    */
   isToCome?: boolean;
   /**
-   * Whether this tool call has already found the element. It then uses the same element again, even if the text of its
-   * row has changed, for example because the pointer has reached it.
+   * Whether this tool call has already found the element. The same element is then used again, even if the text of its
+   * row has changed, for example because the pointer is over it.
    */
   isFound?: boolean;
 }
@@ -26,7 +27,7 @@ export interface ProbeRequest extends ElementQuery {
    */
   watchesPlace?: boolean;
   /**
-   * Removes the focus from the current field if the element is disabled. Some forms only validate a field when it loses
+   * Removes the focus from the current field if the element is disabled. Some forms validate a field only when it loses
    * the focus, and then enable their buttons.
    */
   leavesField?: boolean;
@@ -43,7 +44,7 @@ export interface ProbedElement {
   nativeSelect: boolean;
   /** Whether the element is a field such as a date, whose value has to be set as a whole instead of being typed. */
   takesWholeValue: boolean;
-  /** Whether the element belongs to a code editor. Its field contains only a part of the text. */
+  /** Whether the element belongs to a code editor. The editor's input field contains only a part of the text. */
   codeEditor: boolean;
   /** The reason why a click wouldn't reach the element, or an empty string if it would. */
   obstacle: string;
@@ -54,7 +55,7 @@ export interface ProbedElement {
 
 export interface LocatorProbe {
   matchCount: number;
-  /** Missing if the selector is invalid. */
+  /** The number of visible matches. Missing if the selector is invalid. */
   visibleCount?: number;
   /** Null if no element matches, or if several match and the query has no `index`. */
   selected: ProbedElement | null;
@@ -78,8 +79,8 @@ export interface SelectionRequest extends ElementQuery {
 export interface ValueRequest extends ElementQuery {
   value: string;
   /**
-   * The token that authorizes the change. Without it, nothing is changed: the page only checks whether it still has the
-   * value.
+   * The token that authorizes the change. Without it, nothing is changed: the page only checks whether the field still
+   * has the value.
    */
   token?: string;
 }
@@ -112,12 +113,15 @@ export interface PageReading {
 
 export interface PageTools {
   snapshot(scope: string): PageReading;
-  /** Restores the data of earlier snapshots (`PageReading.names`) after the page has been reloaded. */
+  /**
+   * Restores the data of earlier snapshots (`PageReading.names`) after the page has been reloaded, so that agents can
+   * still use their elements.
+   */
   recall(snapshots: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
   /**
    * Ends the protection that `guardsPress` has started. Returns an empty string if the click has reached the right
-   * element, and otherwise a description of the element that it would have hit.
+   * element, and otherwise a description of the element that was in its place.
    */
   endPress(): string;
   /** Returns the value of a field if it differs from the text that was typed into it, and null otherwise. */

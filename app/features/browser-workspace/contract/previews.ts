@@ -1,4 +1,4 @@
-/** Determines when the project's app counts as ready. The timeout defaults to 30 seconds. */
+/** The condition under which the project's app counts as ready. The timeout defaults to 30 seconds. */
 export type PreviewReadinessCheck =
   | {
       type: 'http';
@@ -42,15 +42,15 @@ export interface PreviewConfig {
 
 type PreviewPhase = 'unconfigured' | 'starting' | 'running' | 'stopped' | 'failed';
 
-/** The error if the server didn't become ready in time. The last line of its log then tells the reason. */
+/** The error if the server didn't become ready in time. The last line of the server's log then contains the reason. */
 export const PREVIEW_TIMEOUT = 'Preview readiness timed out.';
 /** The beginning of the error if the server ended before it was ready. */
 export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** The error if another program uses the server's port. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
 /**
- * The error if the preview of another chat uses a port that this server needs. A preview can have this error while it
- * is running: the page then works, but another of its servers, such as its API, found its port in use.
+ * The error if another chat's preview uses a port that this server needs. The preview may be running nevertheless: its
+ * page works, but a second server, such as its API, found its port in use.
  */
 export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
 

@@ -81,7 +81,7 @@ describe('the browser workspace of a chat', () => {
     });
   });
 
-  it('moves its tabs to the workspace of the chat’s folder as soon as there is one', async () => {
+  it('moves its tabs to the workspace of the chat’s folder as soon as the chat has a folder', async () => {
     const early = await resolve('early');
     expect(early.state).toMatchObject({ workspaceKey: 'conversation:early', degraded: true });
     const placed = await resolve('early', 'shop');
@@ -154,7 +154,7 @@ describe('the browser workspace of a chat', () => {
     const getTabOwners = async (...place: Parameters<typeof resolve>) =>
       (await resolve(...place)).state.tabs.map(({ conversationId }) => conversationId);
     expect(await getTabOwners('old', 'shop')).toEqual(['draft:p', 'draft:p']);
-    // The chat got a worktree immediately.
+    // This chat was given a worktree when its first message was sent.
     expect(await getTabOwners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
     const moved = await resolve('new', 'worktree');
     expect(getUrls(moved.state)).toEqual(getUrls({ tabs }));
@@ -341,7 +341,7 @@ describe('after a restart of the application', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     await service.dispose();
     await rm(stateFile(), { force: true });
-    // Reading a folder as a file fails even for the root user.
+    // Creates a folder in place of the file, because reading a folder as a file fails even for root.
     await mkdir(stateFile(), { recursive: true });
     start();
     await expect(resolve('a', 'shop')).rejects.toThrow('EISDIR');
@@ -353,7 +353,7 @@ describe('after a restart of the application', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await openPage('a', 'shop');
     await restart();
-    // Waits until the saved tabs have been loaded. No changes are being written then.
+    // Waits until the saved tabs have been loaded, so that nothing is writing the file.
     await service.getState('');
     const good = await readFile(stateFile(), 'utf8');
     // Makes all further writes fail.

@@ -39,7 +39,9 @@ export function isManagedCloudPreviewUrl(url: string): boolean {
 
 const referenceTo = (conversationId: string) => PREFIX + encodeURIComponent(conversationId);
 
-/** Matches text that continues the origin, such as a longer host name or a port. It is then a different origin. */
+/**
+ * Matches characters after an origin that make it a different origin, such as a port or the rest of a longer host name.
+ */
 const CONTINUES_ORIGIN = /^(?:[\w@-]|[.:][\w-])/;
 
 /**

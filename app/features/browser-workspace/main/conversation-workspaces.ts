@@ -54,18 +54,19 @@ export class ConversationWorkspaces {
     const { conversationId, draftId } = request;
     const wasResting = this.state.conversations.isArchived(conversationId);
     const workspace = this.resolve(request, true);
-    // Shows the open request for environment values again, which was hidden while the chat was archived.
+    // Shows a pending request for environment values again, which was hidden while the chat was archived.
     if (wasResting) void this.previews.environment.sendRequestToWindow(conversationId);
     for (const other of this.state.workspaces.values()) {
       if (draftId) assignDraftTabs(other, draftId, conversationId);
-      // The user may have opened more tabs in the previous workspace before the window learned that the chat has moved.
+      // Also moves tabs that the user has opened in the previous workspace before the window learned that the chat has
+      // moved.
       const wasShown = this.state.chatOf(other.workspaceId) === conversationId;
       if (other !== workspace && (draftId || wasShown))
         this.moveTabs(conversationId, other, workspace, true);
     }
     this.state.setVisibleChat(workspace.workspaceId, conversationId);
-    // Closes moved tabs in their previous workspace if they have no guest page. The window still shows the other ones
-    // there, and closing them would also close their page.
+    // Closes moved tabs in their previous workspace if they have no guest page. The window still shows the others there
+    // until their pages are registered in the new workspace.
     this.closeMovedTabs(workspace, (left, tabId) =>
       [left, workspace].every((each) => !this.guests.get(each.workspaceId, tabId)),
     );
@@ -281,8 +282,8 @@ export class ConversationWorkspaces {
     if (boundFolder) {
       throw new BrowserWorkspaceBindingConflictError(boundFolder, folder ?? 'the current project');
     }
-    // The chat had no folder when its workspace was created. Its tabs are moved to the workspace that its folder
-    // already has.
+    // The chat had no folder when its workspace was created. Now that it has one, its tabs are moved to the workspace
+    // of this folder.
     if (!folderWorkspace) return current;
     const isSeen = isOpened || this.canChangeActiveTab(folderWorkspace, conversationId);
     if (this.moveTabs(conversationId, current, folderWorkspace, isSeen)) {

@@ -78,7 +78,7 @@ export interface GuestPageRegistry {
 
   /**
    * Loads an address into a tab and updates the tab's state. Never throws an error: the result and the state contain
-   * it. If `actor` is null, the address is loaded on behalf of the one who used the page last.
+   * it. If `actor` is null, the address is loaded on behalf of whoever used the page last.
    */
   load(
     workspace: BrowserWorkspaceRecord,

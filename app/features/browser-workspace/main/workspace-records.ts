@@ -28,7 +28,7 @@ export function createBrowserWorkspaceRecord(
   };
 }
 
-/** Returns a copy of the tab that is blank instead of showing the page. */
+/** Returns a blank copy of the tab, without its page. */
 export function createBlankCopyOfTab(tab: BrowserTabRecord): BrowserTabRecord {
   const blank = { ...tab };
   resetTabToBlank(blank);

@@ -142,7 +142,9 @@ export class WorkspaceTabs {
     return this.changed(workspace);
   }
 
-  /** Lets the page ask for confirmation before its tab is closed. Returns false if the user wants to keep it open. */
+  /**
+   * Lets the page ask for confirmation before its tab is closed. Returns false if the user wants to keep the tab open.
+   */
   async leaveTab(workspaceId: string, tabId: string): Promise<boolean> {
     const workspace = await this.find(workspaceId);
     const stopShowing = this.guests.get(workspaceId, tabId)?.on('leave-asked', () => {
@@ -158,7 +160,7 @@ export class WorkspaceTabs {
 
   /**
    * Loads an address. If the page can't be loaded, the tab's state contains the error. Throws an error if the address
-   * is invalid. If `actor` is null, the address is loaded on behalf of the one who used the page last.
+   * is invalid. If `actor` is null, the address is loaded on behalf of whoever used the page last.
    */
   async navigateTab(
     workspaceId: string,
@@ -200,7 +202,7 @@ export class WorkspaceTabs {
     // Resets the viewport if an agent has changed it.
     await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
     const loaded = await this.guests.load(workspace, tab, guest, tab.url, actor);
-    // It isn't an error if another page was requested in the meantime, or if the user chose to stay on the page.
+    // A load that was replaced by another one isn't an error, nor is the user's choice to stay on the page.
     if (
       !loaded.ok &&
       !['navigation_superseded', PAGE_ASKS_TO_STAY.code].includes(loaded.error.code)
@@ -210,21 +212,22 @@ export class WorkspaceTabs {
   }
 
   /**
-   * Reloads the pages of a preview after its server has started or moved to another address. Otherwise, they would
-   * look as if they still worked.
+   * Reloads the pages of a preview after its server has started or moved to another address. Without this, they would
+   * look intact, but have no connection to the server.
    */
   reloadPreviewTabs(workspaceId: string, from: string, to: string): void {
     const [previousUrl, newUrl] = [new URL(from), new URL(to)];
     const workspace = this.owner.getWorkspace(workspaceId);
     for (const tab of workspace?.tabs ?? []) {
       const page = URL.parse(tab.url);
-      // The page is reloaded even if the address is the same, because another program may have used it until now.
+      // Also reloads pages that are already at the new address, because another program may have used this address
+      // until now.
       const isAtNewUrl = page && sameLoopbackOrigin(page, newUrl);
       if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
       // The address is changed immediately, because the window searches for the app's tab as soon as the preview is
       // running.
       if (!isAtNewUrl) tab.url = moveUrlToOriginOf(newUrl, page);
-      // A tab without a guest page loads the new address when the user or an agent opens it.
+      // If the tab has no guest page, the new address is loaded when the user or an agent opens the tab.
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');
     }

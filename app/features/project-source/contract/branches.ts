@@ -8,7 +8,7 @@ export interface GitBranchListing {
   currentBranch: string | null;
 }
 
-/** The branch to switch to. If both are set, `newBranch` is created and `branch` is ignored. */
+/** The branch to switch to. If both properties are set, `newBranch` is created and `branch` is ignored. */
 export interface GitBranchSwitchRequest {
   newBranch?: string | null;
   /** The branch that the new branch starts from. */

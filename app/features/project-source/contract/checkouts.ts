@@ -57,7 +57,7 @@ export interface GitHubRepositoryIdentity {
 export interface CheckoutRegistration {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;
-  /** Whether Vostrel has created the folder's repository, and no origin has been added to it yet. */
+  /** Whether Vostrel has created the folder's repository, and the repository still has no origin. */
   managed_source_eligible: boolean;
   project_origin: 'new' | 'imported';
   checkout: CheckoutRecord;
@@ -88,7 +88,7 @@ export interface SharedProjectCheckout {
 
 export interface CheckoutFailure {
   success: false;
-  /** A sentence for the user; absent if the user has canceled the folder dialog. */
+  /** A sentence for the user. Missing if the user has canceled the folder dialog. */
   error?: string;
   code?: string;
   canceled?: boolean;

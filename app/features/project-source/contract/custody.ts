@@ -12,7 +12,7 @@ export type SourceStorageProvider = 'vostrel' | 'github';
 export interface CustodyProbeOptions {
   /** Whether the user has declined a backup of this project. */
   declined?: boolean;
-  /** The provider set for this project; if absent, the account's default is used. */
+  /** The git host that was chosen for this project. If it is missing, the account's default is used. */
   sourceProvider?: SourceStorageProvider;
 }
 

@@ -31,7 +31,7 @@ export interface GitHubCliConnection extends GitHubAccountConnection {
   installed: boolean;
   /** Set if `gh` is signed in, but the account couldn't be determined. */
   verificationFailed?: true;
-  /** A sentence for the user; set if this is a different account than the GitHub App's. */
+  /** A sentence for the user. Set if this GitHub account isn't the one to which the GitHub App is connected. */
   blockedReason?: string;
 }
 
@@ -87,7 +87,7 @@ interface GitHubRepositoryRequest {
   repositoryName: string;
   /** The GitHub login that the user has seen. */
   expectedAccount: string;
-  /** Set for a project that is already stored on GitHub. If absent, the account's default provider decides. */
+  /** Set for a project that is already stored on GitHub. If it is missing, the account's default provider decides. */
   projectId?: string;
   /** Whether to push the current branch to the new repository. */
   allowPush: boolean;

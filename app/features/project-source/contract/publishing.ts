@@ -17,7 +17,7 @@ export type PublishWorkspaceResult = IpcResult<{
 
 /** A preview of what publishing the folder would do. */
 export interface PublishPlan {
-  /** Whether the folder contains an app. False if only the build can tell. */
+  /** Whether the folder certainly contains an app. If false, only a build can show whether there is one. */
   isApp: boolean;
   /**
    * The changes that will be committed: some of the file names, starting with the user's own files, and the total
@@ -26,7 +26,9 @@ export interface PublishPlan {
   changes: { names: string[]; count: number } | null;
   /** Whether the changes are also pushed to GitHub. */
   isSent: boolean;
-  /** The branch into which the published commits are merged; null if it is checked out in the folder itself. */
+  /**
+   * The branch into which the published commits are merged, or null if the folder itself has this branch checked out.
+   */
   mergesInto: string | null;
   /**
    * Commits of the user's branch that are published together with the chat's: the first subjects, and the total number.

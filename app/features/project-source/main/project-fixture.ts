@@ -31,7 +31,7 @@ export function copyFirstRepository(
       if (content) await writeFile(join(folder, path), content);
       else await mkdir(join(folder, path));
     }
-    // The copied index contains the times of the original files.
+    // Updates the copied index, which still contains the times of the original files.
     await runGit(['update-index', '-q', '--refresh'], folder);
   };
 }
@@ -73,6 +73,6 @@ export async function makeStatusSlow(folder: string, seconds: number): Promise<v
   const [name = ''] = (await runGit(['ls-files'], folder)).split('\n');
   await writeFile(join(folder, '.git/info/attributes'), `/${name} filter=slow\n`);
   await runGit(['config', 'filter.slow.clean', `sleep ${seconds}; cat`], folder);
-  // Git only reads a file again if its time differs from the recorded one.
+  // Changes the file's time. Otherwise, git would assume that the file is unchanged, and wouldn't run the filter.
   await utimes(join(folder, name), 1, 1);
 }

@@ -58,7 +58,7 @@ export class HandoffBasis {
     );
   }
 
-  /** Throws if the recorded data has changed. Called before each step that changes something. */
+  /** Throws if the recorded data has changed. Call this before each step that changes something. */
   assertCurrent = async (): Promise<void> => {
     await this.read(this.context.projectId);
     if (!this.isUnchanged()) {
@@ -66,8 +66,8 @@ export class HandoffBasis {
     }
     const { getProjectPathForConversation, isProjectRootRegistered } = this.options;
     const bound = await getProjectPathForConversation(this.request.conversationId);
-    const place = bound && (await realpath(bound).catch(() => null));
-    if (place !== this.checkout || !isProjectRootRegistered(this.checkout)) {
+    const currentFolder = bound && (await realpath(bound).catch(() => null));
+    if (currentFolder !== this.checkout || !isProjectRootRegistered(this.checkout)) {
       throw new Error('The chat checkout binding changed. Refresh and retry.');
     }
   };

@@ -213,7 +213,7 @@ describe('returning a chat to this computer', () => {
       ]);
 
       await breakOff('4');
-      // Restores the previous index, because git writes the index last.
+      // Restores the previous index to simulate an interruption, because git writes the index last.
       await git('read-tree', 'HEAD');
       await rm(join(folder, '4.txt'));
       await write(folder, { '.git/index.lock': '' });

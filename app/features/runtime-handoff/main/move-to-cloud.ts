@@ -85,7 +85,8 @@ class CloudHandoff {
   /** Set as soon as the cloud service has to be told how the handoff ends. */
   handoffId: string | null = null;
   /**
-   * Whether the cloud service knows how the handoff has ended. Null before the first request that changes something.
+   * Whether the cloud service knows how the handoff has ended. Null until the first request that changes something is
+   * sent.
    */
   isSettled: boolean | null = null;
   private readonly ground: HandoffBasis;
@@ -109,8 +110,8 @@ class CloudHandoff {
     const github = await this.prepareSource(readiness);
     if (github) await this.linkRepository(github);
     await this.ground.assertCurrent();
-    // Checks the private files now: if one of them can't be transferred, the handoff must fail before the cloud service
-    // starts it.
+    // Checks the private files before the cloud service starts the handoff, which must not happen if one of them can't
+    // be transferred.
     if (github) await collectProjectSecrets(github.workspace);
     const { captureLocalPreviewConfig, prepareCloudHandoffCredentials } = this.options;
     const { conversationId, localOriginRuntimeId } = this.request;
@@ -341,7 +342,7 @@ export async function moveChatToCloud(
   options: RuntimeHandoffIpcOptions,
   request: RuntimeHandoffStartRequest,
   busyCheckouts: CheckoutsBeingHandedOver,
-  openMoves: UnfinishedHandoffs,
+  unfinishedHandoffs: UnfinishedHandoffs,
 ): Promise<RuntimeHandoffStartAnswer> {
   let key = resolve(request.projectPath);
   if (!options.isProjectRootRegistered(key)) return { success: false, error: NOT_REGISTERED };
@@ -358,7 +359,7 @@ export async function moveChatToCloud(
   try {
     const signInFirst = 'Authentication is required to continue in cloud.';
     const account = await captureHandoffAccount(options, signInFirst);
-    move = new CloudHandoff(options, request, account, claim, openMoves);
+    move = new CloudHandoff(options, request, account, claim, unfinishedHandoffs);
     const handoff = await move.run();
     move.isSettled = true;
     return { success: true, handoff, warnings: move.warnings };
@@ -368,9 +369,9 @@ export async function moveChatToCloud(
     return { success: false, error: messageOf(error) };
   } finally {
     busyCheckouts.delete(key);
-    // A handoff that was refused at once must not delete the record of the one that is running.
+    // If this handoff was refused immediately, the record belongs to another one that is still running, and must stay.
     if (move && move.isSettled !== null) {
-      await openMoves.end(request.conversationId, move.isSettled);
+      await unfinishedHandoffs.end(request.conversationId, move.isSettled);
     }
   }
 }

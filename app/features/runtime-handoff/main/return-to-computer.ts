@@ -235,7 +235,7 @@ class LocalReturn {
   private async openGitHub(): Promise<HandoffWorkspace> {
     const { repository } = this.state.revision;
     if (this.created && !(await readOrigin(this.checkout))) {
-      // Adds the repository that the cloud has used, because the project may not be linked to it yet.
+      // Adds the repository that the cloud has used as the origin, because the project may not be linked to it yet.
       const { url } = createGitHubSourceHost(
         { repository, token: '' },
         { anonymousReadOnly: true },
@@ -246,7 +246,7 @@ class LocalReturn {
       this.checkout,
       this.options.githubCommands,
     ).catch((error) => {
-      // Public repositories can be read without a sign-in.
+      // Reads without a sign-in, which is possible for public repositories.
       if (this.created) return { repository, token: '' };
       throw error;
     });
@@ -331,13 +331,13 @@ class LocalReturn {
     const options = { initialize: created !== null };
     this.account.assertSame();
     if (state.source_transport === 'forgejo') {
-      // The credentials may have expired while the cloud was saving its work.
+      // Requests new credentials, because the previous ones may have expired while the cloud was saving its work.
       await checkoutFromVostrelGit(await this.openManaged(), revision, options);
     } else {
       await checkoutFromGitHub(workspace, revision, options);
     }
     await installProjectSecrets(workspace, files, {
-      // For a chat that was started in the cloud, no private files were ever selected, so all of them are accepted.
+      // A chat that was started in the cloud has no selection of private files yet, so all of them are accepted.
       selected: created ? files.map(({ path }) => path) : Object.keys(state.secrets),
       baseline: state.secrets,
       interrupted: state.installing,
@@ -366,7 +366,7 @@ class LocalReturn {
     });
     const committed = getHandoffStatus(answer);
     if (committed) return committed;
-    // If the response can't be read, the status shows whether the chat has returned.
+    // The response couldn't be read, so the status has to show whether the chat has returned.
     const status = answer.ok ? await this.readStatus() : null;
     if (status && hasChatReturnedToComputer(status)) return status;
     throw new Error(detailOf(answer, 'Could not complete the local resume.'));

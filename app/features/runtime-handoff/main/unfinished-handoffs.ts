@@ -83,7 +83,7 @@ export class UnfinishedHandoffs {
   /** Records that a handoff has ended. `isReported` is false if the cloud service could not be told. */
   async end(conversationId: string, isReported: boolean): Promise<void> {
     this.underWay.delete(conversationId);
-    // If the file can't be deleted, the handoff is checked again after the next start.
+    // If the file can't be deleted, the handoff is checked again after the application's next start.
     if (isReported) await removeFileIfPresent(this.fileOf(conversationId)).catch(() => {});
     else this.takeBackLater();
   }
@@ -147,7 +147,7 @@ export class UnfinishedHandoffs {
       },
     );
     const status = getHandoffStatus(answer);
-    // Status 404 means that the chat was deleted, so there is nothing to cancel.
+    // Status 404 means that the chat was deleted. There is nothing to cancel then.
     if (!status && answer.status !== 404) throw new Error(`Status ${answer.status}.`);
     const isOpen = status?.phase === 'securing' && (!handoffId || status.handoff_id === handoffId);
     if (isOpen && !this.underWay.has(conversationId)) {

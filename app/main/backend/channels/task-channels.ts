@@ -14,7 +14,7 @@ const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime conne
 const MAX_CONCURRENT_REQUESTS = 4;
 
 export interface TaskChannelOptions {
-  /** Looks up a pull request with the user's own GitHub account if it wasn't found without one. */
+  /** Looks up a pull request with the user's own GitHub account, after it wasn't found without signing in. */
   findPrivatePullRequest?: (
     seen: TaskPullRequestObservationRecord,
   ) => Promise<TaskPullRequestObservationRecord>;
@@ -26,9 +26,7 @@ const textOrNull = (text: string): string | null => text || null;
 export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,
-  {
-    findPrivatePullRequest: observePrivatePullRequest = async (observation) => observation,
-  }: TaskChannelOptions,
+  { findPrivatePullRequest = async (observation) => observation }: TaskChannelOptions,
 ): void {
   const getRuntimeClient = (reason: string) => getReadySidecarClient(getBackend(), reason);
 
@@ -84,7 +82,7 @@ export function handleTaskChannels(
           number,
         })),
       );
-      const seen = observed.map((observation) => ({
+      const normalizedObservations = observed.map((observation) => ({
         ...observation,
         state: textOrNull(observation.state),
         mergedAt: textOrNull(observation.mergedAt),
@@ -98,8 +96,8 @@ export function handleTaskChannels(
       }));
       const observations = await mapWithConcurrency(
         MAX_CONCURRENT_REQUESTS,
-        seen,
-        observePrivatePullRequest,
+        normalizedObservations,
+        findPrivatePullRequest,
       );
       return { success: true as const, observations };
     } catch (error) {

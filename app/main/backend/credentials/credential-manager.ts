@@ -102,10 +102,10 @@ function findCodingSource(
   if ((codex.detected && codex.valid) || codex.subscription_connected === true) {
     return 'machine-codex';
   }
-  const found = PROVIDER_LABELS.find(
+  const validEntry = PROVIDER_LABELS.find(
     ([provider]) => isValid(provider) && credentials[provider]?.api_key,
   );
-  return found ? `account-${found[0]}` : 'none';
+  return validEntry ? `account-${validEntry[0]}` : 'none';
 }
 
 export function buildReadiness(
@@ -134,7 +134,8 @@ export function buildReadiness(
     );
   const hasSubscription = machine.codex.subscription_connected === true;
   const isComplete = hasSubscription || PROVIDER_LABELS.some(([provider]) => isValid(provider));
-  // A sign-in to Claude Code or Codex isn't enough: chatting needs a connected ChatGPT account or a valid API key.
+  // Without a connected ChatGPT account or a valid API key, the user can't chat, even if Claude Code or Codex is signed
+  // in.
   const source = isComplete ? findCodingSource(snapshot, machine, isValid) : 'none';
   return {
     ...empty,

@@ -90,7 +90,7 @@ function serializePayload({ token, providerSnapshot, machineState }: CredentialP
   const sorted = (_key: string, value: unknown) => {
     if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
     const entries = Object.entries(value).filter(([name]) => name !== 'checked_at');
-    return Object.fromEntries(entries.sort(([one], [other]) => (one < other ? -1 : 1)));
+    return Object.fromEntries(entries.sort(([a], [b]) => (a < b ? -1 : 1)));
   };
   return JSON.stringify({ token, providerSnapshot, machineState }, sorted);
 }
@@ -296,7 +296,7 @@ export class RuntimeCredentialSynchronizer {
       applied &&
       current &&
       (current.generation > applied.generation || current.accessToken !== applied.accessToken);
-    // Doesn't renew the token if the runtime hasn't received the current one yet.
+    // Doesn't renew the token if the runtime hasn't even received the current one yet.
     if (force && isNewer) return current;
 
     const failed = (reason: string | null): TokenResolution => {

@@ -18,14 +18,15 @@ export async function connectHostActionNats(
     signal.throwIfAborted();
     const remainingMs = deadline - Date.now();
     if (remainingMs <= 0) break;
-    // The NATS client passes these options to Node's `tls.connect`.
+    // Adds the host name that the server's certificate must contain. The NATS client passes these options to Node's
+    // `tls.connect`.
     const tlsOptions = tls && { ...tls, servername: getTlsServerName(endpoint) };
     try {
       const connection = await dial({
         ...options,
         ...(tlsOptions && { tls: tlsOptions }),
         servers: [endpoint],
-        // Looks up the host name as part of the connection attempt, so that the timeout includes it.
+        // Prevents the client from looking up the host name in advance, which the timeout wouldn't include.
         resolve: false,
         timeout: Math.max(1, Math.floor(remainingMs / (endpoints.length - index))),
       });

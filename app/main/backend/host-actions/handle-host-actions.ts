@@ -17,7 +17,7 @@ interface HostActionMessage {
   respond(data: Uint8Array): boolean;
 }
 
-/** Returns an error code and a message if the request must be rejected, otherwise null. */
+/** Returns the error code and message if the request must be rejected, or null if it can be handled. */
 function getRejection(
   request: HostActionRequest,
   { runtimeId, generation }: RuntimeSessionIdentity,
@@ -101,7 +101,7 @@ async function answerMessage(
 
 /**
  * Handles requests until `isCurrent` returns false or the subscription ends, and then waits for the remaining
- * responses. Doesn't wait for one request before it starts the next, because the host may first have to allow it.
+ * responses. Requests are handled at the same time, because some of them wait for the host's permission.
  */
 export async function consumeHostActions(
   execute: HostActionExecutor,
@@ -110,13 +110,13 @@ export async function consumeHostActions(
   isCurrent: () => boolean,
   onOperationStart: () => void,
 ): Promise<void> {
-  const answers = new Set<Promise<void>>();
+  const pendingResponses = new Set<Promise<void>>();
   for await (const message of messages) {
     if (!isCurrent()) break;
-    const answer = answerMessage(message, identity, execute, onOperationStart).finally(() =>
-      answers.delete(answer),
+    const pendingResponse = answerMessage(message, identity, execute, onOperationStart).finally(
+      () => pendingResponses.delete(pendingResponse),
     );
-    answers.add(answer);
+    pendingResponses.add(pendingResponse);
   }
-  await Promise.all(answers);
+  await Promise.all(pendingResponses);
 }

@@ -69,9 +69,9 @@ export function normalizeNatsServers(servers: unknown, tlsHandshakeFirst: unknow
   if (tlsHandshakeFirst !== undefined && typeof tlsHandshakeFirst !== 'boolean') {
     throw createContentError('an invalid TLS transport mode');
   }
-  const found = servers.map(normalizeEndpoint);
-  const endpoints = [...new Set(found.map(({ endpoint }) => endpoint))];
-  const schemes = new Set(found.map(({ scheme }) => scheme));
+  const normalizedServers = servers.map(normalizeEndpoint);
+  const endpoints = [...new Set(normalizedServers.map(({ endpoint }) => endpoint))];
+  const schemes = new Set(normalizedServers.map(({ scheme }) => scheme));
   if ([...schemes].some((scheme) => scheme !== 'nats' && scheme !== 'tls')) {
     throw createContentError('an unsupported server endpoint');
   }
@@ -95,9 +95,9 @@ export function credentialExpiryTime(expiresAt: unknown, now = Date.now()): numb
 /** Returns how many milliseconds to wait before requesting new credentials; null if they don't expire. */
 export function credentialRefreshDelay(expiry: number | null, now = Date.now()): number | null {
   if (expiry === null) return null;
-  const left = Math.max(0, expiry - now);
-  const lead = left >= REFRESH_LEAD_MS + 1000 ? REFRESH_LEAD_MS : left / 2;
-  return Math.min(Math.max(left - lead, MIN_REFRESH_DELAY_MS), MAX_REFRESH_DELAY_MS);
+  const remainingMs = Math.max(0, expiry - now);
+  const lead = remainingMs >= REFRESH_LEAD_MS + 1000 ? REFRESH_LEAD_MS : remainingMs / 2;
+  return Math.min(Math.max(remainingMs - lead, MIN_REFRESH_DELAY_MS), MAX_REFRESH_DELAY_MS);
 }
 
 /** Returns the host name that the server's certificate must contain; undefined for an IP address. */

@@ -38,14 +38,17 @@ const STOPPED: HostActionResponderStatus = {
   nextRetryAt: null,
 };
 
-function logChange(before: HostActionResponderStatus, now: HostActionResponderStatus): void {
+function logChange(
+  previousStatus: HostActionResponderStatus,
+  now: HostActionResponderStatus,
+): void {
   const { state, lastError, nextRetryAt } = now;
   const format = (what: string) => `[host-actions:nats] ${what}`;
-  if (state === 'retrying' && lastError !== before.lastError) {
+  if (state === 'retrying' && lastError !== previousStatus.lastError) {
     console.warn(format('responder unavailable; retry scheduled'), lastError, nextRetryAt);
-  } else if (state === 'reconnecting' && before.state !== state) {
+  } else if (state === 'reconnecting' && previousStatus.state !== state) {
     console.warn(format('connection lost; reconnecting'));
-  } else if (state === 'connected' && before.lastError) {
+  } else if (state === 'connected' && previousStatus.lastError) {
     console.info(format('responder reconnected'));
   }
 }

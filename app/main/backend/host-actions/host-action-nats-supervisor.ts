@@ -33,9 +33,7 @@ export interface SupervisorOptions {
 
 const STEP_TIMEOUT_MS = 10_000;
 const MIN_LIFETIME_MS = 11_000;
-/**
- * If the current connection still works, it is replaced only by one whose credentials are valid for longer than this.
- */
+/** The minimum remaining lifetime of the credentials with which a working connection is replaced. */
 const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 
 /** Loads the NATS client only when it is first needed. */
@@ -190,7 +188,7 @@ export class HostActionNatsSupervisor {
       this.promote(responder);
       if (previousResponder) this.beginDrain(previousResponder);
     } catch (error) {
-      // Lets the responder finish the requests that it may already have received.
+      // Lets the responder finish the requests that it may have received before the error.
       if (responder && isCurrent()) this.beginDrain(responder);
       else if (responder) await responder.close();
       else await connection?.close().catch(() => {});

@@ -108,7 +108,7 @@ describe('credentials for host actions', () => {
     [403, { error: { code: 'x', message: 'Not now.' } }, 'Not now.'],
     [500, { error: 'no' }, 'HTTP 500'],
   ])(
-    "can't be requested if the cloud service refuses, and the error contains its reason: HTTP %i, %j",
+    'cause an error with the reason if the cloud service refuses them: HTTP %i, %j',
     (status, body, reason) => {
       expect(getCredentialRequestErrorMessage(status, body)).toContain(reason);
     },

@@ -15,7 +15,7 @@ export type RequestHostActionCredential = (
   signal: AbortSignal,
 ) => Promise<HostActionNatsCredential>;
 
-/** Normally, the caller aborts the request before this time. */
+/** The time limit for a request. Normally, the caller aborts the request earlier. */
 const REQUEST_TIMEOUT_MS = 30_000;
 
 /** Returns the error message from the response, or a general one if it contains none. */

@@ -94,9 +94,9 @@ export class PromptContextService {
   prefetch(conversationId: string, gitUpdatedAt?: string | null): void {
     const read = this.conversations.get(conversationId);
     if (read && gitUpdatedAt !== undefined) {
-      const known =
+      const knownUpdatedAt =
         read.gitUpdatedAt === undefined ? read.requestedGitUpdatedAt : read.gitUpdatedAt;
-      if (known !== gitUpdatedAt) this.invalidate(conversationId);
+      if (knownUpdatedAt !== gitUpdatedAt) this.invalidate(conversationId);
     }
     this.buildForSubmit(conversationId, undefined, gitUpdatedAt).catch(() => {});
   }
@@ -157,8 +157,8 @@ export class PromptContextService {
     for (const [id, read] of this.conversations) {
       if (readAt - read.readAt >= PROMPT_CONTEXT_CONVERSATION_TTL_MS) this.conversations.delete(id);
     }
-    const before = this.conversations.get(conversationId);
-    if (before) return before.value;
+    const cachedConversation = this.conversations.get(conversationId);
+    if (cachedConversation) return cachedConversation.value;
 
     const value = getConversation(conversationId);
     const read: ConversationRead = { readAt, value, requestedGitUpdatedAt };

@@ -27,9 +27,9 @@ export interface CodexModelAccess {
 }
 
 /** Returns the IDs of the models; null if any part of the response is malformed. */
-export function codexModelIdsFromValidResponse(answer: unknown): string[] | null {
-  if (!isRecord(answer) || !Array.isArray(answer.models)) return null;
-  const ids = answer.models.map((model: unknown) =>
+export function codexModelIdsFromValidResponse(response: unknown): string[] | null {
+  if (!isRecord(response) || !Array.isArray(response.models)) return null;
+  const ids = response.models.map((model: unknown) =>
     isRecord(model) ? [model.slug, model.model, model.id].find(hasText)?.trim() : undefined,
   );
   return ids.every((id) => id !== undefined) ? ids : null;

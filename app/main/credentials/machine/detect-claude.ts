@@ -90,12 +90,12 @@ export async function detectClaude(
   const status = cli && isExecutableFile(cli) ? await probe(cli, env) : null;
   const valid = status?.loggedIn === true;
   const detected = valid || hasToken || hasFile;
-  const found = (hasToken && 'environment') || (hasFile && 'config-file') || null;
+  const credentialSource = (hasToken && 'environment') || (hasFile && 'config-file') || null;
   return {
     provider: 'claude',
     detected,
     valid,
-    source: found ?? (valid ? 'claude-cli' : null),
+    source: credentialSource ?? (valid ? 'claude-cli' : null),
     detail: describeStatus(status, detected, cli !== ''),
     checked_at: new Date().toISOString(),
   };

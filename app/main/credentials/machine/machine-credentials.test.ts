@@ -187,7 +187,7 @@ it('Claude Code is started at most twice if it changes its own file at each star
   const starts = async () => (await readFile(log, 'utf8')).length;
   const machine = detector();
   const first = machine.getMachineCredentials('ann', env);
-  // Waits until Claude Code has been started. The second call must share the result of the first.
+  // Waits until Claude Code has been started for the first call. The second call must share the result.
   await vi.waitFor(starts);
   const found = await Promise.all([first, machine.getMachineCredentials('ann', env)]);
   expect(new Set(found).size).toBe(1);

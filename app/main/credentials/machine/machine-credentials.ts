@@ -50,11 +50,16 @@ export class MachineCredentials {
   ): Promise<MachineCredentialDetection> {
     const grounds = await this.hashInputs(accountId, env);
     const latest = this.machineDetections.get(accountId);
-    const known = latest?.inputs.others === grounds.others ? latest : null;
-    if (known?.pending) return known.pending;
-    const failures = known?.consecutiveDiscoveryFailures ?? 0;
-    if (!force && known?.value && known.inputs.claudeFiles === grounds.claudeFiles) {
-      if (canReuseMachineDetection(known.value, Date.now(), failures)) return known.value;
+    const previousDetection = latest?.inputs.others === grounds.others ? latest : null;
+    if (previousDetection?.pending) return previousDetection.pending;
+    const failures = previousDetection?.consecutiveDiscoveryFailures ?? 0;
+    if (
+      !force &&
+      previousDetection?.value &&
+      previousDetection.inputs.claudeFiles === grounds.claudeFiles
+    ) {
+      if (canReuseMachineDetection(previousDetection.value, Date.now(), failures))
+        return previousDetection.value;
     }
     const detection: Detection = {
       inputs: grounds,
@@ -74,8 +79,8 @@ export class MachineCredentials {
     accountId: string,
     env: Environment,
   ): Promise<MachineCredentialDetection> {
-    const known = this.machineDetections.get(accountId)?.value;
-    const hasFailed = known?.codex.model_discovery_status === 'failed';
+    const lastDetection = this.machineDetections.get(accountId)?.value;
+    const hasFailed = lastDetection?.codex.model_discovery_status === 'failed';
     return this.getMachineCredentials(accountId, env, hasFailed);
   }
 
@@ -84,12 +89,12 @@ export class MachineCredentials {
     env: Environment,
     detection: Detection,
   ): Promise<MachineCredentialDetection> {
-    const found = await this.detectMachineCredentials(accountId, env);
+    const signIns = await this.detectMachineCredentials(accountId, env);
     let grounds = await this.hashInputs(accountId, env);
     if (grounds.claudeFiles !== detection.inputs.claudeFiles) {
-      // Asks Claude Code again if its files have changed: the user may have signed in, or Claude Code may have changed
-      // them at its start.
-      found.claude = await detectClaude(env, this.homeFolder);
+      // Asks Claude Code again if its files have changed since the detection began. Either the user has signed in, or
+      // Claude Code has changed the files itself at its start.
+      signIns.claude = await detectClaude(env, this.homeFolder);
       grounds = await this.hashInputs(accountId, env);
     }
     // Starts again if anything else has changed, for example because the user has signed in to Codex.
@@ -98,16 +103,16 @@ export class MachineCredentials {
       return this.getMachineCredentials(accountId, env);
     }
     detection.inputs = grounds;
-    const { model_discovery_status: status } = found.codex;
+    const { model_discovery_status: status } = signIns.codex;
     detection.consecutiveDiscoveryFailures =
       status === 'failed' || status === 'cached'
         ? Math.min(detection.consecutiveDiscoveryFailures + 1, MAX_COUNTED_FAILURES)
         : 0;
-    detection.value = found;
+    detection.value = signIns;
     if (accountId && this.machineDetections.get(accountId) === detection) {
-      await this.files.writeMachineDetectionState(accountId, found);
+      await this.files.writeMachineDetectionState(accountId, signIns);
     }
-    return found;
+    return signIns;
   }
 
   private async detectMachineCredentials(
@@ -143,7 +148,7 @@ export class MachineCredentials {
       digestOf(
         [getCodexAuthPath(env, this.homeFolder)],
         JSON.stringify(await readCodexSignIn(accountId, env)),
-        JSON.stringify(settings.sort(([one], [other]) => one.localeCompare(other))),
+        JSON.stringify(settings.sort(([a], [b]) => a.localeCompare(b))),
       ),
     ]);
     return { claudeFiles, others };

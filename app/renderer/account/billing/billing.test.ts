@@ -44,7 +44,7 @@ it.each([
   else expect(notice).toBeNull();
 });
 
-it('keeps the last known credits if the cloud service fails, and recognizes a service without credits', () => {
+it('keeps the last known credits after an error, and detects a cloud service that does not support credits', () => {
   const failure = (status: number) => new ApiResponseError('Away.', status);
   const data = wallet(null);
   expect(getCreditsStatus({ data, error: failure(500) }, true)).toMatchObject({
@@ -57,7 +57,7 @@ it('keeps the last known credits if the cloud service fails, and recognizes a se
   expect(getCreditsStatus({ data, error: null }, false).summary).toBeNull();
 });
 
-it('accepts only pages of the payment provider', () => {
+it('accepts only URLs of the payment provider', () => {
   expect(isPaymentPage('https://pay.example.com/x', 'pay.example.com')).toBe(true);
   expect(isPaymentPage('http://pay.example.com/x', 'pay.example.com')).toBe(false);
   expect(isPaymentPage('https://pay.example.com.evil.io/x', 'pay.example.com')).toBe(false);

@@ -55,7 +55,7 @@ export interface ManagedCredits {
   billingEnabled: boolean;
   cloudAgentsAllowed: boolean | undefined;
   refresh(): void;
-  /** Reads the credits again after a delay, in which the cloud service updates them. */
+  /** Waits until the cloud service has probably updated the credits, and then reads them again. */
   refreshAfterUsage(): void;
 }
 

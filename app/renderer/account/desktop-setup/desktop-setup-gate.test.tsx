@@ -95,7 +95,7 @@ it.each([
   expect(shown()).toBe('Application, downloading');
 });
 
-it('prefers a newer status event to the answer to an earlier request', async () => {
+it('ignores the response to a status request if a newer status event has arrived', async () => {
   let answer = (_status: DesktopSetupStatus) => {};
   service.bridge.answer(
     desktopSetupChannels.getStatus,

@@ -33,7 +33,7 @@ function useStatus(): DesktopSetupStatus | null {
   return status;
 }
 
-/** Returns whether the account may have projects or chats. Only returns false if it certainly has none. */
+/** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
   const rejectIfAny = async (count: Promise<number>) => {
     if ((await count) > 0) throw new Error('The account has projects or chats.');
@@ -49,7 +49,7 @@ async function mayHaveContent(): Promise<boolean> {
 function Gate({ children }: { children: ReactNode }) {
   const status = useStatus();
   const isReady = status?.phase === 'ready';
-  /** Whether to show the application. Null while that is undecided. Once true, it stays true. */
+  /** Whether to show the application, or null while that is undecided. Never changes back from true. */
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 

@@ -30,12 +30,12 @@ export function readCreditsNudgeState(userId: string | null): CreditsNudgeState 
   const mark = readStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId));
   const isFromThisSession =
     { eligible: 'eligible', snoozed: String(count) }[status as string] === mark;
-  const lasts =
+  const keepsStatus =
     status === 'shown' ||
     status === 'dismissed' ||
     isFromThisSession ||
     (status === 'snoozed' && count > MAX_SNOOZES);
-  return { status: lasts ? status : 'shown', dismissals: count };
+  return { status: keepsStatus ? status : 'shown', dismissals: count };
 }
 
 export function writeCreditsNudgeState(userId: string, state: CreditsNudgeState): void {

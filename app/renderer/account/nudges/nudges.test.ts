@@ -29,7 +29,7 @@ it.each([
   },
 );
 
-it('warns again after each reset, but not about outdated usage', () => {
+it('warns again after the usage was reset, but not if the known usage is outdated', () => {
   const notice = usageLimitNudge(usage(95, 0, { weekly_resets_at: 'soon' }));
   expect(notice).toMatchObject({ resetsAt: null, dismissalKey: 'weekly:soon' });
   expect(usageLimitNudge({ ...usage(95, 0), stale: true })).toBeNull();

@@ -47,7 +47,7 @@ export function ProviderKeyField() {
             {problem}
           </p>
         ) : (
-          // Shown in the same place as error messages, so that the layout stays the same.
+          // Takes the place of the error message, so that the form keeps its height.
           busy && <p role="status">Checking this key…</p>
         )}
       </div>

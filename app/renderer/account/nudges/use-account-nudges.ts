@@ -20,9 +20,12 @@ const welcomeKey = (userId: string) => `vostrel.free-plan-welcome.v1.${userId}`;
 
 export interface PlanActions {
   upgrading: boolean;
-  /** Absent if no plan can be bought. */
+  /** Called when the user wants to upgrade. Absent if no plan can be bought. */
   onUpgrade?(): void;
-  /** Absent if an AI provider is already connected, or if none can be connected. */
+  /**
+   * Called when the user wants to connect an AI provider. Absent if one is already connected, or if none can be
+   * connected.
+   */
   onAddAi?(): void;
 }
 

@@ -15,8 +15,8 @@ const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
 /**
- * The number of open chats for which the sidebar must hide the suggestion. They either show it themselves, or use the
- * AI of their host.
+ * The number of open chats for which the sidebar must hide the suggestion. Such a chat either shows the suggestion
+ * itself or uses the AI of its host.
  */
 const chatsWithOwnNudge = createSnapshotStore(0);
 
@@ -35,7 +35,7 @@ function useNudgeState(userId: string) {
     useSyncExternalStore(states.subscribe, () => states.getSnapshot().get(userId)) ?? stored;
   const update = (next: CreditsNudgeState) => {
     writeCreditsNudgeState(userId, next);
-    states.publish((held) => new Map(held).set(userId, next));
+    states.publish((current) => new Map(current).set(userId, next));
   };
   return { state, take: update };
 }
@@ -60,7 +60,10 @@ export function useProviderNudge(userId: string) {
   const hasRun = state !== null && state.status !== 'eligible';
   return {
     canAddAi,
-    /** Whether to show the suggestion before the user's first conversation, because no AI is available for it. */
+    /**
+     * Whether to show the suggestion before the user's first conversation, because no AI is available for that
+     * conversation.
+     */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
     isShown: canAddAi && state?.status === 'shown',
     isLeftToChat,

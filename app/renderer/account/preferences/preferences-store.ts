@@ -44,7 +44,10 @@ export function createPreferencesStore() {
   let adoptions = 0;
   let saves = 0;
   let runningOperations = 0;
-  /** The preferences that the user has changed in this window. They replace unsaved ones from an earlier window. */
+  /**
+   * The preferences that the user has changed in this window. They take precedence over preferences that an earlier
+   * window could not save.
+   */
   let savedHere: Partial<UserPreferences> = {};
 
   function adopt({
@@ -53,8 +56,8 @@ export function createPreferencesStore() {
     isSavedCopy = false,
   }: UserPreferencesResponse): void {
     adoptions++;
-    publish((held) => ({
-      ...held,
+    publish((current) => ({
+      ...current,
       preferences,
       isPersisted: is_persisted,
       isSavedCopy,
@@ -68,7 +71,7 @@ export function createPreferencesStore() {
     const isSameSession = createFence(() => session);
     const count = (change: number) => {
       runningOperations += change;
-      publish((held) => ({ ...held, isLoading: runningOperations > 0 }));
+      publish((current) => ({ ...current, isLoading: runningOperations > 0 }));
     };
     count(1);
     try {
@@ -88,22 +91,22 @@ export function createPreferencesStore() {
         () => session,
         () => adoptions,
       );
-      const answer = await load();
-      // Ignores the copy on this device if the cloud service has already responded.
-      const isNews = !answer.isSavedCopy || getSnapshot().isUsingFallback;
-      if (isNews && isNewest()) adopt(answer);
-      return answer;
+      const response = await load();
+      // Ignores the preferences that are cached on this device if the cloud service has already responded.
+      const isNews = !response.isSavedCopy || getSnapshot().isUsingFallback;
+      if (isNews && isNewest()) adopt(response);
+      return response;
     }
-    // Returns false if the preferences were saved in the meantime, because the response is outdated then.
+    // Returns false if preferences were saved after this request began, because its response is outdated then.
     const isNewest = createFence(
       () => session,
       () => saves,
     );
     return whileLoading(async () => {
       try {
-        const answer = await load();
-        if (isNewest()) adopt(answer);
-        return answer;
+        const response = await load();
+        if (isNewest()) adopt(response);
+        return response;
       } catch (failure) {
         if (isNewest()) {
           publish({ ...UNRESOLVED, isLoading: true, hasResolved: true, error: messageOf(failure) });
@@ -116,7 +119,7 @@ export function createPreferencesStore() {
   const savePreferences: UserPreferencesState['savePreferences'] = (changes) => {
     const isSameSession = createFence(() => session);
     return whileLoading(async () => {
-      const answer = await withDeadline(
+      const response = await withDeadline(
         (signal) => authApi.updateMyPreferences(changes, signal),
         SAVE_TIMEOUT_MS,
         'Saving preferences timed out. Try again.',
@@ -124,9 +127,9 @@ export function createPreferencesStore() {
       if (isSameSession()) {
         saves++;
         savedHere = { ...savedHere, ...changes };
-        adopt(answer);
+        adopt(response);
       }
-      return answer;
+      return response;
     });
   };
 
@@ -151,7 +154,10 @@ export function createPreferencesStore() {
     subscribe,
     refreshPreferences,
     savePreferences,
-    /** Loads the preferences, and tries again until that succeeds. Returns a function that removes them. */
+    /**
+     * Loads the preferences, and tries again until that succeeds. Returns a function that removes the loaded
+     * preferences.
+     */
     begin(): () => void {
       const isSameSession = createFence(() => session);
       const loadUntilSuccessful = async () => {

@@ -9,14 +9,17 @@ import type { UserPreferences } from '../../services/session/user-preferences';
 
 const keyOfAccount = () => `vostrel.unsaved-defaults.${authSession.getState().user?.id}`;
 
-/** Stores defaults on this device until the cloud service has saved them. Returns a function that removes them. */
+/**
+ * Stores defaults on this device until the cloud service has saved them. Returns a function that removes the stored
+ * defaults.
+ */
 export function storeUnsavedPreferences(defaults: Partial<UserPreferences>): () => void {
   const storage = getWindowStorage('localStorage');
   const key = keyOfAccount();
   const text = JSON.stringify(defaults);
   writeStoredText(storage, key, text);
   return () => {
-    // Doesn't remove newer defaults that were stored in the meantime.
+    // Keeps newer defaults that were stored in the meantime.
     if (readStoredText(storage, key) === text) writeStoredText(storage, key, null);
   };
 }

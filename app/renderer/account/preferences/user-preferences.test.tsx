@@ -57,7 +57,7 @@ function later(answer: unknown) {
   return { request: () => arrival, arrive: () => act(async () => arrive()) };
 }
 
-it('uses the defaults until a slow cloud service has answered', async () => {
+it('uses the default preferences until a slow cloud service has answered', async () => {
   answers = [never, never, () => answerOf('ship')];
   const held = await open();
   expect(held.current).toMatchObject({
@@ -76,7 +76,7 @@ it('uses the defaults until a slow cloud service has answered', async () => {
   });
 });
 
-it('explains why it uses the defaults, and replaces them as soon as possible', async () => {
+it('explains why the default preferences are used, and replaces them as soon as possible', async () => {
   answers = [() => reply({ detail: 'Out of order' }, 500)];
   const held = await open();
   await pass(3000);
@@ -168,7 +168,7 @@ it.each([
   },
 );
 
-it('saves no defaults of an earlier window that the user has changed since then', async () => {
+it("does not save an earlier window's defaults for preferences that the user has changed since", async () => {
   storeUnsavedPreferences(CHOSEN);
   answers = [() => reply({}, 503)];
   const held = await open();

@@ -16,7 +16,7 @@ import { createPreferencesStore } from './preferences-store';
 
 export const UserPreferencesContext = createContext<UserPreferencesState | null>(null);
 
-/** Returns the preferences of the signed-in account, or null outside of their provider. */
+/** Returns the preferences of the signed-in account, or null outside of the component that provides them. */
 export const useOptionalUserPreferences = (): UserPreferencesState | null =>
   useContext(UserPreferencesContext);
 

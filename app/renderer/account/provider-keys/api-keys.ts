@@ -6,7 +6,7 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { type KeyProvider, type KeysState, keyFields } from './key-rows';
 
 /**
- * The longest time to wait for the credentials after a key was saved. If it takes longer, the change is shown later.
+ * The timeout for reloading the credentials after a key was saved. After a timeout, the form shows the change later.
  */
 const READ_TIMEOUT_MS = 3000;
 
@@ -20,12 +20,13 @@ const UNTOUCHED: KeysState = {
 /** Creates the state and the actions of the API key fields. Unsaved keys exist only in this state. */
 export function createApiKeyForm(onCredentialStateChanged: () => Promise<unknown>) {
   const { getSnapshot, publish, subscribe } = createSnapshotStore(UNTOUCHED);
-  const change = (changes: Partial<KeysState>) => publish((held) => ({ ...held, ...changes }));
+  const change = (changes: Partial<KeysState>) =>
+    publish((current) => ({ ...current, ...changes }));
 
   const edit = (provider: KeyProvider, draft: string) =>
-    publish((held) => ({
-      ...held,
-      drafts: { ...held.drafts, [provider]: draft },
+    publish((current) => ({
+      ...current,
+      drafts: { ...current.drafts, [provider]: draft },
       error: null,
     }));
 
@@ -44,7 +45,7 @@ export function createApiKeyForm(onCredentialStateChanged: () => Promise<unknown
         READ_TIMEOUT_MS,
         'The cloud service did not respond.',
       ).catch((failure: unknown) => {
-        // The key itself was saved or removed. Only the updated state could not be read.
+        // Only logs the error, because the key itself was saved or removed successfully.
         console.warn('Failed to reload which API keys are saved:', failure);
       });
       toast.success(`${keyFields[provider].label} API key ${operation}d.`);
@@ -61,9 +62,9 @@ export function createApiKeyForm(onCredentialStateChanged: () => Promise<unknown
     subscribe,
     edit,
     toggleShown: (provider: KeyProvider) =>
-      publish((held) => ({
-        ...held,
-        shown: { ...held.shown, [provider]: !held.shown[provider] },
+      publish((current) => ({
+        ...current,
+        shown: { ...current.shown, [provider]: !current.shown[provider] },
       })),
 
     async save(provider: KeyProvider): Promise<void> {
@@ -75,7 +76,7 @@ export function createApiKeyForm(onCredentialStateChanged: () => Promise<unknown
         'save',
         () => localKeys.saveApiKeys({ [keyFields[provider].request]: key }),
         () => {
-          // The user may have typed another key in the meantime.
+          // Only clears the field if it still contains the saved key, because the user may have typed another one.
           if (getSnapshot().drafts[provider].trim() === key) edit(provider, '');
         },
       );

@@ -38,7 +38,7 @@ it.each<[string, ValidationStatus | null, Partial<KeysState>, string, boolean]>(
   });
 });
 
-it("shows an error only in the row of its provider, without the provider's name", () => {
+it("shows a key's error only in the row of its provider, without the provider's name", () => {
   const failed = state({ error: { provider: 'openai', message: 'OpenAI: Unknown key.' } });
   expect(createKeyRowView('openai', failed, null).error).toBe('Unknown key.');
   expect(createKeyRowView('anthropic', failed, null).error).toBeNull();

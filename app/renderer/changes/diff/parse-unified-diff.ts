@@ -22,18 +22,20 @@ const SECTION = /^(?:diff --(?:git|cc|combined) |\* Unmerged path )/;
 
 /** Splits a diff into one section per file. Joining the sections with line feeds restores the diff. */
 export function splitDiffSections(diff: string): string[] {
-  const starts: number[] = [];
-  // This searches for plain strings, because a regular expression takes too long for a large diff.
+  const sectionStarts: number[] = [];
+  // Searches for plain strings, because a regular expression would be too slow for a large diff.
   for (const beginning of ['diff --', '* Unmerged path ']) {
     let start = diff.indexOf(beginning);
     while (start >= 0) {
       const isLineStart = start === 0 || diff[start - 1] === '\n';
-      if (isLineStart && SECTION.test(diff.slice(start, start + 20))) starts.push(start);
+      if (isLineStart && SECTION.test(diff.slice(start, start + 20))) sectionStarts.push(start);
       start = diff.indexOf(beginning, start + 1);
     }
   }
-  starts.sort((a, b) => a - b);
-  return starts.map((start, index) => diff.slice(start, (starts[index + 1] ?? Infinity) - 1));
+  sectionStarts.sort((a, b) => a - b);
+  return sectionStarts.map((start, index) =>
+    diff.slice(start, (sectionStarts[index + 1] ?? Infinity) - 1),
+  );
 }
 
 export const formatRenamedPath = (oldPath: string, newPath: string): string =>
@@ -54,34 +56,34 @@ const STATUS_OF_LINE: [start: string, status: DiffFileStatus][] = [
 const findHeaderValue = (lines: readonly string[], start: string): string | undefined =>
   lines.find((line) => line.startsWith(start))?.slice(start.length);
 
-function countLines(lines: readonly HunkLine[], wanted: HunkLine['kind']): number {
+function countLines(lines: readonly HunkLine[], countedKind: HunkLine['kind']): number {
   let count = 0;
-  for (const { kind } of lines) if (kind === wanted) count++;
+  for (const { kind } of lines) if (kind === countedKind) count++;
   return count;
 }
 
-/** Parses one section of a diff. Returns null if the section names no file. */
+/** Parses one section of a diff. Returns null if the section contains no file path. */
 export function* parseDiffSection(section: string): PausableWork<DiffFile | null> {
   const patch = getHunksText(section);
   const [first = '', ...header] = section.slice(0, section.length - patch.length).split('\n');
   const conflicted = parseCombinedDiffHeader(first);
-  const named =
+  const headerPaths =
     conflicted === null ? parseDiffGitHeader(first) : { oldPath: conflicted, newPath: conflicted };
-  if (!named) return null;
+  if (!headerPaths) return null;
   const hasHeader = (start: string) => header.some((line) => line.startsWith(start));
   const status = STATUS_OF_LINE.find(([start]) => hasHeader(start))?.[1] ?? 'modified';
   const renamedFrom = findHeaderValue(header, 'rename from ');
   const renamedTo = findHeaderValue(header, 'rename to ');
-  const oldPath = renamedFrom ? unquoteGitPath(renamedFrom) : named.oldPath;
-  const newPath = renamedTo ? unquoteGitPath(renamedTo) : named.newPath;
+  const oldPath = renamedFrom ? unquoteGitPath(renamedFrom) : headerPaths.oldPath;
+  const newPath = renamedTo ? unquoteGitPath(renamedTo) : headerPaths.newPath;
 
   const hunks = patch ? yield* parseHunksInSteps(patch) : [];
   let additions = 0;
   let deletions = 0;
   for (const { lines } of hunks) {
-    for (const piece of splitIntoChunks(lines)) {
-      additions += countLines(piece, 'add');
-      deletions += countLines(piece, 'remove');
+    for (const chunk of splitIntoChunks(lines)) {
+      additions += countLines(chunk, 'add');
+      deletions += countLines(chunk, 'remove');
       yield;
     }
   }

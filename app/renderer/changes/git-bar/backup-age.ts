@@ -12,6 +12,8 @@ export function formatBackupAge(backedUpAt: number, now: number): string {
 
 /** Formats the time until the next retry, such as "in about 30 sec" or "in about 2 min". */
 export function formatRetryCountdown(retryAt: number, now: number): string {
-  const left = Math.max(1, Math.ceil(secondsBetween(now, retryAt)));
-  return left < 60 ? `in about ${left} sec` : `in about ${Math.ceil(left / 60)} min`;
+  const secondsLeft = Math.max(1, Math.ceil(secondsBetween(now, retryAt)));
+  return secondsLeft < 60
+    ? `in about ${secondsLeft} sec`
+    : `in about ${Math.ceil(secondsLeft / 60)} min`;
 }

@@ -91,17 +91,20 @@ it('restores a missing worktree, or shows why that failed', async () => {
 it.each([
   ['work', 'Its previous folder was kept.'],
   ['other', 'Its previous branch no longer exists.'],
-])('tells the user where a chat works after its repair on branch %s: %s', async (branch, rest) => {
-  const told = vi.spyOn(toast, 'info');
-  const { result, moveConversationToWorktree } = open();
-  await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
-  const context = { resolvedProjectPath: '/v', branch };
-  moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context });
-  await act(async () => result.current.worktreeRepair?.onClick());
-  expect(told).toHaveBeenLastCalledWith(`This chat now works in /v. ${rest}`);
-});
+])(
+  'shows where a chat works after its worktree was repaired on branch %s: %s',
+  async (branch, rest) => {
+    const told = vi.spyOn(toast, 'info');
+    const { result, moveConversationToWorktree } = open();
+    await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
+    const context = { resolvedProjectPath: '/v', branch };
+    moveConversationToWorktree.mockResolvedValueOnce({ success: true, conversation, context });
+    await act(async () => result.current.worktreeRepair?.onClick());
+    expect(told).toHaveBeenLastCalledWith(`This chat now works in /v. ${rest}`);
+  },
+);
 
-it('tells the user to link the project folder if that is missing as well, until the worktree is back', async () => {
+it('asks the user to link the project folder if both the folder and the worktree are missing', async () => {
   const { result, moveConversationToWorktree } = open();
   await waitFor(() => expect(result.current.worktreeRepair?.disabled).toBe(false));
   const answer = {

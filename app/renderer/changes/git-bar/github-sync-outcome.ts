@@ -68,22 +68,22 @@ function remedyFor(
 
 /** Creates the message that is shown above the composer after a sync. */
 export function createGitHubSyncNotice(
-  answer: GitHubSyncAnswer,
+  response: GitHubSyncAnswer,
   remedies: SyncRemedies,
 ): GitNotice {
-  if (answer.success) {
-    const place = answer.branch ? ` on ${answer.branch}` : '';
-    const { leftBehind = [], notice = '' } = answer;
+  if (response.success) {
+    const onBranch = response.branch ? ` on ${response.branch}` : '';
+    const { leftBehind = [], notice = '' } = response;
     const without =
       leftBehind.length > 0 ? `, without uncommitted changes in ${leftBehind.join(', ')}` : '';
     return {
-      message: `Synced to GitHub${place}${without}. ${notice}`.trim(),
+      message: `Synced to GitHub${onBranch}${without}. ${notice}`.trim(),
       tone: without || notice ? 'warning' : 'info',
     };
   }
   return {
-    message: answer.error || SYNC_FAILED,
+    message: response.error || SYNC_FAILED,
     tone: 'error',
-    action: remedyFor(answer, remedies),
+    action: remedyFor(response, remedies),
   };
 }

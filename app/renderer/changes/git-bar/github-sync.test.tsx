@@ -48,7 +48,7 @@ function open(answer: () => Promise<GitHubSyncAnswer>, facts: Partial<Project> =
   };
 }
 
-it('sends the work to GitHub once despite two clicks, and shows the result for a while', async () => {
+it('pushes to GitHub only once after two clicks, and shows the result for a while', async () => {
   let finish = (_: GitHubSyncAnswer) => {};
   const { syncGitHubRepo, onNotice, click } = open(() => new Promise((done) => (finish = done)));
   await click();
@@ -91,7 +91,7 @@ it('updates the project after its repository was created on GitHub, or warns if 
   );
 });
 
-it('ignores the result of a sync after the user has switched to another chat, and can be started again', async () => {
+it('ignores the result of a sync after the user has switched to another chat, and allows another sync', async () => {
   let fail = (_: Error) => {};
   const { onNotice, click, goTo } = open(() => new Promise((_, refuse) => (fail = refuse)));
   await click();
@@ -114,13 +114,13 @@ it.each([
   ['GITHUB_PUSH_REJECTED', false, 'Merge and sync'],
   ['OWN_COMMITS', false, 'Include them'],
   ['TAKEN_BACK', false, 'Continue without them'],
-])('offers for the error %s (retryable: %s) the action "%s"', (code, retryable, label) => {
+])('for the error %s (retryable: %s), offers the action "%s"', (code, retryable, label) => {
   const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(createGitHubSyncNotice(answer, remedies).action?.label).toBe(label);
 });
 
-it('asks the agent once to drop the commits that the user has removed, if that causes conflicts', async () => {
+it('asks the agent only once to resolve the conflicts that arise when removed commits are left out', async () => {
   const answer = { success: false as const, error: 'Taken back.', code: 'TAKEN_BACK' };
   const { onAskAgent, onNotice, click, goTo } = open(async () => answer);
   const conflict = { success: false as const, error: 'Go on.', code: 'TAKEN_BACK_CONFLICTS' };

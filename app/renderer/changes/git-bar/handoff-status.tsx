@@ -30,8 +30,8 @@ const LABELS: Partial<Record<RuntimeHandoffPhase, string>> = {
 };
 
 /**
- * Returns the message to show above the composer: the bar's own message, or one about moving the chat between this
- * computer and the cloud.
+ * Returns the message to show above the composer: either the bar's own message, or a message about moving the chat
+ * between this computer and the cloud.
  */
 export function getHandoffNotice(handoff: HandoffFacts, barNotice: string | null): string | null {
   const { phase, direction, failureReason, localPreviewError } = handoff;

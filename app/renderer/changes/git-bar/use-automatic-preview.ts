@@ -6,19 +6,19 @@ type Previews = Pick<RuntimeHandoffView, 'cloudPreviewUrl' | 'localPreviewUrl' |
 /** Opens the chat's preview as soon as it is available. Opens each preview only once. */
 export function useOpenPreviewAutomatically(
   { cloudPreviewUrl, localPreviewUrl, previewAutoOpen }: Previews,
-  place: string,
+  chatKey: string,
   open: (url: string) => Promise<unknown>,
 ): void {
   const offered = useRef<{ place: string; url: string } | null>(null);
   const url = cloudPreviewUrl ?? localPreviewUrl;
   useEffect(() => {
     const { current: before } = offered;
-    if (url && before?.url === url && before.place === place) return;
-    const offer = url ? { place, url } : null;
+    if (url && before?.url === url && before.place === chatKey) return;
+    const offer = url ? { place: chatKey, url } : null;
     offered.current = offer;
     if (!offer || !previewAutoOpen) return;
     open(offer.url).catch(() => {
-      // Allows the next rendering to try again.
+      // Forgets the failed attempt, so that the next render tries again.
       if (offered.current === offer) offered.current = null;
     });
   });

@@ -31,7 +31,7 @@ const NOTHING: RouteResult = { route: null };
 const UNKNOWN: RouteResult = { route: null, isUnknown: true };
 const RETRY_INTERVAL_MS = 10_000;
 
-/** The last result for each project. The next chat of the project shows it until the check has finished. */
+/** The last result for each project. The project's next chat shows it until a new check has finished. */
 const lastResults = new Map<string, RouteResult>();
 
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
@@ -43,13 +43,13 @@ async function probe(
   provider: unknown,
 ): Promise<RouteResult> {
   const sourceProvider = asProvider(provider);
-  const answer = await getCodeBackupsApi()?.custodyProbe?.(projectPath, {
+  const response = await getCodeBackupsApi()?.custodyProbe?.(projectPath, {
     declined: readDeclinedProjects().includes(projectId),
     ...(sourceProvider && { sourceProvider }),
   });
-  if (!answer) return NOTHING;
-  if (!answer.success) return UNKNOWN;
-  const { route = null, existingGitHubRepo = null, ghAccount } = answer;
+  if (!response) return NOTHING;
+  if (!response.success) return UNKNOWN;
+  const { route = null, existingGitHubRepo = null, ghAccount } = response;
   return { route, existingGitHubRepo, needsGitHub: route === 'prompt-gh' && !ghAccount };
 }
 
@@ -73,25 +73,25 @@ export function useCustodyRoute(project: BackedUpProject) {
   );
 
   const isTold = answer?.key === key;
-  const found = (isRelevant && (isTold ? answer.found : lastResults.get(key))) || NOTHING;
-  const { needsGitHub } = found;
+  const routeResult = (isRelevant && (isTold ? answer.found : lastResults.get(key))) || NOTHING;
+  const { needsGitHub } = routeResult;
   useEffect(() => {
     if (!needsGitHub) return;
     // Checks again when the user returns to the window, because they may have signed in to GitHub elsewhere.
     const checkAfterReturn = ({ relatedTarget }: FocusEvent) => {
       if (!relatedTarget) startTransition(() => setChecks((count) => count + 1));
     };
-    // Listens on the window, because no element may receive the focus when the user returns.
+    // Listens on the window, because returning to the window doesn't always focus an element.
     window.addEventListener('focus', checkAfterReturn, true);
     return () => window.removeEventListener('focus', checkAfterReturn, true);
   }, [needsGitHub]);
 
-  // Tries again after a failed check. Otherwise, the project would have no backups until the application is restarted.
+  // Repeats a failed check. Without its result, the project would have no backups until the application is restarted.
   useEffect(() => {
-    if (!found.isUnknown) return;
+    if (!routeResult.isUnknown) return;
     const timer = setInterval(() => setChecks((count) => count + 1), RETRY_INTERVAL_MS);
     return () => clearInterval(timer);
-  }, [found.isUnknown]);
+  }, [routeResult.isUnknown]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: must check again whenever `checks` increases
   useEffect(() => {
@@ -102,14 +102,14 @@ export function useCustodyRoute(project: BackedUpProject) {
         console.error('[managed-custody] route probe threw; treating as not routed:', error);
         return UNKNOWN;
       })
-      .then((found) => {
-        lastResults.set(key, found);
-        if (isCurrent) setAnswer({ key, found });
+      .then((result) => {
+        lastResults.set(key, result);
+        if (isCurrent) setAnswer({ key, found: result });
       });
     return () => {
       isCurrent = false;
     };
   }, [isRelevant, projectId, projectPath, sourceProvider, key, checks]);
 
-  return { providerChanges, isTold, ...found };
+  return { providerChanges, isTold, ...routeResult };
 }

@@ -54,7 +54,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const place = [conversation?.id, projectPath, remoteId].join('\n');
   const [isBusy, setIsBusy] = useState(false);
   const isMissing = git?.mode === 'worktree' && errorCode === 'WORKTREE_MISSING';
-  // The last notice is hidden when this changes, for example because the missing folder has been restored.
+  // Identifies what the last notice was about. When this changes, for example because the missing folder has been
+  // restored, the notice is hidden.
   const subject = `${place}\n${isMissing}`;
   const [lastNotice, setLastNotice] = useState<{ subject: string; notice: string } | null>(null);
 
@@ -80,7 +81,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const repair = () =>
     run(async () => {
       if (!git || !conversation || !projectPath) return NOT_REPAIRED;
-      const answer = await platform
+      const response = await platform
         .moveConversationToWorktree({
           conversationId: conversation.id,
           projectPath: git.repo_root || projectPath,
@@ -89,18 +90,18 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
           repair: true,
         })
         .catch((error) => ({ success: false as const, error: messageOf(error), code: '' }));
-      if (!answer.success) {
-        return answer.code === 'WORKTREE_MISSING'
+      if (!response.success) {
+        return response.code === 'WORKTREE_MISSING'
           ? FOLDER_GONE
-          : rewordGitError(answer.error, NOT_REPAIRED);
+          : rewordGitError(response.error, NOT_REPAIRED);
       }
       setIsRepaired(true);
-      inputs.onConversationUpdated(answer.conversation as Conversation);
+      inputs.onConversationUpdated(response.conversation as Conversation);
       void context.refreshGitContext();
       inputs.onMessagesChanged().catch((error) => {
         console.error('[GitContextBar] Failed to refresh messages after worktree switch', error);
       });
-      const { resolvedProjectPath, branch } = answer.context;
+      const { resolvedProjectPath, branch } = response.context;
       if (resolvedProjectPath !== git.resolved_project_path) {
         const rest =
           branch === git.branch

@@ -73,35 +73,35 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     const release = markGitHubSyncInFlight(project.id);
     clearTimeout(dismissal.current);
     onNotice(null);
-    // Hides the time of the last sync, because it would be misleading if this one fails.
+    // Hides the time of the last sync, which would look like a success if this sync fails.
     setSyncedAt(null);
     try {
       const place = { projectId: project.id, projectPath };
-      const answer = await bridge.syncGitHubRepo({
+      const response = await bridge.syncGitHubRepo({
         ...place,
         ...latest().describeChat(),
         ...options,
       });
       if (!isCurrent()) return;
-      if (!answer.success && answer.ownFiles) {
-        // Agents may work in the project again while the user is being asked.
+      if (!response.success && response.ownFiles) {
+        // Lets agents work in the project again while the user answers the question.
         release();
-        const { ownCommits } = answer;
-        const ownFiles = await askAboutOwnFiles({ ...answer, ownFiles: answer.ownFiles });
-        const said = { ...options, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) };
-        if (ownFiles && isCurrent()) await sync({ ...said, ownFiles });
+        const { ownCommits } = response;
+        const ownFiles = await askAboutOwnFiles({ ...response, ownFiles: response.ownFiles });
+        const newOptions = { ...options, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) };
+        if (ownFiles && isCurrent()) await sync({ ...newOptions, ownFiles });
         return;
       }
-      const notice = createGitHubSyncNotice(answer, remedies());
+      const notice = createGitHubSyncNotice(response, remedies());
       onNotice(notice);
-      if (!answer.success) return;
-      setSyncedAt(answer.at ?? Date.now());
-      // Information disappears after a while. A warning stays, because it says what could not be pushed.
+      if (!response.success) return;
+      setSyncedAt(response.at ?? Date.now());
+      // Hides information after a while. Warnings stay, because they say what could not be pushed.
       if (notice.tone === 'info') {
         dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       }
-      if (project.repository_full_name || !answer.repositoryFullName) return;
-      const linked = await reloadProjectIfLinked(project, projectPath, answer.repositoryFullName);
+      if (project.repository_full_name || !response.repositoryFullName) return;
+      const linked = await reloadProjectIfLinked(project, projectPath, response.repositoryFullName);
       if (!isCurrent()) return;
       if (linked) latest().onProjectUpdated(linked);
       else {

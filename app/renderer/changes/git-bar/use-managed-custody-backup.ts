@@ -16,7 +16,7 @@ const IDLE: ManagedCustodyState = { kind: 'idle' };
 const retryDelay = (attempts: number) =>
   Math.min(FIRST_RETRY_MS * 2 ** Math.min(attempts, DOUBLINGS), LONGEST_RETRY_MS);
 
-/** Requests a backup. Errors are only logged, because the backup's state also reports them. */
+/** Requests a backup. Only logs errors, because the backup's state reports them too. */
 export async function requestBackup(
   request: BackupRequest,
   occasion = 'requestBackup',
@@ -28,7 +28,9 @@ export async function requestBackup(
   }
 }
 
-/** The last known state of each project folder. The next chat there shows it until a newer one arrives. */
+/**
+ * The last known backup state of each project folder. The next chat in the folder shows it until a newer one arrives.
+ */
 const lastStates = new Map<string, ManagedCustodyState>();
 
 function useCustodyState(place: string | null): ManagedCustodyState {
@@ -65,8 +67,8 @@ function useCustodyState(place: string | null): ManagedCustodyState {
 }
 
 /**
- * Returns the state of a project's backup. Requests a backup when a chat is opened, and again after a failure. The main
- * process also starts one after each turn of an agent.
+ * Returns the state of a project's backup. Requests a backup when a chat is opened, and again after a failure. The
+ * main process also starts a backup after each turn of an agent.
  */
 export function useManagedCustodyBackup(
   project: BackedUpProject & { conversationId: string | null },

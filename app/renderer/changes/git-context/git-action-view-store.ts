@@ -22,14 +22,15 @@ const isWorthRetrying = ({ success, code, retryable }: ActionViewAnswer): boolea
 /** Creates a store that says which git actions are possible in a checkout. It is kept up to date while it is in use. */
 export function createGitActionViewStore(
   source: ChangeSource,
-  onConversation: (conversation: Conversation) => void,
+  onConversationChanged: (conversation: Conversation) => void,
   retryDelaysMs = REMOTE_RETRY_DELAYS_MS,
 ) {
   const store = createSnapshotStore<HeldView>({ view: null, isReading: true });
   let refreshing: AbortController | undefined;
   let isObserved = false;
 
-  const update = (change: Partial<HeldView>) => store.publish((held) => withChanges(held, change));
+  const update = (change: Partial<HeldView>) =>
+    store.publish((current) => withChanges(current, change));
   const fail = (reason: string, code?: string) =>
     update({ view: defaultGitActionView(code, reason) });
 
@@ -45,15 +46,15 @@ export function createGitActionViewStore(
         ? { ...shown, freshness, isRefreshing: true, isReadingPublishState: true }
         : view,
     });
-    if (conversation) onConversation(conversation);
+    if (conversation) onConversationChanged(conversation);
   }
 
   async function readWithRetries(signal: AbortSignal): Promise<ActionViewAnswer> {
     const delays = source.isRemote ? retryDelaysMs : [];
     for (const delay of delays) {
-      const answer = await source.readActionView();
+      const response = await source.readActionView();
       signal.throwIfAborted();
-      if (!isWorthRetrying(answer)) return answer;
+      if (!isWorthRetrying(response)) return response;
       await wait(delay, signal);
     }
     return source.readActionView();
@@ -63,12 +64,12 @@ export function createGitActionViewStore(
   async function read(signal: AbortSignal): Promise<void> {
     update({ isReading: true });
     try {
-      const answer = await readWithRetries(signal);
+      const response = await readWithRetries(signal);
       if (signal.aborted) return;
-      if (answer.snapshot) applyNews(answer);
+      if (response.snapshot) applyNews(response);
       else {
-        fail(answer.error ?? '', answer.code);
-        if (answer.conversation) onConversation(answer.conversation);
+        fail(response.error ?? '', response.code);
+        if (response.conversation) onConversationChanged(response.conversation);
       }
     } catch (error) {
       if (!signal.aborted) fail(messageOf(error));

@@ -17,7 +17,7 @@ import { type CheckoutPlace, useChangeSource } from '../source/change-source';
 import { createGitActionViewStore, type GitActionViewStore } from './git-action-view-store';
 
 interface GitContextValue {
-  /** Null while it is being read, and if no checkout is open. */
+  /** The possible git actions. Null while they are being read, and if no checkout is open. */
   actionView: GitActionView | null;
   git: GitActionView['git'];
   isRefreshing: boolean;
@@ -50,17 +50,20 @@ const NOWHERE: CheckoutPlace = { projectPath: null, remoteConversationId: null }
  * Returns the location of the checkout whose git state is shown. Ignores the local folder if the chat works on another
  * computer.
  */
-export function getCheckoutPlace(open: OpenCheckout): CheckoutPlace {
-  const { enabled = true, conversation, projectPath } = open;
+export function getCheckoutPlace(openCheckout: OpenCheckout): CheckoutPlace {
+  const { enabled = true, conversation, projectPath } = openCheckout;
   if (!enabled) return NOWHERE;
   const hostId = remoteHostConversationId(conversation);
   const isCloud = conversation?.host_runtime?.location === 'cloud';
-  const remoteConversationId = isCloud ? hostId : open.remoteConversationId;
+  const remoteConversationId = isCloud ? hostId : openCheckout.remoteConversationId;
   if (!remoteConversationId && hostId) return NOWHERE;
   return { projectPath, remoteConversationId, conversationId: conversation?.id ?? null };
 }
 
-/** How often a checkout is read again after an error. Often the main process just doesn't know the folder yet. */
+/**
+ * The interval for reading a checkout again after an error. The first attempt often fails, because the main process
+ * doesn't know the folder yet.
+ */
 const RETRY_INTERVAL_MS = 5_000;
 
 const nothingHeld = { view: null, isReading: false };
@@ -92,9 +95,9 @@ export function GitContextRefreshProvider({
   const { subscribe, getSnapshot, refresh } = owner ?? noOwner;
   const { view, isReading } = useSyncExternalStore(subscribe, getSnapshot);
   const isFolderMissing = view?.errorCode === 'WORKTREE_MISSING';
-  // Another computer doesn't report changed files, so the checkout is read again whenever the chat was updated.
+  // Reads the checkout again whenever the chat was updated, because another computer doesn't report changed files.
   const chatUpdatedAt = source?.followActionView ? null : open.conversation?.updated_at;
-  // A missing folder counts as unknown. It is read again regularly, because there is no event when it is restored.
+  // Treats a missing folder as unknown, so that it is read again regularly. There is no event when it is restored.
   const isKnown = view?.git && !isFolderMissing;
   const isFinal = isKnown || view?.notARepo || view?.errorCode === 'FORBIDDEN';
   const needsRetry = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;
@@ -110,8 +113,8 @@ export function GitContextRefreshProvider({
   const { number, state } = (open.conversation?.metadata?.pull_request ??
     {}) as Partial<PullRequestMetadata>;
   const refreshIfOutdated = useEffectEvent(() => {
-    const shown = view?.scopedPrInfo;
-    if (view && (shown?.number !== number || shown?.state !== state)) void refresh();
+    const pullRequest = view?.scopedPrInfo;
+    if (view && (pullRequest?.number !== number || pullRequest?.state !== state)) void refresh();
   });
   // Another user may have opened or merged the pull request, which changes nothing in the folder.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever the pull request or its state changes

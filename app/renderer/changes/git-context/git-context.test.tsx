@@ -139,7 +139,7 @@ it('reads the git state again when a chat on another computer was updated', asyn
 it.each([
   ['the application knows the folder', null],
   ['the missing folder has been restored', { git, errorCode: 'WORKTREE_MISSING' }],
-])('retries until %s, and then shows the git state', async (_when, first) => {
+])('retries reading the git state until %s', async (_when, first) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let isThere = false;
@@ -260,7 +260,7 @@ describe('a git action', () => {
     return result;
   };
 
-  it('runs once despite a double click, and names the branch that the user saw', async () => {
+  it('runs only once after a double click, and only on the branch that the user saw', async () => {
     const result = await renderActions(chat(), ` ${'x'.repeat(9000)}`);
     runGitAction.mockResolvedValue({ success: true, message: 'Committed.' });
     const outcomes = await act(() =>
@@ -355,7 +355,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  'tells %s (%s) for %i of two changes that the host may have to allow it',
+  'shows %s (%s) for %i of two changes a notice that the host may have to allow the change',
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};

@@ -25,7 +25,7 @@ export const AGENT_RESOLVES_CONFLICTS =
 export interface GitActionOutcome {
   ok: boolean;
   message: string;
-  /** Whether the user still has to do something. */
+  /** Whether the user still has to do something after the successful action. */
   hasMoreToDo?: boolean;
   /** The next step to offer if the action needs the user's consent. */
   wayOn?: GitActionNextStep;
@@ -56,11 +56,11 @@ type ActionOptions = Pick<GitActionRequest, 'prHeadSha' | 'commitMessage'> & Git
 interface GitActionInputs {
   conversation: Conversation | null;
   projectPath: string | null;
-  /** Returns the user's last prompt, which may be used for the title of a pull request. */
+  /** Returns the user's last prompt, which can be used for the title of a pull request. */
   latestUserText(): string | null;
   onAskAgent?(prompt: string): void;
   isAgentBusy?(): boolean;
-  /** Reloads the lists of changed files. The action only ends after that. */
+  /** Reloads the lists of changed files before the action ends. */
   relist?(): Promise<unknown>;
 }
 
@@ -122,27 +122,27 @@ export function useGitActions(inputs: GitActionInputs) {
         inputs.onAskAgent?.(removal.error ?? '');
         return { ok: false, message: AGENT_RESOLVES_CONFLICTS };
       }
-      let answer = removal && !removal.success ? removal : await run();
-      while (!answer.success && answer.ownFiles) {
-        const ownFilesAnswer = await ask({ ...answer, ownFiles: answer.ownFiles });
+      let response = removal && !removal.success ? removal : await run();
+      while (!response.success && response.ownFiles) {
+        const ownFilesAnswer = await ask({ ...response, ownFiles: response.ownFiles });
         if (!ownFilesAnswer) return null;
-        answer = await run(ownFilesAnswer);
+        response = await run(ownFilesAnswer);
       }
-      if (!answer.success) {
-        // Reads the other computer's files again. They may have changed, which it doesn't report.
+      if (!response.success) {
+        // Reads the files again, because another computer doesn't report that they have changed.
         if (source.isRemote) {
           void context.refreshGitContext();
           void relist?.();
         }
-        const message = rewordGitError(answer.error ?? '', FAILED);
-        const wayOn = NEXT_STEPS.get(answer.code);
+        const message = rewordGitError(response.error ?? '', FAILED);
+        const wayOn = NEXT_STEPS.get(response.code);
         return { ok: false, message, ...(wayOn && { wayOn: { ...wayOn, operation } }) };
       }
-      // Also loads the chat again, which contains its pull request.
+      // Also reloads the chat, because its pull request may have changed.
       void context.refreshGitContext();
       await relist?.();
-      const message = answer.message || 'Git action completed.';
-      const { hasMoreToDo, pr } = answer;
+      const message = response.message || 'Git action completed.';
+      const { hasMoreToDo, pr } = response;
       return {
         ok: true,
         message,

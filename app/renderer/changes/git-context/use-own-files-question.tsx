@@ -14,7 +14,7 @@ type AskedFiles = { ownFiles: string[] } & OwnFilesQuestion & FolderQuestion;
 
 type Question = AskedFiles & {
   /** Called with null if the user cancels. */
-  answer(said: OwnFilesAnswer | null): void;
+  answer(choice: OwnFilesAnswer | null): void;
 };
 
 function listNames(names: readonly string[]): string {
@@ -59,10 +59,10 @@ export function useOwnChangesDialog() {
     new Promise((resolve) => {
       const asked: Question = {
         ...files,
-        answer(said) {
+        answer(choice) {
           waiting.current = null;
           setQuestion(null);
-          resolve(said);
+          resolve(choice);
         },
       };
       waiting.current = asked;

@@ -11,7 +11,7 @@ import {
 import { timeChangesLoad } from './changes-performance';
 
 /**
- * The last known changes. If reading them again has failed, `error` is also set. Both are missing while they are read
+ * The last known changes. `error` is set if they could not be read again. Both are missing while the changes are read
  * for the first time.
  */
 export interface ListedChanges<Changes> {
@@ -52,7 +52,7 @@ class UnreadableList extends Error {
 }
 
 async function readList({ source }: ListedCheckout, mode: GitDiffMode, isKnown: boolean) {
-  const answer = await timeChangesLoad(
+  const response = await timeChangesLoad(
     {
       scenario: isKnown ? 'repeat-open' : 'cold-open',
       phase: source.isRemote ? 'host' : 'git',
@@ -60,8 +60,8 @@ async function readList({ source }: ListedCheckout, mode: GitDiffMode, isKnown: 
     },
     () => source.readList(mode),
   );
-  if (!answer.success) throw new UnreadableList(answer);
-  return answer;
+  if (!response.success) throw new UnreadableList(response);
+  return response;
 }
 
 interface ListedPart<Changes> {
@@ -143,8 +143,8 @@ export function createChangeListStore() {
     refreshUncommitted: (checkout: ListedCheckout) => refresh(checkout, 'uncommitted'),
     async refreshAll(checkout: ListedCheckout): Promise<void> {
       const committed = refresh(checkout, 'committed');
-      // Publishes both lists together. A commit moves files from one to the other, and they would otherwise disappear
-      // for a moment.
+      // Publishes both lists together. A commit moves files from one list to the other, and the files would otherwise
+      // disappear for a moment.
       await refresh(checkout, 'uncommitted', committed);
       await committed;
     },

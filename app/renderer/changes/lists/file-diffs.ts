@@ -51,9 +51,9 @@ export function createFileDiffCache() {
   }
 
   async function read(source: ChangeSource, entry: WantedFile): Promise<FileDiff> {
-    const answer = await source.readFile(entry.path, entry.mode, entry.oldPath);
-    if (!answer.success) throw new Error(answer.error || 'Could not load this file diff.');
-    const file = await runWithPauses(fileDiffFromText(answer.diff, entry));
+    const response = await source.readFile(entry.path, entry.mode, entry.oldPath);
+    if (!response.success) throw new Error(response.error || 'Could not load this file diff.');
+    const file = await runWithPauses(fileDiffFromText(response.diff, entry));
     await runWithPauses(prepareLongFileColumns(file.hunks));
     return file;
   }

@@ -40,25 +40,25 @@ export function useChangeLists(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `firstKey` identifies the checkout
   useEffect(() => {
-    // Only watches the folder after git has read it, because it may not exist before that.
+    // Only watches the folder after git has read it, because the folder may not exist before that.
     if (!isActive || !firstKey || !hasState || !first.source.watch) return;
-    const news = createFileChangeBatcher(({ isMore }: FileChangeBatch) => {
+    const batcher = createFileChangeBatcher(({ isMore }: FileChangeBatch) => {
       if (isMore) void changeLists.refreshAll(first);
       else void changeLists.refreshUncommitted(first);
     });
-    const watching = first.source.watch(news.add);
+    const watching = first.source.watch(batcher.add);
     watching.then(
       () => {
-        if (news.isStopped()) return;
+        if (batcher.isStopped()) return;
         watched.current = firstKey;
         // Reads the lists again, because files may have changed before the watcher was ready.
         void changeLists.refreshAll(first);
       },
-      // The lists don't depend on the watcher. They are also read whenever `publishState` changes.
+      // Ignores the error, because the lists are also read whenever `publishState` changes.
       () => {},
     );
     return () => {
-      news.stop();
+      batcher.stop();
       watched.current = null;
       void watching.then((unwatch) => unwatch()).catch(() => {});
     };

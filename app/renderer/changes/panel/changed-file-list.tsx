@@ -13,11 +13,11 @@ function useStableScrollPosition(files: readonly FileChangeEntry[]) {
   const filesBefore = useRef(files);
   useLayoutEffect(() => {
     if (!list.current) return;
-    const place = Math.floor(list.current.scrollTop / ROW_HEIGHT);
-    const first = filesBefore.current[place];
+    const topRow = Math.floor(list.current.scrollTop / ROW_HEIGHT);
+    const first = filesBefore.current[topRow];
     const key = first && fileSelectionKey(first);
     const placeNow = files.findIndex((file) => fileSelectionKey(file) === key);
-    if (placeNow > place) list.current.scrollTop += (placeNow - place) * ROW_HEIGHT;
+    if (placeNow > topRow) list.current.scrollTop += (placeNow - topRow) * ROW_HEIGHT;
     filesBefore.current = files;
   }, [files]);
   return list;
@@ -40,8 +40,8 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
   const list = useStableScrollPosition(files);
   const opened = fileSelectionKey(selected);
   const [reserved, setReserved] = useState({ opened, rows: files.length });
-  // The list only changes its height when another file is opened. Otherwise, new files would push down the diff below
-  // it.
+  // Changes the height of the list only when another file is opened. Otherwise, new files would push down the diff
+  // below it.
   if (reserved.opened !== opened) setReserved({ opened, rows: files.length });
   return (
     <nav
@@ -52,17 +52,17 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
       onScroll={onScroll}
     >
       <div className="changed-files__rows" style={{ height: files.length * ROW_HEIGHT }}>
-        {drawn.map((place) => {
-          const file = files[place] as FileChangeEntry;
+        {drawn.map((index) => {
+          const file = files[index] as FileChangeEntry;
           return (
             <button
               key={fileSelectionKey(file)}
               type="button"
               className="changed-file"
-              style={{ top: place * ROW_HEIGHT }}
+              style={{ top: index * ROW_HEIGHT }}
               aria-current={file === selected || undefined}
               onClick={() => onSelect(file)}
-              onFocus={() => setFocused(place)}
+              onFocus={() => setFocused(index)}
             >
               <span className="changed-file__path" title={file.path}>
                 <FilePath path={file.path} />

@@ -33,7 +33,7 @@ export function ChangesList(props: ChangesListProps) {
   const surface = useRef<HTMLDivElement>(null);
   const rows = useRef<HTMLDivElement>(null);
   const isLong = useVerticalOverflow(surface, rows);
-  const found = searchPullRequests(pullRequests, searched);
+  const matchingPullRequests = searchPullRequests(pullRequests, searched);
   const isSearching = searched.trim() !== '';
 
   const renderRows = (entries: readonly LinkedPullRequest[]) =>
@@ -42,8 +42,10 @@ export function ChangesList(props: ChangesListProps) {
       return <PullRequestChangeRow key={key} pullRequest={entry} onSelect={() => onSelect(key)} />;
     });
   const isSingle = states.every(({ label }) => label === null);
-  const own = isSingle ? states.flatMap((state) => getPullRequestsOfCheckout(state, found)) : [];
-  const others = getOtherPullRequests(states, found);
+  const own = isSingle
+    ? states.flatMap((state) => getPullRequestsOfCheckout(state, matchingPullRequests))
+    : [];
+  const others = getOtherPullRequests(states, matchingPullRequests);
   const isUnmerged = (entry: LinkedPullRequest) => !isMerged(entry);
   const sections: [string, LinkedPullRequest[]][] = [
     ['Pull requests', own.filter(isUnmerged)],
@@ -71,7 +73,7 @@ export function ChangesList(props: ChangesListProps) {
         <div ref={rows}>
           {isSingle && states[0] && <ChangesLoadErrors state={states[0]} />}
           {states.map((state) => {
-            const linked = getPullRequestsOfCheckout(state, found);
+            const linked = getPullRequestsOfCheckout(state, matchingPullRequests);
             if (isSingle) {
               return (
                 !isSearching && (
@@ -98,7 +100,7 @@ export function ChangesList(props: ChangesListProps) {
                 </RailListSection>
               ),
           )}
-          {isSearching && found.length === 0 && (
+          {isSearching && matchingPullRequests.length === 0 && (
             <p className="changes__note">No matching pull requests.</p>
           )}
         </div>

@@ -26,7 +26,7 @@ import {
 } from './checkout-states';
 import { findOpenChange } from './open-change';
 
-// The test environment has no layout, so that no rows would be visible without this height.
+// The test environment has no layout. Without this height, no rows would be visible.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
 afterEach(() => {
   cleanup();
@@ -152,8 +152,7 @@ it('keeps a change open until it no longer exists', () => {
     key: uncommitted.key,
     isAwaited: true,
   });
-  // While the committed changes are loading, the panel waits. The uncommitted change may be the only one, which is
-  // opened without a list.
+  // The panel must wait until the committed changes are loaded, because a single change is opened without a list.
   const partly = { uncommitted: dirty, committed: loading };
   expect(open(null, partly)).toMatchObject({ key: null, isAwaited: true });
   expect(open(null, partly, { isListed: true })).toMatchObject({ key: null, isAwaited: false });
@@ -230,7 +229,7 @@ async function open(conversation: Conversation | null = null) {
   return { git, write, lose, show, runGitAction, change };
 }
 
-it('shows merge conflicts, and does not commit them', async () => {
+it('shows files with merge conflicts, and does not commit them', async () => {
   const { git, write, show, runGitAction } = await open();
   const commit = async (text: string) => {
     await write('a.txt', `${text}\n`);
@@ -300,7 +299,7 @@ it('shows the previous name of a renamed file', async () => {
   await screen.findByRole('button', { name: 'Collapse old.txt → new.txt' });
 });
 
-it('offers to commit only the staged changes as long as there are others', async () => {
+it('offers to commit only the staged changes if there are also unstaged ones', async () => {
   const { git, write, show, runGitAction } = await open();
   await write('chosen.txt', 'a\n');
   await write('other.txt', 'b\n');
@@ -362,7 +361,7 @@ it('hides the removed worktrees of a chat, but still lists their pull requests',
   expect(screen.queryByText(/unavailable/)).toBeNull();
 });
 
-it('keeps the search text while the user reads a pull request', async () => {
+it('keeps the search text in the list while the user reads a pull request', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(1000);
   const list = vi.spyOn(hostPullRequests, 'listRepositoryPullRequests');
   list.mockRejectedValue(new Error('Away.'));

@@ -120,11 +120,11 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   async function run(operation: GitOperation, consent: GitActionConsent = {}) {
     setOutcome(null);
     const options = { commitMessage: message.trim(), ...consent };
-    const next = await runGitAction(operation, options);
-    if (next?.ok && operation !== 'push-base') setMessage('');
-    const created = next?.ok && operation === 'create-pr' && next.pullRequest;
+    const result = await runGitAction(operation, options);
+    if (result?.ok && operation !== 'push-base') setMessage('');
+    const created = result?.ok && operation === 'create-pr' && result.pullRequest;
     if (created) linked.showCreated(created);
-    if (!created || next?.hasMoreToDo) setOutcome(next);
+    if (!created || result?.hasMoreToDo) setOutcome(result);
   }
 
   // The header button calls the latest version of `run`, so that it isn't rendered again while the user types a commit
@@ -133,8 +133,8 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // `create-pr` creates a pull request, or pushes commits to an existing one. `wasOffered` tells which, because
-  // `isOffered` already changes while the action runs.
+  // The action `create-pr` also pushes commits to an existing pull request. `wasOffered` distinguishes the two,
+  // because `isOffered` already changes while the action runs.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button only changes with these values
@@ -172,8 +172,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     </>
   );
   const { pullRequest } = open;
-  // The button that returns to the list doesn't appear or disappear while an action runs, so that the layout stays the
-  // same.
+  // Doesn't add or remove the back button while an action runs, so that the layout stays the same.
   if (activeAction === null && hasList === open.isOnlyOne) setHasList(!open.isOnlyOne);
   const onBack = hasList ? () => go(null) : undefined;
 

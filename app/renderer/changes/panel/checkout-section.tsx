@@ -47,7 +47,7 @@ interface WorktreeSectionProps extends SectionProps {
   pullRequestsOnly: boolean;
 }
 
-/** Shows one of the checkouts of a chat that has several. */
+/** Shows the changes of one checkout if the chat has several checkouts. */
 export function WorktreeChangesSection({
   state,
   pullRequestRows,

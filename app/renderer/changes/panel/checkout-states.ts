@@ -22,7 +22,7 @@ interface ChatCheckout {
   label: string | null;
   path: string | null;
   branch: string | null;
-  /** Whether the chat currently works in it. */
+  /** Whether the chat currently works in this checkout. */
   isActive: boolean;
 }
 
@@ -77,12 +77,15 @@ export function getMergedHeadCommits(conversation: Conversation | null): string[
 
 type LoadState<Changes> =
   | { status: 'loading' }
-  /** With `error`, the changes could not be read again, and these are the last known ones. */
+  /** If `error` is set, `changes` are the last known ones, because they could not be read again. */
   | { status: 'ready'; changes: Changes; error?: string }
   | { status: 'error'; error: string };
 
 export interface CheckoutState extends ChatCheckout {
-  /** Whether the worktree was removed because the chat no longer uses it. Its missing folder isn't an error then. */
+  /**
+   * Whether the worktree was removed because the chat no longer uses it. In this case, its missing folder isn't an
+   * error.
+   */
   isTidiedUp?: boolean;
   uncommitted: LoadState<LocalChangeSet>;
   committed: LoadState<CommittedChangeSet>;

@@ -42,7 +42,8 @@ export function CommitForm({ changes, commit }: CommitFormProps) {
       onSubmit={(event) => {
         event.preventDefault();
         const [[operation] = ['commit'] as const, other] = commits;
-        // The Enter key only commits if there is a single button. Otherwise, the user has to choose one.
+        // The Enter key only commits if there is a single button. If there are two, the user has to click on one of
+        // them.
         if (!other && !isDisabled) run(operation);
       }}
     >

@@ -14,9 +14,9 @@ interface KnownChanges {
   pullRequests: readonly LinkedPullRequest[];
   /** Whether the list shows a warning that pull requests may be missing or out of date. */
   hasWarning: boolean;
-  /** Whether the chat has been loaded. Until then, an open change stays open even if it can't be found. */
+  /** Whether the chat has been loaded. Before that, a change stays open even if it can't be found. */
   isLoaded: boolean;
-  /** Whether the list was already shown. It then stays visible while it is loaded again. */
+  /** Whether the list was already shown. If so, it stays visible while the changes are loaded again. */
   isListed: boolean;
 }
 
@@ -54,10 +54,10 @@ export function findOpenChange(
   // Whether the open change no longer exists, for example because it was committed.
   const hasGone = !state && !pullRequest && !isLoading && isLoaded;
   const key = (hasGone ? null : openedKey) ?? only;
-  const found = find(key);
-  const shownKey = found.pullRequest ? linkedPullRequestKey(found.pullRequest) : key;
-  // Waits with the list until all changes are loaded. If there is only one, it is opened without a list.
+  const openItem = find(key);
+  const shownKey = openItem.pullRequest ? linkedPullRequestKey(openItem.pullRequest) : key;
+  // Doesn't show the list before all changes are loaded, because a single change is opened without a list.
   const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
-  return { key, ...found, isAwaited, isOnlyOne: shownKey === only };
+  return { key, ...openItem, isAwaited, isOnlyOne: shownKey === only };
 }

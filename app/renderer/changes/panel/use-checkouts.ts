@@ -31,8 +31,8 @@ export function useCheckouts(
     () =>
       listChatCheckouts({ conversation, projectPath, branch }).flatMap((checkout) => {
         const workspacePath = checkout.id === 'local' ? null : checkout.path;
-        const place = { projectPath: checkout.path, remoteConversationId, workspacePath };
-        const source = createChangeSource(platform, place);
+        const checkoutPlace = { projectPath: checkout.path, remoteConversationId, workspacePath };
+        const source = createChangeSource(platform, checkoutPlace);
         return source ? { checkout, source, branch: checkout.branch } : [];
       }),
     [platform, conversation, projectPath, remoteConversationId, branch],

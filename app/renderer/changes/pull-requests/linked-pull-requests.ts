@@ -7,7 +7,7 @@ import type {
 import { matchConversationPullRequest } from '../../pull-requests/pull-request-url';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-/** A pull request of a chat, with details from the chat's record and from the pull request's host. */
+/** A pull request of a chat. Combines what is stored with the chat and what the git host returns. */
 export interface LinkedPullRequest extends Omit<RepositoryPullRequestSummary, 'urlAliases'> {
   /** Whether the title hasn't been loaded from the git host yet. Until then, `title` is the chat's title. */
   isTitleAwaited: boolean;
@@ -29,9 +29,9 @@ export const linkedPullRequestKey = ({ worktreeId, linkedUrl }: LinkedPullReques
 export type PullRequestState = 'Open' | 'Merged' | 'Closed';
 
 export function readPullRequestState(state: string): PullRequestState {
-  const known = state.toLowerCase();
-  if (known === 'merged') return 'Merged';
-  return known === 'closed' ? 'Closed' : 'Open';
+  const knownState = state.toLowerCase();
+  if (knownState === 'merged') return 'Merged';
+  return knownState === 'closed' ? 'Closed' : 'Open';
 }
 
 export const isMerged = ({ state }: LinkedPullRequest): boolean =>
@@ -59,8 +59,8 @@ const createEntry = (
 });
 
 /**
- * Returns the pull requests that are stored with a chat, each only once. If one is stored both for a worktree and for
- * the chat itself, the entry of the worktree is used.
+ * Returns the pull requests that are stored with a chat, each only once. If a pull request is stored both for a
+ * worktree and for the chat itself, returns the entry of the worktree.
  */
 export function getLinkedPullRequests(conversation: Conversation): LinkedPullRequest[] {
   const { worktrees, pull_request: own } = (conversation.metadata ?? {}) as {
@@ -115,7 +115,7 @@ function findSummary(
   const { url, urlAliases = [] } = candidate;
   const isSame =
     matchConversationPullRequest(linkedUrl, [url], new Map([[url, urlAliases]])) !== null ||
-    // Ignores the port, because the local git host can get another one after a restart.
+    // Ignores the port, because the local git host can get another port after a restart.
     (getHostname(url) === getHostname(linkedUrl) &&
       URL.canParse(url) &&
       new URL(url).pathname.toLowerCase() === new URL(linkedUrl).pathname.toLowerCase());
@@ -134,19 +134,20 @@ export const addPullRequestSummaries = (
     return { ...entry, ...summary, updatedAt, isTitleAwaited: false, isConfirmed: true };
   });
 
-/** Returns the pull requests that contain the search text, newest first. Merged ones are at the end. */
+/**
+ * Returns the pull requests that contain the search text, with the newest first. Merged pull requests follow after
+ * all others.
+ */
 export function searchPullRequests(
   entries: readonly LinkedPullRequest[],
   query: string,
 ): LinkedPullRequest[] {
-  const wanted = createSearchPattern(query.trim());
+  const searchPattern = createSearchPattern(query.trim());
   return entries
     .filter(({ title, number, state, author }) =>
-      containsMatch([title, number, state, author ?? ''].join(' '), wanted),
+      containsMatch([title, number, state, author ?? ''].join(' '), searchPattern),
     )
     .sort(
-      (one, other) =>
-        Number(isMerged(one)) - Number(isMerged(other)) ||
-        other.updatedAt.localeCompare(one.updatedAt),
+      (a, b) => Number(isMerged(a)) - Number(isMerged(b)) || b.updatedAt.localeCompare(a.updatedAt),
     );
 }

@@ -10,8 +10,8 @@ export interface CheckoutFacts {
 }
 
 /**
- * Returns whether the pull request belongs to the checkout, and whether it lacks uncommitted changes or commits from
- * there.
+ * Returns whether the pull request belongs to the checkout, and whether the checkout has changes or commits that the
+ * pull request doesn't contain.
  */
 export function findChangesMissingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
@@ -25,7 +25,8 @@ export function findChangesMissingFromPullRequest(
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
   const { ahead, hasUpstream, localHeadSha } = publishState;
-  // Compares the commits first, because `ahead` may count from the base branch instead of the pull request's branch.
+  // Compares the commit hashes first, because `ahead` may refer to the base branch instead of the pull request's
+  // branch.
   if (own?.headSha && own.headSha === localHeadSha) return { isOfCheckout, missing: null };
   const isAhead = hasUpstream ? ahead > 0 : Boolean(own?.headSha);
   return { isOfCheckout, missing: isAhead ? 'commits' : null };
@@ -39,7 +40,10 @@ export const needsPullRequestSync = ({
 }: Pick<PullRequestDetails, 'state' | 'mergeable' | 'mergeableState'>): boolean =>
   state === 'Open' && (mergeable === false || mergeableState === 'dirty');
 
-/** Returns whether a pull request can be created, because the chat's branch has changes that aren't in one yet. */
+/**
+ * Returns whether a new pull request can be created. The chat's branch must have changes that aren't in a pull
+ * request yet.
+ */
 export function canCreatePullRequest(view: GitActionView, commitCount: number): boolean {
   const { git, publishState, scopedPrInfo: own } = view;
   if (!git?.branch || !publishState || git.branch === git.base_branch) return false;

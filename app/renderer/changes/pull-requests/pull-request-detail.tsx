@@ -28,7 +28,10 @@ const NOT_FOUND = 'Vostrel can’t load this pull request. Open it in your code 
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
-/** The actions of the commit button: commits the changes, and then adds the commit to the pull request. */
+/**
+ * The git actions of the commit button: the first one commits the changes, and the second one adds the commit to the
+ * pull request.
+ */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
 function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
@@ -58,7 +61,7 @@ interface PullRequestDetailProps
     CommitMessage {
   conversationId: string;
   pullRequest: LinkedPullRequest;
-  /** Set if the pull request is on Vostrel Git. */
+  /** The project's ID if the pull request is on Vostrel Git, and null otherwise. */
   activityProjectId: string | null;
   /** Whether the host hasn't confirmed yet that the pull request exists. */
   isLoading: boolean;
@@ -73,8 +76,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const { number, url, isConfirmed } = pullRequest;
   const { actionView: view, activeAction, runGitAction } = git;
   const place = { conversationId, url: pullRequest.linkedUrl, number };
-  // Doesn't load details before the pull request is confirmed. They could be about one with the same number in another
-  // repository.
+  // Doesn't load details before the pull request is confirmed, because they could belong to a pull request with the
+  // same number in another repository.
   const loaded = usePullRequestDetails(place, isPanelActive && isConfirmed);
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const picture = useAccountAvatar(viewer?.picture);
@@ -84,10 +87,10 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     ...(isConfirmed && isMerged(pullRequest) && { state: 'Merged' as const }),
   };
   const { refresh, isFresh } = loaded;
-  // Loads the details again if an agent has pushed more commits.
+  // Detects whether an agent has pushed commits since the details were loaded.
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
-  // Also loads them again if another user has closed or reopened the pull request.
+  // Detects whether another user has closed or reopened the pull request.
   const listed = isConfirmed && readPullRequestState(pullRequest.state);
   const isOutdated = hasNewHead || Boolean(details && listed && listed !== details.state);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must refresh once for each detected change
@@ -130,22 +133,23 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   async function run(operations: GitOperation[], consent: GitActionConsent = {}): Promise<void> {
     // Hides an error at once. A success message stays until the next result, so that the layout stays the same.
     setOutcome((shown) => (shown?.ok ? shown : null));
-    let last: GitActionOutcome | null = null;
+    let shownResult: GitActionOutcome | null = null;
     for (const operation of operations) {
       const isCommit = operation === 'commit';
-      const next = await runGitAction(operation, {
+      const result = await runGitAction(operation, {
         prHeadSha: details?.headSha,
         ...consent,
         ...(isCommit && { commitMessage: message.trim() }),
       });
-      if (!next) break;
-      if (isCommit && next.ok) setMessage('');
-      // If all actions succeed, shows the result of the first one, which is what the user has clicked.
-      last = next.ok && last ? last : next;
-      if (operation === 'merge-pr' && next.pullRequest?.state === 'MERGED') loaded.markMerged();
-      if (!next.ok) break;
+      if (!result) break;
+      if (isCommit && result.ok) setMessage('');
+      // Shows the result of the first action, which is the one that the user has clicked, unless a later action
+      // fails.
+      shownResult = result.ok && shownResult ? shownResult : result;
+      if (operation === 'merge-pr' && result.pullRequest?.state === 'MERGED') loaded.markMerged();
+      if (!result.ok) break;
     }
-    setOutcome(last);
+    setOutcome(shownResult);
     // Loads the details again, including the reasons that prevent a merge.
     refresh();
   }
@@ -210,10 +214,10 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
           </>
         )
       }
-      // Offered even if there are merge conflicts, because these changes may resolve them.
+      // Offers to add the missing changes even if there are merge conflicts, because these changes may resolve them.
       actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
-        // Stays true while merging, because the merge changes the other values before it has ended.
+        // Keeps the merge available while it is running, because the other conditions change before it has ended.
         available:
           isOpen &&
           (isMerging ||

@@ -74,7 +74,7 @@ const view = (
     scopedPrInfo: own && { number: 7, url: URL, state: 'OPEN', ...own },
   }) as GitActionView;
 
-it('finds changes on the branch that its pull request lacks, or that no pull request contains', () => {
+it("finds changes that are missing from the branch's pull request, or that aren't in any pull request", () => {
   const missing = (shown: GitActionView, hasUncommittedChanges = false) =>
     findChangesMissingFromPullRequest(linked, {
       view: shown,
@@ -171,7 +171,7 @@ it('keeps showing a pull request while its host is offline, but offers no merge 
   expect(screen.queryByText('This pull request may be out of date')).toBeNull();
 });
 
-it('offers no merge while GitHub blocks it, and checks regularly whether that has changed', async () => {
+it('offers no merge while GitHub blocks the merge, and checks regularly whether GitHub allows it', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({
@@ -191,7 +191,7 @@ it('offers no merge while GitHub blocks it, and checks regularly whether that ha
   expect(read).not.toHaveBeenCalled();
 });
 
-it('keeps a comment collapsed when the address of the host changes', async () => {
+it('keeps a comment collapsed when the URL of the git host changes', async () => {
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
   const { show } = open();
@@ -206,7 +206,7 @@ it('shows that another user has closed the pull request', async () => {
   const { show } = open();
   await screen.findByText(/You can squash and merge/);
   read.mockResolvedValue({ success: true, pullRequest: { ...details, state: 'closed' } });
-  // The chat's list of pull requests learns of the change first, and causes the details to be loaded again.
+  // When the chat's list of pull requests contains a new state, the details must be loaded again.
   show('first', URL, 'CLOSED');
   await screen.findByText('Pull request closed without merging');
 });

@@ -28,7 +28,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       button: `Push ${branch} first`,
     });
   }
-  // Vostrel can't create pull requests for this repository. The user has to do that on the website of its host.
+  // Vostrel can't create pull requests for this repository, so the user has to create them on the git host's website.
   if (view.needsPushForPr) {
     missing.push({
       operation: 'push',

@@ -36,7 +36,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('reports that it is loading while the host is asked about another pull request of the chat', async () => {
+it('reports that it is loading while the details of another pull request of the chat are requested', async () => {
   let answer = () => {};
   vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockImplementation((_chat, numbers) => {
     const pullRequests = numbers.map(summaryOf);

@@ -19,10 +19,14 @@ async function readSummaries(
   numbers: readonly number[],
   signal: AbortSignal,
 ) {
-  const answer = await hostPullRequests.listRepositoryPullRequests(conversationId, numbers, signal);
+  const response = await hostPullRequests.listRepositoryPullRequests(
+    conversationId,
+    numbers,
+    signal,
+  );
   signal.throwIfAborted();
-  if (!answer.success) throw new Error(answer.error || NOT_REFRESHED);
-  return answer;
+  if (!response.success) throw new Error(response.error || NOT_REFRESHED);
+  return response;
 }
 
 interface LinkedPullRequests {
@@ -38,18 +42,22 @@ interface LinkedPullRequests {
 export function useLinkedPullRequests(
   conversation: Conversation | null,
   /** A pull request that isn't stored with the chat yet, or null. */
-  named: LinkedPullRequest | null,
+  unstoredPullRequest: LinkedPullRequest | null,
   isActive: boolean,
 ): LinkedPullRequests {
   const stored = useMemo(() => {
     const linked = conversation ? getLinkedPullRequests(conversation) : [];
-    if (!named) return linked;
-    const known = linked.find(({ linkedUrl }) => linkedUrl === named.linkedUrl);
-    if (!known) return [...linked, named];
+    if (!unstoredPullRequest) return linked;
+    const storedEntry = linked.find(({ linkedUrl }) => linkedUrl === unstoredPullRequest.linkedUrl);
+    if (!storedEntry) return [...linked, unstoredPullRequest];
     // Uses the title with which the pull request was just created, because it isn't stored with the chat.
-    const { title, isTitleAwaited } = named.isTitleAwaited ? known : named;
-    return linked.map((entry) => (entry === known ? { ...entry, title, isTitleAwaited } : entry));
-  }, [conversation, named]);
+    const { title, isTitleAwaited } = unstoredPullRequest.isTitleAwaited
+      ? storedEntry
+      : unstoredPullRequest;
+    return linked.map((entry) =>
+      entry === storedEntry ? { ...entry, title, isTitleAwaited } : entry,
+    );
+  }, [conversation, unstoredPullRequest]);
   const numbers = [...new Set(stored.map(({ number }) => number))].sort((a, b) => a - b);
   const storedStates = stored.map(({ state }) => state).join();
 

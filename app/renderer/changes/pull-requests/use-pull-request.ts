@@ -33,18 +33,20 @@ async function readDetails(
   { conversationId, number }: PullRequestPlace,
   signal: AbortSignal,
 ): Promise<PullRequestDetails> {
-  const answer = await hostPullRequests.getRepositoryPullRequestDetails(
+  const response = await hostPullRequests.getRepositoryPullRequestDetails(
     conversationId,
     number,
     signal,
   );
   signal.throwIfAborted();
-  if (!answer.success || !answer.pullRequest) throw new Error(answer.error || NO_DETAILS);
-  return { ...answer.pullRequest, state: readPullRequestState(answer.pullRequest.state) };
+  if (!response.success || !response.pullRequest) throw new Error(response.error || NO_DETAILS);
+  return { ...response.pullRequest, state: readPullRequestState(response.pullRequest.state) };
 }
 
 const RETRY_INTERVAL_MS = 30_000;
-/** Shorter, because an unreachable cloud service usually returns soon. */
+/**
+ * The retry interval after the cloud service was unreachable. It is shorter, because such outages are usually short.
+ */
 const SERVICE_RETRY_INTERVAL_MS = 4000;
 
 /** Returns the interval at which a failed query is repeated, or false if it hasn't failed. */
@@ -54,16 +56,19 @@ export const getFailureRetryInterval = ({ state }: { state: { error: Error | nul
     ? SERVICE_RETRY_INTERVAL_MS
     : RETRY_INTERVAL_MS);
 
-/** Returns whether the pull request can't be merged yet, but may be soon, for example after its checks or a review. */
+/**
+ * Returns whether the pull request can't be merged yet, but might become mergeable soon, for example after its checks
+ * or a review.
+ */
 const isWaiting = (details: PullRequestDetails | undefined): boolean =>
   details?.state === 'Open' && (details.mergeable === null || details.mergeableState === 'blocked');
 
-/** Reads the details of a pull request. The last known ones stay available while its host is offline. */
-export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean) {
+/** Reads the details of a pull request. The last known details stay available while its host is offline. */
+export function usePullRequestDetails(pullRequestPlace: PullRequestPlace, enabled: boolean) {
   const client = useQueryClient();
   const query = useQuery({
-    queryKey: detailsKey(place),
-    queryFn: ({ signal }) => readDetails(place, signal),
+    queryKey: detailsKey(pullRequestPlace),
+    queryFn: ({ signal }) => readDetails(pullRequestPlace, signal),
     enabled,
     refetchOnWindowFocus: 'always',
     refetchInterval: (read) =>
@@ -72,12 +77,12 @@ export function usePullRequestDetails(place: PullRequestPlace, enabled: boolean)
   return {
     details: query.data ?? null,
     error: query.error && getFailureMessage(query.error, NO_DETAILS),
-    /** Whether the last request succeeded. Otherwise, the details are from an earlier one. */
+    /** Whether the last request succeeded. Otherwise, the details are from an earlier request. */
     isFresh: query.isSuccess,
     refresh: () => void query.refetch(),
     markMerged: () =>
       client.setQueryData<PullRequestDetails>(
-        detailsKey(place),
+        detailsKey(pullRequestPlace),
         (known) => known && { ...known, state: 'Merged' },
       ),
   };
@@ -99,17 +104,17 @@ export function usePullRequestFiles(
   const { data, error, isPending, refetch } = useQuery({
     queryKey: ['pull-request-files', conversationId, number, headSha],
     queryFn: async ({ signal }) => {
-      const answer = await timeChangesLoad(
+      const response = await timeChangesLoad(
         { scenario: 'github-pr-diff', phase: 'github', source: `${conversationId}:${number}` },
         () => hostPullRequests.getRepositoryPullRequestFiles(conversationId, number, signal),
       );
       signal.throwIfAborted();
-      const failure = answer.success ? answer.filesError : answer.error || NO_FILES;
+      const failure = response.success ? response.filesError : response.error || NO_FILES;
       if (failure) throw new Error(failure);
-      return answer;
+      return response;
     },
     staleTime: headSha ? Number.POSITIVE_INFINITY : 0,
-    // The files can be large, so those of an earlier commit are soon removed from the cache.
+    // Removes the files of an earlier commit from the cache soon, because they can be large.
     gcTime: 60_000,
     refetchOnWindowFocus: false,
     refetchInterval: false,

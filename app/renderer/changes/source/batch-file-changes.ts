@@ -1,7 +1,10 @@
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 
 const QUIET_MS = 350;
-/** The maximum delay. Without it, there would be no notification while files are changing constantly. */
+/**
+ * The longest delay of a notification. Without this limit, there would be no notification while files change
+ * constantly.
+ */
 const LONGEST_WAIT_MS = 1000;
 
 export interface FileChangeBatch {
@@ -11,7 +14,7 @@ export interface FileChangeBatch {
 }
 
 /** Combines file changes in quick succession, and calls `onChanges` once for all of them. */
-export function createFileChangeBatcher(onChanges: (news: FileChangeBatch) => void) {
+export function createFileChangeBatcher(onChanges: (batch: FileChangeBatch) => void) {
   const paths = new Set<string>();
   let isMore = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -19,11 +22,11 @@ export function createFileChangeBatcher(onChanges: (news: FileChangeBatch) => vo
   let isStopped = false;
 
   function send(): void {
-    const news = { paths: [...paths], isMore };
+    const batch = { paths: [...paths], isMore };
     paths.clear();
     isMore = false;
     waitingSince = undefined;
-    onChanges(news);
+    onChanges(batch);
   }
 
   return {
@@ -34,8 +37,8 @@ export function createFileChangeBatcher(onChanges: (news: FileChangeBatch) => vo
       else paths.add(name);
       waitingSince ??= Date.now();
       clearTimeout(timer);
-      const left = waitingSince + LONGEST_WAIT_MS - Date.now();
-      timer = setTimeout(send, Math.max(0, Math.min(QUIET_MS, left)));
+      const remainingMs = waitingSince + LONGEST_WAIT_MS - Date.now();
+      timer = setTimeout(send, Math.max(0, Math.min(QUIET_MS, remainingMs)));
     },
     stop(): void {
       isStopped = true;

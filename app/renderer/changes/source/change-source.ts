@@ -25,8 +25,8 @@ export interface ChangeList extends CommittedDiffFacts {
   /** A text that changes whenever something in the list changes. */
   version?: string;
   /**
-   * The staged changes. Included when unstaged ones are requested. Computers with an older version of Vostrel leave it
-   * out.
+   * The staged changes, which are included when unstaged changes are requested. Computers with an older version of
+   * Vostrel leave them out.
    */
   staged?: ChangeList;
 }
@@ -91,7 +91,7 @@ export interface ChangeSource {
   runAction(request: ActionRequest): Promise<ActionAnswer>;
   /** Reports changed files. Absent for another computer, because it doesn't report them. */
   watch?(onChange: (path: string | null) => void): Promise<Unsubscribe>;
-  followActionView?(onNews: (news: ActionViewUpdate) => void): Promise<Unsubscribe>;
+  followActionView?(onNews: (update: ActionViewUpdate) => void): Promise<Unsubscribe>;
 }
 
 function createLocalSource(
@@ -148,9 +148,9 @@ export function createChangeSource(
 }
 
 /** Returns the same source as long as the location stays the same. */
-export function useChangeSource(place: CheckoutPlace): ChangeSource | null {
+export function useChangeSource(checkoutPlace: CheckoutPlace): ChangeSource | null {
   const platform = usePlatform();
-  const { projectPath, remoteConversationId, workspacePath, conversationId } = place;
+  const { projectPath, remoteConversationId, workspacePath, conversationId } = checkoutPlace;
   return useMemo(
     () =>
       createChangeSource(platform, {

@@ -2,8 +2,8 @@ import { showMessageIfSlow } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
 /**
- * The delay of the message for commits. It is longer, because a model writes the commit message first, and the host is
- * rarely asked about commits.
+ * The delay for commits. It is longer, because a model writes the commit message first, and the host is rarely asked
+ * to allow a commit.
  */
 export const COMMIT_NOTICE_DELAY_MS = 10_000;
 

@@ -74,7 +74,10 @@ export interface ScrollWindow {
   height: number;
 }
 
-/** Returns the range of visible cards, with one more on either side for keyboard navigation. The end is exclusive. */
+/**
+ * Returns the range of visible cards, with one additional card on either side for keyboard navigation. The end is
+ * exclusive.
+ */
 export function getVisibleCardRange(
   layout: CardLayout,
   { top, height }: ScrollWindow,
@@ -91,14 +94,14 @@ const STEP = 8;
  */
 export function getVisibleRowRange(
   { top, height }: ScrollWindow,
-  rowsTop: number,
-  count: number,
+  firstRowTop: number,
+  rowCount: number,
 ): [number, number] {
-  const within = (row: number) => Math.max(0, Math.min(count, row * STEP));
+  const within = (row: number) => Math.max(0, Math.min(rowCount, row * STEP));
   const step = STEP * ROW_HEIGHT;
   return [
-    within(Math.floor((top - rowsTop) / step)),
-    within(Math.ceil((top + height - rowsTop) / step)),
+    within(Math.floor((top - firstRowTop) / step)),
+    within(Math.ceil((top + height - firstRowTop) / step)),
   ];
 }
 

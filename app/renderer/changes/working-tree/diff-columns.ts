@@ -63,15 +63,15 @@ function* createColumns(
 export const buildDiffColumns = (hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns =>
   runWithoutPauses(createColumns(hunks, viewMode));
 
-const known = new WeakMap<readonly DiffHunk[], Partial<Record<DiffViewMode, DiffColumns>>>();
+const columnsCache = new WeakMap<readonly DiffHunk[], Partial<Record<DiffViewMode, DiffColumns>>>();
 
 /** Returns the columns of a diff. They are cached as long as the hunks exist. */
 export function getCachedDiffColumns(
   hunks: readonly DiffHunk[],
   viewMode: DiffViewMode,
 ): DiffColumns {
-  const columns = known.get(hunks) ?? {};
-  known.set(hunks, columns);
+  const columns = columnsCache.get(hunks) ?? {};
+  columnsCache.set(hunks, columns);
   columns[viewMode] ??= buildDiffColumns(hunks, viewMode);
   return columns[viewMode];
 }
@@ -85,7 +85,7 @@ const LONG_FILE = 10_000;
 export function* prepareLongFileColumns(hunks: readonly DiffHunk[]): PausableWork<void> {
   if (hunks.reduce((sum, { lines }) => sum + lines.length, 0) < LONG_FILE) return;
   const unified = yield* createColumns(hunks, 'unified');
-  known.set(hunks, { unified, split: yield* createColumns(hunks, 'split') });
+  columnsCache.set(hunks, { unified, split: yield* createColumns(hunks, 'split') });
 }
 
 const rowAt = ([first, second]: DiffColumns, row: number): DiffRow =>
@@ -103,10 +103,10 @@ const isAlike = (a: DiffRow, b: DiffRow): boolean =>
 /** Returns the index at which a row is found after the file or the view mode has changed. */
 export function findRowAfterChange(before: DiffColumns, after: DiffColumns, row: number): number {
   if (before === after) return row;
-  const wanted = rowAt(before, row);
+  const previousRow = rowAt(before, row);
   if (before.length !== after.length) {
-    const places = after.map((column) => column.indexOf(wanted));
-    return places.find((place) => place >= 0) ?? 0;
+    const rowIndexes = after.map((column) => column.indexOf(previousRow));
+    return rowIndexes.find((index) => index >= 0) ?? 0;
   }
   const [oldCount, newCount] = [before[0]?.length ?? 0, after[0]?.length ?? 0];
   const most = Math.min(oldCount, newCount);

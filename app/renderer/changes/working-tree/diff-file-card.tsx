@@ -38,7 +38,7 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
   )
     .split(' ')
     .map(Number);
-  // Each step adds the colors of one column. The last step adds rows above and below the visible ones.
+  // Each column takes one step, which adds its colors. One more step adds rows above and below the visible ones.
   const { step } = useGradualRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
@@ -65,8 +65,8 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
 
 function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
   if (isBinary) return 'Binary file - diff not shown.';
-  // Without a "+++" line, git's diff was left out, because there are too many new files. Even an empty file has such a
-  // line.
+  // A missing "+++" line means that the diff was left out, because there are too many new files. Even an empty file
+  // has this line.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
     ? 'Too many new files to show here. Open this file in Changes.'
     : 'No textual changes.';

@@ -19,16 +19,16 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
 
 /**
- * Returns the scroll position before the list has changed. `known` is the position at the last scroll event. It is only
- * used if the browser has moved `scrollTop` because the list got shorter.
+ * Returns the scroll position before the list has changed. `lastKnownScrollTop` is the position at the last scroll
+ * event. It is only used if the browser has moved `scrollTop` because the list got shorter.
  */
-function getPreviousScrollTop(surface: HTMLElement, known: number): number {
+function getPreviousScrollTop(surface: HTMLElement, lastKnownScrollTop: number): number {
   const { scrollTop, clientHeight, scrollHeight } = surface;
   const isAtEnd = scrollTop + clientHeight >= scrollHeight - 1;
-  return isAtEnd ? Math.max(scrollTop, known) : scrollTop;
+  return isAtEnd ? Math.max(scrollTop, lastKnownScrollTop) : scrollTop;
 }
 
-/** Used until the list has been measured. */
+/** The assumed visible area until the list has been measured. */
 const FIRST_WINDOW: ScrollWindow = { top: 0, height: 720 };
 
 interface DiffFileListProps
@@ -107,14 +107,14 @@ export function DiffFileList({
     () =>
       selectionStore.getSnapshot()?.[0].column.closest<HTMLElement>('[data-file]')?.dataset.file,
   );
-  const drawn = layout.cards.filter(
+  const renderedCards = layout.cards.filter(
     ({ file: { key } }, index) =>
       (index >= first && index < end) || key === focused || key === selected,
   );
   return (
     <div ref={surface} className="diff-files" onScroll={readWindow}>
       <ul className="diff-files__list" aria-label="Changed files" style={{ height: layout.height }}>
-        {drawn.map((card) => (
+        {renderedCards.map((card) => (
           <li
             key={card.file.key}
             data-file={card.file.key}

@@ -33,18 +33,18 @@ const PIECE_LINES = 2000;
 const MAX_COLORED_LENGTH = 2_000_000;
 
 function* splitLines(hunks: readonly DiffHunk[]): Generator<HunkLine[]> {
-  let piece: HunkLine[] = [];
+  let chunk: HunkLine[] = [];
   for (const { lines } of hunks) {
     for (let start = 0; start < lines.length; ) {
-      const part = lines.slice(start, start + PIECE_LINES - piece.length);
-      piece.push(...part);
+      const part = lines.slice(start, start + PIECE_LINES - chunk.length);
+      chunk.push(...part);
       start += part.length;
-      if (piece.length < PIECE_LINES) continue;
-      yield piece;
-      piece = [];
+      if (chunk.length < PIECE_LINES) continue;
+      yield chunk;
+      chunk = [];
     }
   }
-  yield piece;
+  yield chunk;
 }
 
 export function* readFileTexts(
@@ -87,8 +87,7 @@ export function useFileColors(file: WorkingTreeDiffFile): FileColors {
   const isColoured = rawDiff.length <= MAX_COLORED_LENGTH;
   const begin = useCallback(() => readFileTexts(hunks, isColoured), [hunks, isColoured]);
   const { result: texts = UNREAD, isCurrent } = usePausableWork(begin);
-  // Until the new texts have been read, the lines keep their previous width, so that the scroll position stays the
-  // same.
+  // Keeps the previous width until the new texts have been read, so that the scroll position stays the same.
   const { widths } = texts;
   const { before, after, places } = isCurrent ? texts : UNREAD;
   const language = languageFromPath(newPath || oldPath);

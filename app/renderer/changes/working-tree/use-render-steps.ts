@@ -4,7 +4,10 @@ import { useLayoutEffect, useState } from 'react';
 export interface RenderedRows {
   first: number;
   end: number;
-  /** In step 0, only the visible lines are rendered, without colors. Each further step adds more in the next frame. */
+  /**
+   * The current step. Step 0 renders only the visible lines, without colors, and each further step adds more in the
+   * next frame.
+   */
   step: number;
 }
 
@@ -31,7 +34,7 @@ export function useGradualRendering(
     if (current.step >= stepCount) return;
     const renderNextStep = () =>
       setDrawn((last) => (last === current ? { ...last, step: last.step + 1 } : last));
-    // Waits for two frames: the first one shows the current step, and the next step follows after that.
+    // Waits for two frames: the first one shows the current step, and the next step begins in the second one.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(renderNextStep);
     });

@@ -42,14 +42,14 @@ export interface WorkingTreePlace {
 }
 
 /** Returns the diff of a checkout, with functions that stage and revert its files. */
-export function useWorkingTreeDiff(place: WorkingTreePlace) {
-  const { conversation, refreshToken, isPanelActive = true } = place;
-  const source = useChangeSource(place);
+export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
+  const { conversation, refreshToken, isPanelActive = true } = checkoutPlace;
+  const source = useChangeSource(checkoutPlace);
   const [mode, setMode] = useState<DiffSourceMode>('unstaged');
   const loader = useMemo(() => createWorkingTreeLoader(source, mode), [source, mode]);
-  // The diff is read again when this changes, because a missing folder may have been restored.
+  // When the error code changes, the diff is read again, because a missing folder may have been restored.
   const { errorCode } = useGitContext();
-  // Another computer doesn't report changed files, so the diff is read again whenever the chat was updated.
+  // Reads the diff again whenever the chat was updated, because another computer doesn't report changed files.
   const chatUpdatedAt = source?.watch ? null : conversation?.updated_at;
   // biome-ignore lint/correctness/useExhaustiveDependencies: must also read again when the other values change
   useEffect(
@@ -65,19 +65,19 @@ export function useWorkingTreeDiff(place: WorkingTreePlace) {
   async function runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
     if (!source) return;
     const { status, oldPath, newPath } = file;
-    // The new path of a renamed file comes last, because it may contain the only copy of the content.
+    // Handles the new path of a renamed file last, because this file may be the only copy of the content.
     const paths = status === 'renamed' ? [oldPath, newPath] : [newPath || oldPath];
     setBusyFile(file.displayPath);
     setActionError(null);
     const revertMode = status === 'untracked' ? 'untracked' : mode;
-    const act = (path: string) =>
+    const runAction = (path: string) =>
       action === 'stage'
         ? source.stage(path)
         : notifyIfHostMustApprove(conversation, source.revert(path, revertMode));
     try {
       for (const path of paths) {
-        const answer = await act(path);
-        if (!answer.success) throw new Error(answer.error || `Failed to ${action} ${path}.`);
+        const response = await runAction(path);
+        if (!response.success) throw new Error(response.error || `Failed to ${action} ${path}.`);
       }
       await loader.refreshFiles(paths);
     } catch (error) {

@@ -31,14 +31,14 @@ export function* parseWorkingTreeDiff(
   untrackedPaths: readonly string[],
   before: WorkingTreeDiff | null = null,
 ): PausableWork<WorkingTreeDiff> {
-  const known = new Map(before?.files.map((file) => [file.rawDiff, file]));
+  const previousFiles = new Map(before?.files.map((file) => [file.rawDiff, file]));
   const untracked = new Set(untrackedPaths);
   const files: WorkingTreeDiffFile[] = [];
   const sections = splitDiffSections(diff);
   yield;
   for (const section of sections) {
     const rawDiff = section.endsWith('\n') ? section.slice(0, -1) : section;
-    const same = known.get(rawDiff);
+    const same = previousFiles.get(rawDiff);
     if (same && (same.status === 'untracked') === untracked.has(same.key)) {
       files.push(same);
       continue;
@@ -67,8 +67,8 @@ export function mergeWorkingTreeDiff(
   const files = new Map(diff.files.map((file) => [file.key, file]));
   let isChanged = diff.rawFallback !== null;
   for (const { key, entry } of updates) {
-    const known = files.get(key);
-    if (entry?.rawDiff === known?.rawDiff && entry?.status === known?.status) continue;
+    const currentFile = files.get(key);
+    if (entry?.rawDiff === currentFile?.rawDiff && entry?.status === currentFile?.status) continue;
     if (entry) files.set(key, entry);
     else files.delete(key);
     isChanged = true;

@@ -85,7 +85,7 @@ describe('the diff of a checkout', () => {
     await shows('modified readme.md +1');
   });
 
-  it('is read as a whole if many files have changed', async () => {
+  it('is read completely, not file by file, if many files have changed', async () => {
     const { write, readDiff, source } = await openCheckout();
     const loader = createWorkingTreeLoader(source, 'unstaged');
     await loader.load();
@@ -125,7 +125,7 @@ describe('the diff of a checkout', () => {
     });
   });
 
-  it("has an error while it can't be read, and is available again afterwards", async () => {
+  it("contains an error as long as it can't be read", async () => {
     const { readDiff, begin } = await openCheckout('staged');
     readDiff.mockResolvedValueOnce({ success: false, error: 'No', code: 'NOT_A_REPO' });
     const { loader, shows } = begin();
@@ -141,7 +141,7 @@ describe('the diff of a checkout', () => {
   });
 });
 
-it('splits a diff into files, updates single ones, and joins them again', () => {
+it('splits a diff into files, updates single files, and joins them again', () => {
   const section = (name: string, line = 'x') =>
     `diff --git a/${name} b/${name}\n--- a/${name}\n+++ b/${name}\n@@ -0,0 +1 @@\n+${line}\n`;
   const text = section('a') + section('b');

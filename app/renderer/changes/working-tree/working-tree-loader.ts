@@ -36,15 +36,15 @@ async function readFileUpdate(
   const status = await source.readStatus(key, mode);
   if (!status.success || status.status === 'renamed') return undefined;
   if (!status.changed) return { key, entry: null };
-  const answer = await source.readFile(key, mode);
-  if (!answer.success) return undefined;
-  if (!answer.diff.trim()) {
+  const response = await source.readFile(key, mode);
+  if (!response.success) return undefined;
+  if (!response.diff.trim()) {
     // An untracked path without a diff is a new folder, so the whole diff must be read.
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
-  const isUntracked = answer.untracked || status.status === 'untracked';
+  const isUntracked = response.untracked || status.status === 'untracked';
   const { files } = await runWithPauses(
-    parseWorkingTreeDiff(answer.diff, isUntracked ? [key] : []),
+    parseWorkingTreeDiff(response.diff, isUntracked ? [key] : []),
   );
   const [entry, ...others] = files;
   return entry?.key === key && others.length === 0 ? { key, entry } : undefined;
@@ -59,7 +59,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     isNotARepo: false,
   });
   const update = (change: Partial<WorkingTreeState>) =>
-    store.publish((held) => ({ ...held, ...change }));
+    store.publish((current) => ({ ...current, ...change }));
 
   const changed = new Set<string>();
   /** Resolves when the last read operation has ended. Single files are read after that. */
@@ -71,21 +71,21 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     const reading = ++lastFullReading;
     changed.clear();
     update({ isRefreshing: true });
-    const answer = await source
+    const response = await source
       .readDiff(mode)
       .catch((error) => ({ success: false as const, error: messageOf(error), code: undefined }));
     if (reading !== lastFullReading) return;
-    if (answer.success) {
+    if (response.success) {
       const { diff: held } = store.getSnapshot();
       const diff = await runWithPauses(
-        parseWorkingTreeDiff(answer.diff, answer.untrackedPaths, held),
+        parseWorkingTreeDiff(response.diff, response.untrackedPaths, held),
       );
       if (reading !== lastFullReading) return;
       update({ diff, isRefreshing: false, loadError: null, isNotARepo: false });
       return;
     }
-    const isNotARepo = answer.code === 'NOT_A_REPO';
-    const loadError = isNotARepo ? null : answer.error || NOT_LOADED;
+    const isNotARepo = response.code === 'NOT_A_REPO';
+    const loadError = isNotARepo ? null : response.error || NOT_LOADED;
     update({ diff: null, isRefreshing: false, loadError, isNotARepo });
   }
 
@@ -116,9 +116,9 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
   };
   const refreshFiles = (paths: readonly string[]) => {
     for (const path of paths.map(normaliseWatchPath)) if (path) changed.add(path);
-    // Skips these files if the whole diff has been read in the meantime.
-    const begun = lastFullReading;
-    lastRead = lastRead.then(() => (begun === lastFullReading ? readChanged() : undefined));
+    // Skips the changed files if the whole diff has been read in the meantime.
+    const readingBefore = lastFullReading;
+    lastRead = lastRead.then(() => (readingBefore === lastFullReading ? readChanged() : undefined));
     return lastRead;
   };
 
@@ -126,27 +126,27 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     subscribe: store.subscribe,
     getSnapshot: store.getSnapshot,
     load,
-    /** Reads the given files again. Reads the whole diff if that is necessary. */
+    /** Reads the given files again, or the whole diff if that is necessary. */
     refreshFiles,
 
     /** Reads the diff, and keeps it up to date. Returns a function that stops this. */
     begin(): () => void {
       const firstRead = load();
-      const news = createFileChangeBatcher(({ paths, isMore }: FileChangeBatch) =>
+      const batcher = createFileChangeBatcher(({ paths, isMore }: FileChangeBatch) =>
         isMore ? load() : refreshFiles(paths),
       );
-      let stop = news.stop;
-      source?.watch?.(news.add).then(
+      let stop = batcher.stop;
+      source?.watch?.(batcher.add).then(
         (unwatch) => {
-          if (news.isStopped()) return unwatch();
+          if (batcher.isStopped()) return unwatch();
           stop = () => {
-            news.stop();
+            batcher.stop();
             unwatch();
           };
           // Reads the diff again, because files may have changed before the watcher was ready.
-          void firstRead.then(() => news.add(null));
+          void firstRead.then(() => batcher.add(null));
         },
-        // Without a watcher, the diff is only updated on request.
+        // Ignores the error. Without a watcher, the diff is only updated on request.
         () => {},
       );
       return () => stop();

@@ -20,7 +20,7 @@ function describeGrant(
   command: string,
 ): string | undefined {
   if (grantScope === 'once' || !pattern) return undefined;
-  // The pattern can contain the tool's name before the command.
+  // Compares only the end, because the pattern can contain the tool's name before the command.
   return command && pattern.endsWith(command)
     ? 'Only this command'
     : showInvisibleCharacters(pattern);
@@ -72,14 +72,14 @@ export function PermissionPromptCard({
       </PermissionRequestCard>
     );
   }
-  // Whether the command already begins with the text of the description, which is left out then.
+  // Whether the command begins with the text of the description. The description is left out then.
   const isRepeated = target !== '' && command.startsWith(target);
-  const why = reason || (isRepeated ? '' : `${description} ${target}`.trim());
+  const explanation = reason || (isRepeated ? '' : `${description} ${target}`.trim());
   return (
     <PermissionRequestCard
       {...card}
       command={showInvisibleCharacters(command)}
-      reason={showInvisibleCharacters(why)}
+      reason={showInvisibleCharacters(explanation)}
     />
   );
 }

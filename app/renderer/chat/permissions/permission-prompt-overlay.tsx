@@ -15,8 +15,8 @@ interface PermissionOverlayProps {
 const ROOM_PROPERTY = '--question-room';
 
 /**
- * Adds space at the end of the pages behind the permission request, so that users can scroll to their end. The space is
- * kept after the answer, because the page would jump without it.
+ * Adds space at the end of the pages behind the permission request, so that users can scroll to their end. Keeps the
+ * space after the answer, so that the page doesn't jump.
  */
 function useRoomBelow(overlay: Element | null): void {
   useEffect(() => {

@@ -21,7 +21,7 @@ interface PermissionRequestCardProps {
   id: string;
   eyebrow?: string;
   label?: string;
-  /** The person who has requested the action. Absent if that is the user. */
+  /** The person who has requested the action, or undefined if it was this user. */
   askedBy?: string;
   /** The task of the subagent that needs the permission. Absent for the chat's own agent. */
   delegatedTitle?: string;

@@ -172,7 +172,7 @@ it.each([
   { by: 'pointer', detail: 1 },
   { by: 'key', detail: 0 },
 ])(
-  'ignores the second click of a double click by $by on the element that replaces the permission card',
+  'ignores a second press of the $by on the element that replaces the permission card',
   ({ detail }) => {
     vi.useFakeTimers();
     const reached = vi.fn();

@@ -47,7 +47,7 @@ const RowButton = ({ name, ...button }: ComponentProps<typeof Button> & { name: 
 
 interface TurnStatusRowProps extends TurnStatusFacts {
   thread: Pick<ConversationThreadStore, 'readState' | 'subscribe'>;
-  /** Absent if there is nothing to stop. */
+  /** Stops the turn. Absent if there is nothing to stop. */
   onStop?(): void;
 }
 

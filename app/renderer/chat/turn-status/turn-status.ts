@@ -25,8 +25,8 @@ export interface TurnStatus {
 const toSingleLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 
 function findLastAnswer(rows: readonly TranscriptRow[]): AssistantTranscriptRow | undefined {
-  const last = rows.findLast(({ type }) => type !== 'notice');
-  return last?.type === 'ai' ? last : undefined;
+  const lastRow = rows.findLast(({ type }) => type !== 'notice');
+  return lastRow?.type === 'ai' ? lastRow : undefined;
 }
 
 /** Summarizes the last turn for a user who can't see the transcript. */

@@ -173,11 +173,11 @@ export class AnnotationPicker {
     isCurrent: () => boolean,
   ): Promise<void> {
     const { target, action, comment } = picked;
-    const held = this.inputs
+    const existingPill = this.inputs
       .pills()
       .find((pill) => isAnnotation(pill) && pill.annotationId === target.id);
     if (action === 'delete') {
-      if (held) this.inputs.remove(held.id);
+      if (existingPill) this.inputs.remove(existingPill.id);
     } else if (action === 'update') {
       this.inputs.updateComment(target.id, comment);
     } else {
@@ -221,7 +221,7 @@ export class AnnotationPicker {
       isAnnotation(pill) &&
       pill.annotationId === annotationId &&
       pill.attachmentLocalId === localId;
-    // The prompt with this annotation is still being sent, and needs the screenshot.
+    // Keeps the screenshot while the prompt with its annotation is still being sent.
     if (this.inputs.reserved().some(isAnnotationOfScreenshot)) return;
     const pill = this.inputs.pills().find(isAnnotationOfScreenshot);
     const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);

@@ -22,7 +22,10 @@ const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
 export const writeMarkdownLink = ({ href, label }: LinkOrImage): string =>
   `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
 
-/** Whether an address is recognized as a link without brackets around it. It needs a scheme, and no whitespace. */
+/**
+ * Whether an address is recognized as a link without brackets around it. Such an address has a scheme and contains no
+ * whitespace.
+ */
 export const isBareAddress = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
 
 /** Returns the markdown of a link or image. */

@@ -24,8 +24,8 @@ const characterOf = (standIn: string) => CHARACTERS.charAt(standIn.charCodeAt(0)
 const isCode = ({ marks }: JSONContent) => marks?.some(({ type }) => type === 'code') ?? false;
 
 function protectLineStarts(pieces: JSONContent[]): JSONContent[] {
-  return pieces.map((piece, at) => {
-    const before = pieces[at - 1];
+  return pieces.map((piece, index) => {
+    const before = pieces[index - 1];
     const beginsLine = !before || before.type === 'hardBreak';
     return beginsLine && piece.text && !isCode(piece)
       ? { ...piece, text: escapeMarkdownLineStart(piece.text) }
@@ -33,7 +33,7 @@ function protectLineStarts(pieces: JSONContent[]): JSONContent[] {
   });
 }
 
-/** Gives a bare address a label if the text right after it would otherwise be read as part of the address. */
+/** Adds a label to a bare address if the text right after it would otherwise be parsed as part of the address. */
 function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
   if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = getLinkOrImage(piece);
@@ -45,7 +45,10 @@ function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSO
 
 const protect = (text: string) => text.replace(/[\\`*~[_\]&<>!]/g, standInFor);
 
-/** Converts a link or image to markdown text. The library would end bold text and other formatting before the link. */
+/**
+ * Converts a link or image to markdown text. Otherwise, the library would end bold text and other formatting before
+ * the link.
+ */
 const referenceToText = (reference: JSONContent): JSONContent => ({
   type: 'text',
   text: protect(writeLinkOrImage(reference)),
@@ -56,15 +59,15 @@ const referenceToText = (reference: JSONContent): JSONContent => ({
 export function escapeLiteralCharacters(node: JSONContent): JSONContent {
   if (node.attrs?.href !== undefined) return referenceToText(node);
   if (node.type === 'codeBlock') return node;
-  // The library would add spaces inside the backticks if the code begins or ends with a space.
+  // Replaces a space at the beginning or end of the code, because the library would add another one there.
   if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, standInFor) };
   const content = node.type === 'paragraph' ? protectLineStarts(node.content ?? []) : node.content;
   return {
     ...node,
     ...(node.text && { text: protect(escapeInlineMarkdown(node.text)) }),
     ...(content && {
-      content: content.map((piece, at) =>
-        escapeLiteralCharacters(separateAddress(piece, content[at + 1])),
+      content: content.map((piece, index) =>
+        escapeLiteralCharacters(separateAddress(piece, content[index + 1])),
       ),
     }),
   };

@@ -11,8 +11,8 @@ export function PlainPromptField(props: PromptFieldProps) {
     const write = (text: string, caret: 'start' | 'end' = 'end') => {
       if (!field.current) return;
       field.current.value = text;
-      const at = caret === 'start' ? 0 : text.length;
-      field.current.setSelectionRange(at, at);
+      const caretOffset = caret === 'start' ? 0 : text.length;
+      field.current.setSelectionRange(caretOffset, caretOffset);
       onBlankChange(!text.trim());
     };
     return {

@@ -30,12 +30,12 @@ interface Reader {
 const EMPTY_LINE = { type: 'paragraph', raw: '', text: '', tokens: [] } satisfies Token;
 const isEmptyLine = (block: Token | undefined) => block?.type === 'paragraph' && !block.text;
 
-/** The blocks that need an empty line after them. Markdown would include text on the next line in the block. */
+/** The blocks that need an empty line after them, because markdown would otherwise add the next line to the block. */
 const TAKES_TEXT_BELOW = ['list', 'blockquote', 'bulletList', 'orderedList'];
 
 function findLineEnd(source: string, from: number): number {
-  const at = source.indexOf('\n', from);
-  return at < 0 ? source.length : at + 1;
+  const lineBreak = source.indexOf('\n', from);
+  return lineBreak < 0 ? source.length : lineBreak + 1;
 }
 
 /** Parses the content of a block whose lines all begin with `width` characters of markup. */
@@ -79,8 +79,8 @@ function readList(source: string, digits: string | undefined, reader: Reader): B
 }
 
 /**
- * Parses the block at the beginning of `source`. `blocksAbove` contains the blocks above it. If its last one is an empty
- * line that only separates a list or quotation from this text, it is removed.
+ * Parses the block at the beginning of `source`. Removes the last of the `blocksAbove` if it is an empty line that
+ * only separates a list or quotation from this block.
  */
 export function parseBlock(source: string, blocksAbove: Token[], reader: Reader): Block {
   const [code, , lang, text] = FENCED.exec(source) ?? [];
@@ -119,9 +119,9 @@ export function writeBlocks(
 ): string {
   let above: string | undefined;
   return blocks
-    .map((block, place) => {
+    .map((block, index) => {
       const written = write([block]);
-      const lineBreak = place === 0 ? '' : '\n';
+      const lineBreak = index === 0 ? '' : '\n';
       if (block.type === 'paragraph' && !written.trim()) return lineBreak + written;
       const isApart = block.type === 'paragraph' && TAKES_TEXT_BELOW.includes(above ?? '');
       above = block.type;

@@ -159,7 +159,7 @@ function selectedText({ $from, $to }: Selection, { content }: Slice): string {
     const text = removeMarkdownEscapes(
       documentToMarkdown({ type: 'doc', content: content.toJSON() }),
     );
-    // If the selection ends at the beginning of a list item, that item's marker isn't part of it.
+    // Removes the marker of the last list item if the selection ends at the beginning of this item.
     return $to.parentOffset === 0 ? text.replace(/\n *(?:-|\d+\.) ?$/, '\n') : text;
   }
   const hrefOf = (leaf: DocumentNode) => getLinkOrImage(leaf).href;

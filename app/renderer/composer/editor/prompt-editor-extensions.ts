@@ -51,7 +51,7 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
           type: 'paragraph',
           content: parseInline(tokens),
         }),
-        // The library encodes a space at the beginning of a line as "&#32;". Restores the space.
+        // Restores a space at the beginning of a line, which the library encodes as "&#32;".
         renderMarkdown: ({ content = [] }, { renderChildren }) =>
           renderChildren(content).replace(/^&#(\d+);/, (_, code) => String.fromCharCode(code)),
       });
@@ -66,7 +66,7 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
     case 'italic':
     case 'strike':
       return extension.extend({
-        // The library would not strike through links.
+        // Replaces the library's parser, which would not strike through links.
         parseMarkdown({ tokens = [] }: MarkdownToken, { parseInline, applyMark }) {
           const mark = { type: extension.name };
           const marked = parseInline(tokens).map((piece) =>
@@ -76,7 +76,8 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
         },
       });
     case 'code':
-      // Allows code to be bold, for example. `exitable` would insert a space when the cursor leaves the code.
+      // An empty `excludes` allows code to be bold, for example. `exitable` would insert a space when the cursor
+      // leaves the code.
       return extension.extend({ excludes: '', exitable: false });
     case 'codeBlock':
       return extension.extend({

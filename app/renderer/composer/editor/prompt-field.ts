@@ -7,7 +7,7 @@ export interface PromptField {
   read(): string;
   /** Replaces the text. The user can undo this. */
   write(text: string, caret?: 'start' | 'end'): void;
-  /** Starts over with another text. The user can't undo this. */
+  /** Replaces the text, and clears the undo history. */
   open(text: string): void;
 }
 

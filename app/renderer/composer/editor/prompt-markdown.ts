@@ -106,7 +106,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
       if (endsWithLineBreak) document.content?.push(LINE);
       if (normalize(write(document)) !== normalize(markdown))
         return createPlainTextDocument(markdown);
-      // Lets the user continue writing below the code block.
+      // Adds an empty line, so that the user can continue writing below the code block.
       if (document.content?.at(-1)?.type === 'codeBlock') document.content.push(LINE);
       return document;
     },

@@ -7,7 +7,7 @@ import { PromptLinkChip } from './prompt-link-chip';
 
 /** Links and images, which are single, indivisible units in the editor. */
 
-/** Whether the editor would write a link in the same way. It would lose the title of `[label](address "title")`. */
+/** Whether the editor would write the link back unchanged. It would lose the title of `[label](address "title")`. */
 const isWrittenUnchanged = (raw: string, written: string) =>
   simplifyLinkTargets(raw) === simplifyLinkTargets(written);
 
@@ -54,7 +54,7 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
   parseMarkdown({ href = '', text = '', raw = '' }) {
     // Whether the address is in the text by itself, without a label.
     const isBare = raw === href;
-    // `[key](value)` is code, not a link.
+    // Only accepts known types of addresses, because `[key](value)` is code and not a link.
     const isKnown = /[./:]/.test(href) && classifySmartLink(href) !== null;
     if (
       !isKnown ||

@@ -31,7 +31,7 @@ function isBlank(document: DocumentNode): boolean {
 const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
   childCount === 1 && firstChild?.type.name === 'paragraph' && firstChild.childCount === 0;
 
-/** Starts over with another text, in a new editor state. The user can't undo this. */
+/** Replaces the text and creates a new editor state, so that the undo history is empty. */
 function openText({ view, state: { schema, plugins } }: Editor, text: string): void {
   const doc = markdownToDocument(schema, text);
   const selection = Selection.atEnd(doc);
@@ -86,7 +86,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
     },
     clipboardTextSerializer: (slice) => copy(editor, slice),
     handlePaste(_, event, slice) {
-      // The composer has attached the pasted content as a file.
+      // Does nothing if the composer has attached the pasted content as a file.
       if (event.defaultPrevented) return true;
       const text = event.clipboardData?.getData('text/plain');
       if (!text) return false;
@@ -96,13 +96,13 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       return true;
     },
     handleDrop(view, { dataTransfer, clientX, clientY }) {
-      // The composer handles dropped files.
+      // Lets the composer handle dropped files.
       if (dataTransfer?.files.length) return true;
       const text = dataTransfer?.getData('text/plain');
-      const place = view.posAtCoords({ left: clientX, top: clientY });
-      if (view.dragging || !text || !place) return false;
+      const dropPosition = view.posAtCoords({ left: clientX, top: clientY });
+      if (view.dragging || !text || !dropPosition) return false;
       const { doc, tr } = view.state;
-      view.dispatch(tr.setSelection(Selection.near(doc.resolve(place.pos))));
+      view.dispatch(tr.setSelection(Selection.near(doc.resolve(dropPosition.pos))));
       pasteIntoPrompt(editor, text);
       view.focus();
       return true;
@@ -132,7 +132,8 @@ function createEditor() {
     // Reports the text without delay, because the user may have clicked on a button that needs it.
     onBlur: () => void owner?.text.read(),
   });
-  // The library would only create this object when it mounts the editor, and render the component twice.
+  // Creates this object in advance. The library would only create it when it mounts the editor, and then render the
+  // component twice.
   Object.assign(editor, { contentComponent: createContentComponent() });
   return {
     editor,
@@ -176,8 +177,8 @@ function useOwnEditor(owner: Owner, text: string): Editor {
     return () => {
       stop();
       isShown.current = false;
-      // In development, React's strict mode unmounts each component and mounts it again. Waits to see whether that
-      // happens.
+      // Waits before destroying the editor, because React's strict mode unmounts each component in development and
+      // mounts it again.
       setTimeout(endUnlessShown);
     };
   }, [endUnlessShown]);
@@ -194,9 +195,9 @@ export function RichPromptEditor({
   const latest = useLatest(props);
   const [text] = useState(() => createDebouncedText((written) => latest().onChange(written)));
   const editor = useOwnEditor({ latest, text }, defaultText);
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    place.current?.append(editor.view.dom);
+    container.current?.append(editor.view.dom);
     Object.assign(editor, { isEditorContentInitialized: true });
   }, [editor]);
 
@@ -207,7 +208,7 @@ export function RichPromptEditor({
     if (lastStateKey.current === stateKey) return;
     lastStateKey.current = stateKey;
     if (disabled !== editor.isEditable) {
-      // Updates only the attributes. Rendering the editor again would undo a movement of the cursor that it hasn't
+      // Updates only the attributes. Rendering the editor again would undo a cursor movement that the editor hasn't
       // handled yet.
       for (const [name, value] of Object.entries(getStateAttributes(latest()))) {
         editor.view.dom.setAttribute(name, value);
@@ -265,13 +266,13 @@ export function RichPromptEditor({
     };
   }, [text]);
 
-  // Removes the editor from the page before it is destroyed. It renders its whole text again then, which would
-  // otherwise make the browser calculate the layout.
+  // Removes the editor from the page before destroying it. Destroying it renders its whole text again, and the
+  // browser would calculate the layout for that.
   useLayoutEffect(() => () => document.createElement('div').append(editor.view.dom), [editor]);
 
   return (
     <div className="prompt-markdown" title={props.title} onPasteCapture={props.onPaste}>
-      <EditorContent ref={place} editor={editor} />
+      <EditorContent ref={container} editor={editor} />
     </div>
   );
 }

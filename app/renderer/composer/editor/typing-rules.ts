@@ -51,31 +51,31 @@ interface Marker {
    * Whether the cursor is already in an item with this marker. The typed marker is then removed instead of beginning a
    * new block.
    */
-  isThere(place: ResolvedPos, typed: string): boolean;
+  isThere(cursor: ResolvedPos, typed: string): boolean;
 }
 
-const isAtStartOfItem = (list: string, place: ResolvedPos) =>
-  place.node(-2)?.type.name === list && place.index(-1) === 0;
+const isAtStartOfItem = (list: string, cursor: ResolvedPos) =>
+  cursor.node(-2)?.type.name === list && cursor.index(-1) === 0;
 
 const MARKERS: Record<string, Marker> = {
   bulletList: {
     find: /^- $/,
     begins: '- ',
-    isThere: (place) => isAtStartOfItem('bulletList', place),
+    isThere: (cursor) => isAtStartOfItem('bulletList', cursor),
   },
   orderedList: {
     find: /^(\d{1,9})\. $/,
     begins: '1. ',
-    isThere(place, typed) {
-      if (!isAtStartOfItem('orderedList', place)) return false;
-      const number = place.node(-2).attrs.start + place.index(-2);
+    isThere(cursor, typed) {
+      if (!isAtStartOfItem('orderedList', cursor)) return false;
+      const number = cursor.node(-2).attrs.start + cursor.index(-2);
       return [`${number}. `, '1. '].includes(typed);
     },
   },
   blockquote: {
     find: /^> $/,
     begins: '> ',
-    isThere: (place) => place.node(-1).type.name === 'blockquote',
+    isThere: (cursor) => cursor.node(-1).type.name === 'blockquote',
   },
 };
 

@@ -27,12 +27,12 @@ const websiteBriefPrompt = ({ audience, goal, content }: WebsiteBrief) =>
     `- Audience: ${audience}`,
     `- Primary goal: ${goal}`,
     `- Required content: ${content}`,
-    // Without an empty line, the next line would become part of the last list item.
+    // Adds an empty line, because the next line would otherwise become part of the last list item.
     '',
     'Treat these answers as requirements. If one critical implementation detail is still missing, ask one focused follow-up question before coding; otherwise start building.',
   ].join('\n');
 
-/** Parses the stored answers to the form's questions. The last one may still be incomplete. */
+/** Parses the stored answers to the form's questions. The last answer may still be incomplete. */
 export const parseAnswers = (storedAnswers: string): string[] =>
   storedAnswers ? JSON.parse(storedAnswers) : [''];
 

@@ -33,7 +33,7 @@ interface FreePlanModelListProps {
   groups: readonly ModelGroup[];
   choice: ModelChoice;
   additionalRows?: ReactNode;
-  /** Missing where no plan can be bought. */
+  /** Called when the user wants to upgrade. Absent if no plan can be bought. */
   onUpgrade?(): void;
   effort: ReactNode;
 }

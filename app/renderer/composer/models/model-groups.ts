@@ -59,8 +59,8 @@ export const needsProviderConnection = (
   availability: ProviderAvailability,
 ): boolean =>
   !group.models.some((entry) => isCatalogModelUsable(entry, availability)) &&
-  // A provider is also connected if the service pays for one of its models. To use the others, the user still has to
-  // connect an account, unless the models are unavailable for another reason.
+  // A provider also counts as connected if the cloud service pays for one of its models. For its other models, the
+  // user must still connect an account, unless they are unavailable for another reason.
   (!isProviderGroupConnected(group, availability) ||
     group.models.every((entry) => !entry.unavailable_reason));
 

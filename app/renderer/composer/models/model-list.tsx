@@ -16,7 +16,7 @@ function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; ro
   const panel = useRef<HTMLElement>(null);
   const contentHeight = getRowsHeight(rows) + PANEL_FRAME;
   useLayoutEffect(() => {
-    const place = () => {
+    const updatePosition = () => {
       const element = panel.current;
       const list = element?.offsetParent;
       if (!element || !list) return;
@@ -34,13 +34,13 @@ function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; ro
         bottom: direction === 'up' ? `${frame.bottom - sides.bottom}px` : '',
       });
     };
-    place();
-    // Updates the position in the next frame, too, because a list that has just opened is still being positioned.
-    const frame = requestAnimationFrame(place);
-    window.addEventListener('resize', place);
+    updatePosition();
+    // Updates the position again in the next frame, because a list that has just opened is still being positioned.
+    const frame = requestAnimationFrame(updatePosition);
+    window.addEventListener('resize', updatePosition);
     return () => {
       cancelAnimationFrame(frame);
-      window.removeEventListener('resize', place);
+      window.removeEventListener('resize', updatePosition);
     };
   }, [row, contentHeight]);
   return (

@@ -18,7 +18,7 @@ export interface ModelPickerChoices {
   onChange(selection: ModelSelection): void;
   /** Called instead of `onChange` if only the effort changes. */
   onEffortChange?(selection: ModelSelection): void;
-  /** Missing if there are no settings that could be opened. */
+  /** Called with the provider that the user wants to connect. Absent if there are no settings for that. */
   onConnectProvider?(provider: string): void;
   onOpenBilling?(): void;
   isFreePlan?: boolean;

@@ -14,7 +14,7 @@ export interface ModelChoice {
   /** Whether the chat's current model is marked. */
   selectionActive: boolean;
   onChoose(selection: ModelSelection): void;
-  /** Missing if there are no settings that could be opened. */
+  /** Called with the provider that the user wants to connect. Absent if there are no settings for that. */
   onConnect?(provider: string): void;
 }
 

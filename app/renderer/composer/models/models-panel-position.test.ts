@@ -20,7 +20,7 @@ it.each([
     900,
     { direction: 'down', height: 356 },
   ],
-])('places the models %s', (_case, row, contentHeight, place) => {
+])('places the panel with the models %s', (_case, row, contentHeight, place) => {
   const window = { width: 1000, height: 800 };
   expect(calculateModelsPanelPosition({ ...row, right: 500 }, contentHeight, window)).toMatchObject(
     place,

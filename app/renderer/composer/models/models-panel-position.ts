@@ -19,11 +19,11 @@ export function calculateModelsPanelPosition(
 ) {
   const below = Math.max(0, window.height - row.top - MARGIN);
   const above = Math.max(0, row.bottom - MARGIN);
-  const wanted = Math.min(HEIGHT, contentHeight);
-  const isUp = wanted > below && above > below;
+  const preferredHeight = Math.min(HEIGHT, contentHeight);
+  const isUp = preferredHeight > below && above > below;
   return {
     direction: isUp ? ('up' as const) : ('down' as const),
     isLeft: row.right + WIDTH > window.width - MARGIN,
-    height: Math.min(wanted, isUp ? above : below),
+    height: Math.min(preferredHeight, isUp ? above : below),
   };
 }

@@ -32,7 +32,7 @@ export function NextActionPills({
   const isOpen = open && actions.length > 0;
   const select = async (action: NextAction) => {
     setPendingId(action.id);
-    // The page has already shown the error.
+    // Ignores the error, because the page has already shown it.
     await onSelect(action).catch(() => {});
     setPendingId(null);
   };

@@ -26,8 +26,8 @@ export function PermissionModeSelector({
   const isLocked = disabled || isSaving;
   if (isLocked && isOpen) setOpen(false);
   const close = () => setOpen(false);
-  const shown = permissionModeOptions.find((option) => option.value === value);
-  if (!shown) return null;
+  const selectedOption = permissionModeOptions.find((option) => option.value === value);
+  if (!selectedOption) return null;
   return (
     <>
       {/* Not a `title`: the browser would also show that when the button appears below a resting pointer, for
@@ -39,15 +39,17 @@ export function PermissionModeSelector({
           aria-description="Permissions"
           className={`u-prompt__selector-trigger--${value}`}
           disabled={isLocked}
-          // A disabled button keeps the focus only if it has a `disabledReason`.
+          // Passes a reason, because a disabled button without a `disabledReason` loses the focus.
           disabledReason={isSaving ? 'Saving permissions mode' : disabledReason}
           onClick={({ currentTarget }) => {
             setTrigger(currentTarget);
             setOpen(!isOpen);
           }}
         >
-          <Icon icon={shown.icon} />
-          <span className="u-prompt__selector-label u-prompt__permissions">{shown.label}</span>
+          <Icon icon={selectedOption.icon} />
+          <span className="u-prompt__selector-label u-prompt__permissions">
+            {selectedOption.label}
+          </span>
           {isSaving ? (
             <Icon icon={LoaderCircle} size={12} className="is-spinning" />
           ) : (

@@ -12,7 +12,7 @@ function View({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
   );
 }
 
-/** Switches between two views of a panel. If the focus is in the old view, it moves to the new one. */
+/** Switches between two views of a panel. If the old view has the focus, the focus moves to the new view. */
 export function SwitchablePickerViews({
   startsWithSecond,
   first,

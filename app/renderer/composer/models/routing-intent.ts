@@ -35,8 +35,8 @@ export function storeRoutingIntent(accountId: string, intent: RoutingIntent): vo
 const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
 
 /**
- * Whether the composer showed “Auto” last time, or null if the account is new. The routing intent doesn't tell, because
- * it is "auto" even for accounts that don't have Auto.
+ * Whether the composer showed “Auto” last time, or null if the account is new. The routing intent can't answer this,
+ * because it is "auto" even for accounts that don't have Auto.
  */
 export function wasAutoModelActive(accountId: string): boolean | null {
   const shown = readStoredText(getWindowStorage('localStorage'), shownKeyOf(accountId));

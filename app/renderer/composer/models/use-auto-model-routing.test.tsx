@@ -71,7 +71,7 @@ afterEach(() => {
 
 it('lets the service choose a model for each prompt until the user chooses one', async () => {
   const { auto, choices } = openPage(AVAILABLE);
-  // The hook hasn't finished checking whether Auto is available.
+  // Auto must choose a model even if the hook is still checking whether Auto is available.
   expect(await auto().resolve(PROMPT)).toMatchObject(CHOICE);
   await waitFor(() => expect(auto().option?.active).toBe(true));
   expect(await auto().resolve({ ...PROMPT, queuedBehind: OPUS })).toBe(OPUS);

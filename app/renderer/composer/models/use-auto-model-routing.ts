@@ -48,7 +48,7 @@ interface AutoModelRouting {
   option?: AutoRouteOption;
   /** Returns the model for a prompt: the one that the user has chosen or, with “Auto”, one that the service chooses. */
   resolve(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
-  /** Whether it is known if “Auto” is active. */
+  /** Whether the window has determined if “Auto” is active. */
   settled: boolean;
   selectManual(): void;
 }
@@ -61,13 +61,13 @@ async function checkAuto(
   signal: AbortSignal,
 ): Promise<AutoAvailability | 'off'> {
   try {
-    const answer = await fetchAutoAvailability(selection, signal);
+    const response = await fetchAutoAvailability(selection, signal);
     logStructured(`${LOG} availability`, {
-      available: answer.available,
-      fundingKind: answer.funding_kind,
-      eligibleModelIds: answer.eligible_model_ids,
+      available: response.available,
+      fundingKind: response.funding_kind,
+      eligibleModelIds: response.eligible_model_ids,
     });
-    return answer;
+    return response;
   } catch (error) {
     if (isRefusal(error, 404)) return 'off';
     throw error;
@@ -83,15 +83,15 @@ async function checkNow(
   selection: ModelSelection,
 ): Promise<AutoAvailabilityCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
-  // Accounts without Auto aren't checked again, because a failed check would keep the prompt from being sent.
+  // Doesn't check accounts without Auto again, because a failed check would keep the prompt from being sent.
   if (data === 'off') return { answer: data };
   try {
-    const answer = await client.fetchQuery({
+    const response = await client.fetchQuery({
       queryKey: QUERY_KEY,
       queryFn: ({ signal }) => checkAuto(selection, signal),
       staleTime: status === 'error' ? 0 : Infinity,
     });
-    return { answer };
+    return { answer: response };
   } catch (error) {
     return { error: error as Error };
   }
@@ -134,8 +134,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   const { data, error, isFetched } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: ({ signal }) => checkAuto(modelSelection, signal),
-    // An account without Auto can only get it by connecting a provider. The effect below checks again when that
-    // happens.
+    // Doesn't repeat the check for accounts without Auto. They can only get Auto by connecting a provider, after
+    // which the effect below checks again.
     refetchInterval: (query) =>
       getRetryInterval(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
@@ -151,7 +151,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     void client.refetchQueries({ queryKey: QUERY_KEY }, { cancelRefetch: false });
   }, [client, usableModels]);
 
-  // An object, so that a change is noticed even if the user has changed the choice back in the meantime.
+  // Uses an object, so that React notices a change even if the user has changed the choice back in the meantime.
   const [routing, setRouting] = useState(() => ({ intent: readRoutingIntent(accountId) }));
   useEffect(
     () => subscribeToRoutingIntent(accountId, (intent) => setRouting({ intent })),

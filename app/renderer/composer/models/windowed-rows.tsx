@@ -33,12 +33,12 @@ export function findRowToFocus(
   if (pressedKey === 'Home') return 0;
   if (pressedKey === 'End') return last;
   if (pressedKey.length !== 1 || pressedKey === ' ') return null;
-  const places = [...rows.keys()];
-  const startsWithKey = (place: number) =>
-    rows[place]?.label.toLowerCase().startsWith(pressedKey.toLowerCase());
+  const indexes = [...rows.keys()];
+  const startsWithKey = (index: number) =>
+    rows[index]?.label.toLowerCase().startsWith(pressedKey.toLowerCase());
   return (
-    places.find((place) => place > currentIndex && startsWithKey(place)) ??
-    places.find(startsWithKey) ??
+    indexes.find((index) => index > currentIndex && startsWithKey(index)) ??
+    indexes.find(startsWithKey) ??
     null
   );
 }
@@ -71,17 +71,17 @@ export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; labe
   return (
     <div ref={scroller} className="windowed-rows" onScroll={onScroll}>
       <ul aria-label={label} style={{ height: getRowsHeight(rows) }} onKeyDown={onKeyDown}>
-        {drawn.map((place) => {
-          const row = rows[place] as PickerRow;
+        {drawn.map((index) => {
+          const row = rows[index] as PickerRow;
           return (
             <li
               key={row.id}
-              data-row={place}
-              data-start={place === Math.max(0, chosen) || undefined}
-              aria-posinset={place + 1}
+              data-row={index}
+              data-start={index === Math.max(0, chosen) || undefined}
+              aria-posinset={index + 1}
               aria-setsize={rows.length}
-              style={{ top: place * ROW_HEIGHT }}
-              onFocus={() => setFocused(place)}
+              style={{ top: index * ROW_HEIGHT }}
+              onFocus={() => setFocused(index)}
             >
               <PickerItem
                 role="button"
@@ -102,7 +102,7 @@ export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; labe
   );
 }
 
-const focusRow = (list: HTMLElement, place: number) =>
+const focusRow = (list: HTMLElement, index: number) =>
   list
-    .querySelector<HTMLElement>(`[data-row="${place}"] :is(button:enabled, [tabindex="0"])`)
+    .querySelector<HTMLElement>(`[data-row="${index}"] :is(button:enabled, [tabindex="0"])`)
     ?.focus();

@@ -170,11 +170,13 @@ export function EnvVarRequestCard({
   const { values, skipped } = typed;
   const requestedVars = vars.filter(({ name }) => !skipped.includes(name));
   const getTypedValue = (name: string) => values[name] ?? '';
-  const kept = requestedVars.filter(({ name, isKnown }) => isKnown && getTypedValue(name) === '');
-  const given = requestedVars.filter((variable) => !kept.includes(variable));
+  const unchangedVars = requestedVars.filter(
+    ({ name, isKnown }) => isKnown && getTypedValue(name) === '',
+  );
+  const changedVars = requestedVars.filter((variable) => !unchangedVars.includes(variable));
   const canSave =
     !busy &&
-    given.every(
+    changedVars.every(
       (variable) =>
         !getError(variable, getTypedValue(variable.name)) &&
         (!variable.required || getTypedValue(variable.name).trim() !== ''),
@@ -186,9 +188,9 @@ export function EnvVarRequestCard({
     noteAnswer();
     onSubmit({
       requestId,
-      values: Object.fromEntries(given.map(({ name }) => [name, getTypedValue(name)])),
+      values: Object.fromEntries(changedVars.map(({ name }) => [name, getTypedValue(name)])),
       skipped: [...skipped],
-      kept: kept.map(({ name }) => name),
+      kept: unchangedVars.map(({ name }) => name),
     });
   };
   const dismiss = () => {

@@ -134,7 +134,7 @@ it('saves nothing if the running agent rejects its new permissions', async () =>
   expect(showError).toHaveBeenLastCalledWith('Gone.');
 });
 
-it('makes the new model of a chat the default for new chats, once the chat has it', async () => {
+it('makes a newly chosen model the default for new chats once the model is saved in the chat', async () => {
   const { shown, sent } = openPage(CHAT);
   await act(() => shown().handleModelChange({ ...GPT }));
   expect(sent.some(({ method }) => method === 'PATCH')).toBe(false);

@@ -37,13 +37,13 @@ export class ContextUsageReader {
     this.getSnapshot = this.usage.getSnapshot;
   }
 
-  applyUpdate(news: ContextUsageUpdate): void {
-    this.usage.publish((held) => applyContextUsageUpdate(held, news));
+  applyUpdate(update: ContextUsageUpdate): void {
+    this.usage.publish((held) => applyContextUsageUpdate(held, update));
   }
 
   /**
-   * Requests the current usage. If a request is already running, sends one more after it, however often this is called.
-   * Returns false if the service couldn't be reached.
+   * Requests the current usage. If a request is already running, sends exactly one more after it, even if this
+   * function is called several times. Returns false if the service couldn't be reached.
    */
   refresh(selection: ModelSelection): Promise<boolean> {
     const { conversationId } = this;

@@ -45,7 +45,7 @@ export class DraftStore implements AccountDraft {
     this.replaceText(scopeKey, joinParagraphs(this.getText(scopeKey), text));
   }
 
-  /** Restores a text that could not be sent, before anything that was written since. */
+  /** Restores a text that could not be sent, and inserts it before any text that was written since. */
   restoreText(scopeKey: string, text: string): void {
     this.replaceText(scopeKey, joinParagraphs(text, this.getText(scopeKey)));
     // Saves immediately, because a crash must not lose a text that the user wrote a while ago.
@@ -57,9 +57,10 @@ export class DraftStore implements AccountDraft {
    * draft since.
    */
   offerText(scopeKey: string, text: string): void {
-    const held = this.getText(scopeKey);
-    const last = this.offered.get(scopeKey);
-    const rest = last && joinParagraphs(last.own, last.rest) === held ? last.rest : held;
+    const draft = this.getText(scopeKey);
+    const lastOffer = this.offered.get(scopeKey);
+    const rest =
+      lastOffer && joinParagraphs(lastOffer.own, lastOffer.rest) === draft ? lastOffer.rest : draft;
     this.offered.set(scopeKey, { own: text, rest });
     this.replaceText(scopeKey, joinParagraphs(text, rest));
   }
@@ -72,7 +73,7 @@ export class DraftStore implements AccountDraft {
     this.storeText(from, '');
   }
 
-  /** Moves a draft back to its previous key, before any text that is already stored there. */
+  /** Moves a draft back to its previous key, and inserts it before any text that is already stored there. */
   moveBack(from: string, to: string): void {
     const text = this.getText(from);
     if (!text) return;

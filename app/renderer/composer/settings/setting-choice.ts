@@ -15,7 +15,8 @@ export class SettingChoice<Value> {
   private choices = 0;
   private saving: Promise<unknown> = Promise.resolve();
   /**
-   * The last value that was saved while further choices were waiting. The `stored` value of their callers is outdated.
+   * The last value that was saved while further choices were waiting. It replaces the outdated `stored` value of
+   * their callers.
    */
   private saved: { value: Value } | null = null;
 

@@ -20,7 +20,7 @@ export interface ChatSettingPage {
 interface ChatSettingInputs<Value> extends ChatSettingPage {
   /** The value in the conversation's record, or the default for new chats. */
   stored: Value;
-  isSame?(one: Value, other: Value): boolean;
+  isSame?(a: Value, b: Value): boolean;
   /** Stores the value as the default for new chats. */
   keep?(value: Value): void;
   /** Saves the value in the conversation, and updates the loaded conversation before it resolves. */

@@ -16,7 +16,7 @@ export function useCodingAgentSelection(
       const { default_coding_executor } = await cloudApi.updateConversation(conversationId, {
         default_coding_executor: agent,
       });
-      setConversation((held) => held && { ...held, default_coding_executor });
+      setConversation((current) => current && { ...current, default_coding_executor });
     },
     showError,
     failure: 'Failed to save coding agent. The previous value was restored.',

@@ -16,7 +16,7 @@ interface ContextUsageInputs {
 
 interface FollowedContextUsage {
   contextUsage: ContextUsage;
-  applyRealtimeContextUsage(news: ContextUsageUpdate): void;
+  applyRealtimeContextUsage(update: ContextUsageUpdate): void;
   /** Requests the current usage for the model of the chat. */
   refreshContextUsage(): void;
 }
@@ -50,7 +50,7 @@ export function useContextUsage({
 
   return {
     contextUsage: useSyncExternalStore(reader.subscribe, reader.getSnapshot),
-    applyRealtimeContextUsage: (news) => reader.applyUpdate(news),
+    applyRealtimeContextUsage: (update) => reader.applyUpdate(update),
     refreshContextUsage: refresh,
   };
 }

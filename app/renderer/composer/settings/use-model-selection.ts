@@ -48,7 +48,7 @@ export function useModelSelection(
       const { model_selection } = await cloudApi.updateConversation(conversationId, {
         model_selection: selection,
       });
-      setConversation((held) => held && { ...held, model_selection });
+      setConversation((current) => current && { ...current, model_selection });
       void saveAsDefault(resolveModelSelection(model_selection, availableProviders, true));
     },
     failure: 'Failed to save model. The previous value was restored.',

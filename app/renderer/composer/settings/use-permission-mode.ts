@@ -10,12 +10,12 @@ import {
 import { type ChatSettingPage, useChatSetting } from './use-chat-setting';
 
 async function updateLivePermissionMode(conversationId: string, permissionMode: PermissionMode) {
-  const answer = await getAgentRuntimeApi()?.sidecar.updatePermissionMode?.({
+  const response = await getAgentRuntimeApi()?.sidecar.updatePermissionMode?.({
     conversationId,
     permissionMode,
   });
-  if (answer?.success === false) {
-    throw new Error(answer.error || 'Failed to update live permission mode');
+  if (response?.success === false) {
+    throw new Error(response.error || 'Failed to update live permission mode');
   }
 }
 
@@ -37,7 +37,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
         const { permission_mode } = await cloudApi.updateConversation(conversationId, {
           permission_mode: mode,
         });
-        setConversation((held) => held && { ...held, permission_mode });
+        setConversation((current) => current && { ...current, permission_mode });
         keep(parsePermissionMode(permission_mode));
       } catch (error) {
         updateLivePermissionMode(conversationId, before).catch((failure) =>

@@ -84,14 +84,14 @@ it('removes only one queued message on a double click, although the next one mov
   expect(onDeleteQueuedMessage).toHaveBeenCalledTimes(2);
 });
 
-it('hides a plan a moment after it was finished, and never shows one that was finished earlier', () => {
+it('hides a plan a moment after it was finished, and never shows a plan that was finished earlier', () => {
   const view = render(tray({ plan: plan(2), planProvenance: 'live' }));
   act(() => vi.advanceTimersByTime(5000));
   expect(document.querySelector('[data-plan-exit="down"]')).not.toBeNull();
   act(() => vi.advanceTimersByTime(180));
   expect(isShown()).toBe(false);
 
-  // A new plan is shown again.
+  // The hidden plan must appear again when it has a new revision.
   view.rerender(tray({ plan: plan(2, { revisionKey: 'r2' }), planProvenance: 'live' }));
   expect(isShown()).toBe(true);
   view.rerender(

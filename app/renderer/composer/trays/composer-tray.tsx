@@ -22,7 +22,7 @@ interface ComposerTrayProps {
   isTurnRunning: boolean;
   isSteerReady: boolean;
   activeSteerTargetId: string | null;
-  /** Only set in shared chats. */
+  /** Returns the name and avatar of a prompt's author. Only set in shared chats. */
   resolveAuthor?(authorId: string): ResolvedAuthor;
   attachmentPreview?: Pick<AttachmentSource, 'resolveAttachment' | 'loadAttachmentContent'>;
   onSteerQueuedMessage(message: QueuedMessageView): void;

@@ -43,7 +43,7 @@ const removeTitles: Record<QueuedMessageView['status'], string> = {
 
 export interface QueuedMessageRowProps {
   item: QueuedMessageView;
-  /** Only set in shared chats. */
+  /** The author of the message. Only set in shared chats. */
   author: Pick<ResolvedAuthor, 'label' | 'seed'> | null;
   attachmentPreview?: Pick<AttachmentSource, 'resolveAttachment' | 'loadAttachmentContent'>;
   isSteerReady: boolean;

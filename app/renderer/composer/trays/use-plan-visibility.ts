@@ -13,8 +13,8 @@ interface ShownPlan {
 }
 
 /**
- * Returns whether the plan is visible. One that is finished while the chat is open disappears after a few seconds. One
- * that was finished before is never shown.
+ * Returns whether the plan is visible. A plan that is finished while the chat is open disappears after a few seconds.
+ * A plan that was finished before is never shown.
  */
 export function usePlanVisibility({ planKey, isFinished, provenance, hasQueued }: ShownPlan) {
   const [exit, setExit] = useState<'exiting' | 'hidden' | null>(null);

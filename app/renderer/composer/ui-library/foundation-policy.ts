@@ -23,12 +23,12 @@ export interface FoundationPolicy {
 const createStorageKey = (projectId: string) => `vostrel.ui-library-choice.${projectId}`;
 
 /**
- * Whether the user may choose the UI library, according to the service's last response. Until there is one, the user is
- * assumed to have the choice in their own projects, unless these were imported.
+ * Returns whether the user may choose the UI library, according to the service's last response. Before the first
+ * response, assumes that users have this choice in their own projects, unless these were imported.
  */
 export function mayChooseUiLibrary(projectId: string, project: Project | null): boolean {
-  const last = readStoredText(getWindowStorage('localStorage'), createStorageKey(projectId));
-  if (last) return last !== 'no';
+  const lastAnswer = readStoredText(getWindowStorage('localStorage'), createStorageKey(projectId));
+  if (lastAnswer) return lastAnswer !== 'no';
   return project?.project_origin !== 'imported' && project?.access_role !== 'member';
 }
 
@@ -42,7 +42,9 @@ export async function loadFoundationPolicy(projectId: string): Promise<Foundatio
   return policy;
 }
 
-/** Requests whether the user may choose the UI library. If the service doesn't support the choice, the answer is no. */
+/**
+ * Requests whether the user may choose the UI library. They may not if the cloud service doesn't support this choice.
+ */
 async function readPolicy(projectId: string): Promise<FoundationPolicy> {
   const response = await apiFetch(apiPath`/projects/${projectId}/foundation-policy`);
   if (response.ok) return response.json();

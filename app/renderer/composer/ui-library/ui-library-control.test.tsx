@@ -23,7 +23,7 @@ const control = (...messages: UserTranscriptRow[]) => (
   <UiLibraryControl projectId="p" project={null} messages={messages} busy={false} />
 );
 
-it('saves the chosen UI library for the prompt that was newest when the dialog opened, and stays open if that fails', async () => {
+it('saves the chosen UI library for the prompt that was newest when the dialog opened, and keeps the dialog open after an error', async () => {
   fetchApi.mockResolvedValueOnce(answer({ can_change: true, foundation_exception: null }));
   const client = new QueryClient();
   const wrapper = ({ children }: { children: React.ReactNode }) => (
@@ -52,7 +52,7 @@ it('saves the chosen UI library for the prompt that was newest when the dialog o
   });
 });
 
-it('reserves space for the choice of a UI library, but no longer once the service has said that there is none', async () => {
+it('reserves space for choosing a UI library until the service says that the user has no choice', async () => {
   fetchApi.mockResolvedValue(answer({ can_change: false, foundation_exception: null }));
   const client = new QueryClient();
   const show = () => {

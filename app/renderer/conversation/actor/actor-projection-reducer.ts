@@ -83,10 +83,7 @@ export function maxExecutionSequence({ commandsById }: ConversationActorState): 
 const isOtherConversation = (state: ConversationActorState, conversationId: string) =>
   state.conversationId !== null && state.conversationId !== conversationId;
 
-/**
- * Drops the known commands if a checkpoint doesn't continue them, because the transcript would have a gap. Keeps
- * prompts that haven't run yet.
- */
+/** Removes the known commands if there is a gap between them and a checkpoint. Keeps prompts that haven't run yet. */
 function trimHistoryGap(
   state: ConversationActorState,
   { kind, has_more, commands, control }: ActorProjection,
@@ -96,14 +93,14 @@ function trimHistoryGap(
   const sequences = commands.map(getExecutionSequence).filter((sequence) => sequence !== null);
   if (newest === 0 || sequences.length === 0 || Math.min(...sequences) <= newest + 1) return state;
   const newestAccepted = Math.max(...commands.map(({ actor_sequence }) => actor_sequence));
-  const kept = [...state.commandsById].filter(
+  const keptCommands = [...state.commandsById].filter(
     ([id, { actorSequence, executionSequence }]) =>
       executionSequence === null &&
       (actorSequence === null ||
         actorSequence > newestAccepted ||
         control.pending_command_ids.includes(id)),
   );
-  return { ...state, commandsById: new Map(kept), historyComplete: false };
+  return { ...state, commandsById: new Map(keptCommands), historyComplete: false };
 }
 
 function withHistoryEnd(
@@ -122,18 +119,21 @@ function applyProjection(
 ): ConversationActorState {
   const { conversation_id, kind, prev_revision, control, commands } = projection;
   if (isOtherConversation(state, conversation_id)) return state;
-  const held = getCurrentRevision(state);
-  const isMissing = (prev_revision ?? 0) > held && control.revision > held;
+  const currentRevision = getCurrentRevision(state);
+  const isMissing = (prev_revision ?? 0) > currentRevision && control.revision > currentRevision;
   if (kind === 'frame' && !isHistoryPage && isMissing) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
   }
   const bringsControl = !isHistoryPage && (kind === 'checkpoint' || control.revision > 0);
-  if (bringsControl && held > control.revision) return state;
+  if (bringsControl && currentRevision > control.revision) return state;
 
   const joined = isHistoryPage ? state : trimHistoryGap(state, projection);
   const merged = withChanges(mergeCommandRecords(joined, commands), {
     conversationId: conversation_id,
-    control: bringsControl && (!state.control || held < control.revision) ? control : state.control,
+    control:
+      bringsControl && (!state.control || currentRevision < control.revision)
+        ? control
+        : state.control,
   });
   const next = withHistoryEnd(merged, projection);
   return bringsControl && next.degraded === null ? dropCompletedSync(next, projection) : next;
@@ -171,14 +171,14 @@ function addLocalCommand(
   anchor: number | null | undefined,
 ): ConversationActorState {
   if (isOtherConversation(state, command.conversation_id)) return state;
-  const held = state.commandsById.get(command.command_id);
-  if (held && sameActorCommand(held.command, command)) return state;
+  const currentEntry = state.commandsById.get(command.command_id);
+  if (currentEntry && sameActorCommand(currentEntry.command, command)) return state;
   // Until the actor acknowledges a command, its content may change. For example, a failed prompt without a model gets
   // one before it is sent again.
-  if (held?.actorSequence === null) {
+  if (currentEntry?.actorSequence === null) {
     return changeUnacknowledged(state, command.command_id, { command });
   }
-  if (held) {
+  if (currentEntry) {
     return withChanges(state, {
       degraded: `Immutable actor command conflict for ${command.command_id}`,
     });
@@ -196,8 +196,8 @@ function addLocalCommand(
 }
 
 /**
- * Changes an entry, unless the actor has already acknowledged its command. Later events about sending the command are
- * ignored.
+ * Changes a command's entry, unless the actor has already acknowledged the command. After that, events about sending
+ * it are ignored.
  */
 const changeUnacknowledged = (
   state: ConversationActorState,
@@ -218,16 +218,16 @@ function rejectSubmission(state: ConversationActorState, commandId: string) {
 function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt) {
   const { command, latest_snapshot, ...rest } = stored;
   if (isOtherConversation(state, command.conversation_id)) return state;
-  const held = state.commandsById.get(command.command_id);
+  const currentEntry = state.commandsById.get(command.command_id);
   const record = {
     ...rest,
     command,
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
-    // The receipt may lack these flags even though an earlier frame contained them, so they stay set.
-    interrupt_reserved: rest.interrupt_reserved || (held?.interruptReserved ?? false),
-    interrupt_deferred: rest.interrupt_deferred || (held?.interruptDeferred ?? false),
+    // Keeps these flags if an earlier projection contained them, because the receipt may lack them.
+    interrupt_reserved: rest.interrupt_reserved || (currentEntry?.interruptReserved ?? false),
+    interrupt_deferred: rest.interrupt_deferred || (currentEntry?.interruptDeferred ?? false),
   };
   return mergeCommandRecords(state, [record]);
 }

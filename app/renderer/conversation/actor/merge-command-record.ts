@@ -31,8 +31,8 @@ const withoutSuggestions = (snapshot: ActorSnapshot) => ({
 const conflict = (reason: string) => ({ conflict: reason });
 
 /**
- * Decides what to do with a record that the service has sent without a request. A conflict means that it contradicts
- * the current entry.
+ * Decides what to do with a record that the service has sent without a request. A conflict means that the record
+ * contradicts the current entry.
  */
 function decideMerge(
   current: ActorCommandEntry,
@@ -111,8 +111,8 @@ export const getExecutionSequence = (record: ActorCommandRecord): number | null 
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
- * Returns changes that remove the mark of a queued prompt as being steered or deleted. The mark stays while the prompt
- * is still queued, unless the actor has refused to steer it.
+ * Returns the changes that unmark a queued prompt as being steered or deleted. The prompt stays marked while it is
+ * queued, unless the actor has refused to steer it.
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,

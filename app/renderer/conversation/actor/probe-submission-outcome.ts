@@ -40,8 +40,7 @@ async function readSubmissionOutcome(
     .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
     .catch((error: unknown) => {
       if (!(error instanceof ChatApiError && error.status === 409)) throw error;
-      // The revision has changed since it was read, as it constantly does during a running turn. This request therefore
-      // accepts any revision.
+      // Accepts any revision, because the revision changes constantly during a running turn.
       const newest = { ...scope, requireFresh: true };
       return cloudApi.getActorConversationProjection(conversationId, newest);
     });

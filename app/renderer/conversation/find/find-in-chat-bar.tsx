@@ -13,11 +13,11 @@ const WITHOUT_MATCHES: Record<ChatLoadingStatus, string> = {
   failed: 'Search incomplete',
 };
 
-function countText(found: SearchResult): string {
-  if (!found.text) return '';
-  const count = countMatches(found);
-  if (count === 0) return WITHOUT_MATCHES[found.reading];
-  return `${found.current + 1} / ${count}${found.reading === 'failed' ? '+' : ''}`;
+function countText(result: SearchResult): string {
+  if (!result.text) return '';
+  const count = countMatches(result);
+  if (count === 0) return WITHOUT_MATCHES[result.reading];
+  return `${result.current + 1} / ${count}${result.reading === 'failed' ? '+' : ''}`;
 }
 
 function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
@@ -40,8 +40,8 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
     };
   }, []);
 
-  const step = (by: 1 | -1) => {
-    stepBy(by);
+  const step = (direction: 1 | -1) => {
+    stepBy(direction);
     input.current?.focus({ preventScroll: true });
   };
 

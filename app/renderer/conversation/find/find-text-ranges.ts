@@ -28,7 +28,7 @@ interface ReadText {
 
 const WORDS_OR_BLANKS = /\S+(?: \S+)*|\s+/g;
 
-/** Calls `read` for each text node in order, and tells whether a new line or block begins before it. */
+/** Calls `read` for each text node in order. `beginsLine` says whether a new line or block begins before the node. */
 function readTextNodes(root: Element, read: (node: Text, beginsLine: boolean) => void): void {
   let lastBlock: Element | null = null;
   let hasLineBreak = false;

@@ -1,4 +1,4 @@
-/** The rows of a transcript that renders only some of them. */
+/** The rows of a transcript, of which only some are rendered. */
 export interface FindableRows {
   /**
    * Lists all rows in order, with the number of matches in their data. `element` is missing while a row isn't on the
@@ -6,7 +6,7 @@ export interface FindableRows {
    */
   search(text: string): { key: string; count: number; element?: Element }[];
   /** Loads the rest of the chat. Returns false if that fails. */
-  loadWhole(ending: AbortSignal): Promise<boolean>;
+  loadWhole(abortSignal: AbortSignal): Promise<boolean>;
   /** Renders the row and scrolls to it. */
   reveal(key: string): void;
   /** Calls the listener whenever the transcript may have rendered more rows or removed some. */

@@ -37,14 +37,14 @@ function findPosition({ rows, current }: SearchResult): { row: FoundRow; nth: nu
 }
 
 /** Returns the current match. If its row isn't rendered yet, returns the key of the row. */
-export function getCurrentMatch(found: SearchResult): Range | { rowKey: string } | null {
-  const place = findPosition(found);
-  return place && (place.row.ranges?.[place.nth] ?? { rowKey: place.row.key });
+export function getCurrentMatch(result: SearchResult): Range | { rowKey: string } | null {
+  const position = findPosition(result);
+  return position && (position.row.ranges?.[position.nth] ?? { rowKey: position.row.key });
 }
 
-export function selectAdjacentMatch(found: SearchResult, direction: 1 | -1): SearchResult {
-  const count = countMatches(found);
-  return { ...found, current: count > 0 ? (found.current + direction + count) % count : 0 };
+export function selectAdjacentMatch(result: SearchResult, direction: 1 | -1): SearchResult {
+  const count = countMatches(result);
+  return { ...result, current: count > 0 ? (result.current + direction + count) % count : 0 };
 }
 
 /**
@@ -56,7 +56,7 @@ export function findMatchingRows(
   text: string,
   previous?: SearchResult,
 ): FoundRow[] {
-  const known = new Map(previous?.rows.map(({ key, count }) => [key, count]));
+  const previousCounts = new Map(previous?.rows.map(({ key, count }) => [key, count]));
   return rows.search(text).flatMap(({ key, count, element }) => {
     const rendered = element ? findTextRanges(element, text) : null;
     const first = rendered?.[0]?.startContainer;
@@ -64,26 +64,26 @@ export function findMatchingRows(
     const drawing = element?.querySelector('[data-drawing]');
     const isIncomplete = drawing && (!first || drawing.contains(first));
     const ranges = isIncomplete ? null : rendered;
-    const row = { key, ranges, count: ranges?.length ?? known.get(key) ?? count };
-    return row.count > 0 || known.has(key) ? [row] : [];
+    const row = { key, ranges, count: ranges?.length ?? previousCounts.get(key) ?? count };
+    return row.count > 0 || previousCounts.has(key) ? [row] : [];
   });
 }
 
 /**
- * Updates the matches after other rows were rendered, and keeps the current match. If its row contains no match after
- * all, the next match in the given direction becomes the current one.
+ * Updates the matches after other rows were rendered, and keeps the current match. If the row of the current match
+ * contains no match after all, the next match in the given direction becomes the current one.
  */
 export function updateMatches(
-  found: SearchResult,
+  result: SearchResult,
   rows: FoundRow[],
   direction: 1 | -1,
 ): SearchResult {
-  const place = findPosition(found);
-  const index = rows.findIndex(({ key }) => key === place?.row.key);
+  const position = findPosition(result);
+  const index = rows.findIndex(({ key }) => key === position?.row.key);
   const row = rows[index];
-  if (!place || !row) return { ...found, rows, current: 0 };
+  if (!position || !row) return { ...result, rows, current: 0 };
   const first = countMatches({ rows: rows.slice(0, index) });
   const count = countMatches({ rows });
-  const nth = row.count > 0 ? Math.min(place.nth, row.count - 1) : direction === 1 ? 0 : -1;
-  return { ...found, rows, current: count > 0 ? (first + nth + count) % count : 0 };
+  const nth = row.count > 0 ? Math.min(position.nth, row.count - 1) : direction === 1 ? 0 : -1;
+  return { ...result, rows, current: count > 0 ? (first + nth + count) % count : 0 };
 }

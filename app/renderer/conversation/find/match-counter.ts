@@ -26,8 +26,8 @@ interface Source {
 const sourceCache = new WeakMap<TranscriptRow, Source>();
 
 function getSource(row: TranscriptRow): Source {
-  const known = sourceCache.get(row);
-  if (known) return known;
+  const cachedSource = sourceCache.get(row);
+  if (cachedSource) return cachedSource;
   const text = listVisibleTexts(row).filter(Boolean).join('\n');
   const source = { text: text.replace(/\s+/g, ' '), bare: removeMarkdownMarks(text) };
   sourceCache.set(row, source);

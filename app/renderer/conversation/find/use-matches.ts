@@ -27,12 +27,12 @@ function useChatLoading(rows: FindableRows | undefined, isEnabled: boolean) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `tries` increases
   useEffect(() => {
     if (!rows || !isEnabled) return;
-    const ending = new AbortController();
+    const abortController = new AbortController();
     setReading('under way');
-    void rows.loadWhole(ending.signal).then((isWhole) => {
-      if (!ending.signal.aborted) setReading(isWhole ? 'done' : 'failed');
+    void rows.loadWhole(abortController.signal).then((isWhole) => {
+      if (!abortController.signal.aborted) setReading(isWhole ? 'done' : 'failed');
     });
-    return () => ending.abort();
+    return () => abortController.abort();
   }, [rows, isEnabled, tries]);
   const tryAgain = () => setTries((count) => count + 1);
   return { reading, tryAgain };

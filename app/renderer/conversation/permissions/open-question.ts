@@ -21,8 +21,8 @@ export function selectPermissionPrompt(
 }
 
 /**
- * Whether the composer stays visible while the permission is requested. This is so if the request comes from a
- * collaborator or a subagent.
+ * Whether the composer stays visible during a permission request. It does if the request comes from a collaborator or
+ * a subagent.
  */
 export const keepsComposerAvailable = ({ askedBy, delegatedTitle }: PermissionPrompt): boolean =>
   askedBy !== undefined || delegatedTitle !== undefined;

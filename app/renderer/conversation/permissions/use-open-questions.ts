@@ -40,8 +40,8 @@ export function useChatsWaitingForUser(): readonly Pick<PermissionPrompt, keyof 
     let reading = 0;
     const read = async () => {
       const current = ++reading;
-      const answer = await browser.listEnvRequests().catch(() => null);
-      if (current === reading && answer?.success) setAwaitingValues(answer.waiting);
+      const response = await browser.listEnvRequests().catch(() => null);
+      if (current === reading && response?.success) setAwaitingValues(response.waiting);
     };
     void read();
     const unfollow = browser.onEnvRequestChanged(() => void read());

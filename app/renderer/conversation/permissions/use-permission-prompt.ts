@@ -11,8 +11,8 @@ async function respond(prompt: PermissionPrompt, decision: PermissionDecision): 
     throw new Error('Permission responses are not available in this environment');
   }
   const { requestId, conversationId } = prompt;
-  const answer = await source.respondToPermission(requestId, conversationId, decision);
-  if (!answer.success) throw new Error(answer.error || 'Failed to answer permission request');
+  const response = await source.respondToPermission(requestId, conversationId, decision);
+  if (!response.success) throw new Error(response.error || 'Failed to answer permission request');
 }
 
 /** Returns the permission request to show for a conversation, and a function that answers it. */
@@ -26,7 +26,7 @@ export function usePermissionPrompt(
   const open = prompts.filter(({ requestId }) => requestId !== answeredId);
   const respondToPermission = useCallback(
     async (prompt: PermissionPrompt, decision: PermissionDecision) => {
-      // Set before the response arrives, because the request may already disappear before that.
+      // Doesn't wait for the response, because the permission request may disappear earlier.
       setHasAnswered(true);
       await respond(prompt, decision);
       setAnsweredId(prompt.requestId);

@@ -47,10 +47,10 @@ export const shortenComment = (comment: string): string =>
 function fitSelectedText(
   pill: SelectedTextPill,
   comment: string,
-  others: readonly ContextPill[],
+  otherPills: readonly ContextPill[],
 ): SelectedTextPill | null {
   const frame = frameSelectedTextComment(comment, '').length;
-  const { text, truncated } = fitContextPillText(pill.text, measureContextPills(others), frame);
+  const { text, truncated } = fitContextPillText(pill.text, measureContextPills(otherPills), frame);
   if (!text) return null;
   return {
     ...pill,
@@ -61,67 +61,75 @@ function fitSelectedText(
   };
 }
 
-export function addSelectedText(current: ComposerPills, pill: SelectedTextPill): ChangedPills {
-  const isHeld = current.pills.some(
+export function addSelectedText(
+  composerPills: ComposerPills,
+  pill: SelectedTextPill,
+): ChangedPills {
+  const isHeld = composerPills.pills.some(
     (other) =>
       other.kind === 'selected_text' &&
       other.sourceMessageId === pill.sourceMessageId &&
       other.sourceBlockId === pill.sourceBlockId &&
       other.text === pill.text,
   );
-  const all = listAll(current);
+  const all = listAll(composerPills);
   if (isHeld || all.length >= MAX_CONTEXT_PILLS) return null;
   const added = fitSelectedText(pill, shortenComment(pill.comment), all);
-  return added && [...current.pills, added];
+  return added && [...composerPills.pills, added];
 }
 
 export function changeSelectedTextComment(
-  current: ComposerPills,
-  id: string,
+  composerPills: ComposerPills,
+  pillId: string,
   comment: string,
 ): ChangedPills {
-  const pill = current.pills.find((other) => other.id === id);
+  const pill = composerPills.pills.find((other) => other.id === pillId);
   if (pill?.kind !== 'selected_text') return null;
-  const others = listAll(current).filter((other) => other !== pill);
+  const others = listAll(composerPills).filter((other) => other !== pill);
   const changed = fitSelectedText(pill, shortenComment(comment), others);
-  return changed && current.pills.map((other) => (other === pill ? changed : other));
+  return changed && composerPills.pills.map((other) => (other === pill ? changed : other));
 }
 
-/** Adds an annotation, or returns null if it doesn't fit. Unlike a quoted text, it is never shortened. */
-export function addAnnotation(current: ComposerPills, pill: BrowserAnnotationPill): ChangedPills {
-  const all = listAll(current);
+/** Adds an annotation, or returns null if it doesn't fit. Unlike quoted text, an annotation is never shortened. */
+export function addAnnotation(
+  composerPills: ComposerPills,
+  pill: BrowserAnnotationPill,
+): ChangedPills {
+  const all = listAll(composerPills);
   const marks = all.filter(isAnnotation);
   const isHeld = marks.some(
     ({ annotationId, target }) =>
       annotationId === pill.annotationId || target.id === pill.target.id,
   );
   const isFull = all.length >= MAX_CONTEXT_PILLS || marks.length >= MAX_ANNOTATIONS;
-  return isHeld || isFull || !isWithinLimits([...all, pill]) ? null : [...current.pills, pill];
+  return isHeld || isFull || !isWithinLimits([...all, pill])
+    ? null
+    : [...composerPills.pills, pill];
 }
 
 export function changeAnnotationComment(
-  current: ComposerPills,
+  composerPills: ComposerPills,
   annotationId: string,
   comment: string,
 ): ChangedPills {
-  const pills = current.pills.map((pill) =>
+  const pills = composerPills.pills.map((pill) =>
     isAnnotation(pill) && pill.annotationId === annotationId
       ? { ...pill, comment: truncateText(comment, MAX_COMMENT_CHARS) }
       : pill,
   );
-  return isWithinLimits(listAll({ ...current, pills })) ? pills : null;
+  return isWithinLimits(listAll({ ...composerPills, pills })) ? pills : null;
 }
 
 export function changeAnnotation(
-  current: ComposerPills,
-  id: string,
+  composerPills: ComposerPills,
+  pillId: string,
   changes: Partial<BrowserAnnotationPill>,
 ): ChangedPills {
-  if (!current.pills.some((pill) => isAnnotation(pill) && pill.id === id)) return null;
-  const pills = current.pills.map((pill) =>
-    isAnnotation(pill) && pill.id === id ? { ...pill, ...changes } : pill,
+  if (!composerPills.pills.some((pill) => isAnnotation(pill) && pill.id === pillId)) return null;
+  const pills = composerPills.pills.map((pill) =>
+    isAnnotation(pill) && pill.id === pillId ? { ...pill, ...changes } : pill,
   );
-  return isWithinLimits(listAll({ ...current, pills })) ? pills : null;
+  return isWithinLimits(listAll({ ...composerPills, pills })) ? pills : null;
 }
 
 const isWithinLimits = (all: ContextPill[]): boolean =>

@@ -31,7 +31,7 @@ export const measureContextPills = (pills: readonly ContextPill[]): number =>
 export interface FittedText {
   text: string;
   truncated: boolean;
-  /** The space that is left in the prompt after this text, or null if there wasn't any for it. */
+  /** The space that is left in the prompt after this text, or null if there was no space for the text. */
   remainingTotalAfter: number | null;
 }
 

@@ -30,11 +30,13 @@ async function askIfAtWork(
 }
 
 /**
- * Whether the chat may be archived. It may not if an agent has started to work there and the user hasn't agreed to stop
- * agents.
+ * Returns whether the chat may still be archived. Returns false if an agent has started to work there and the user
+ * hasn't agreed to stop agents.
  */
-export const mayStillArchive = async ({ endsWork }: ArchiveConsent, id: string): Promise<boolean> =>
-  endsWork || !(await mayHaveRunningAgents([{ id }]));
+export const mayStillArchive = async (
+  { endsWork }: ArchiveConsent,
+  conversationId: string,
+): Promise<boolean> => endsWork || !(await mayHaveRunningAgents([{ id: conversationId }]));
 
 const openQuestions = new Set<string>();
 

@@ -13,7 +13,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('the title field begins with a title that could not be saved, until another one was saved', async () => {
+it('the title field initially contains a title that could not be saved, unless another title was saved later', async () => {
   const client = new QueryClient();
   const titleInField = () => {
     render(

@@ -7,7 +7,7 @@ interface ChatTitleFieldProps extends Omit<RenameFieldProps, 'name' | 'draft'> {
   conversation: Conversation;
 }
 
-/** A field for a chat's new title. It begins with the last title that could not be saved, if there is one. */
+/** A field for a chat's new title. It initially contains the last title that could not be saved, if there is one. */
 export function ChatTitleField({ conversation, ...field }: ChatTitleFieldProps) {
   const client = useQueryClient();
   return (

@@ -50,7 +50,7 @@ function delayRenames() {
 }
 
 describe('renaming a conversation', () => {
-  it('saves one title after the other, and returns to the last confirmed one after a failure', async () => {
+  it('saves one title after the other, and restores the last confirmed title after a failure', async () => {
     const sent = delayRenames();
     const first = renameConversation(client, record(), 'First');
     const second = renameConversation(client, record(), ' Second ').catch((error) => error.message);

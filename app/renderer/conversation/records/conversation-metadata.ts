@@ -9,7 +9,8 @@ const KEPT_MS = 5 * 60_000;
 /** The key of the cached conversations. All screens read the same records. */
 export const CONVERSATION_METADATA = 'conversation-metadata';
 
-export const conversationMetadataKey = (id: string) => [CONVERSATION_METADATA, id] as const;
+export const conversationMetadataKey = (conversationId: string) =>
+  [CONVERSATION_METADATA, conversationId] as const;
 
 /**
  * Permission to change a conversation's cache entry. It expires when the entry is removed, so that a late response
@@ -36,11 +37,16 @@ export interface ConversationTitleRecord {
 
 const titleRecords = new WeakMap<Query, ConversationTitleRecord>();
 
-export const findConversationMetadataQuery = (client: QueryClient, id: string): Query | undefined =>
-  client.getQueryCache().find({ queryKey: conversationMetadataKey(id), exact: true });
+export const findConversationMetadataQuery = (
+  client: QueryClient,
+  conversationId: string,
+): Query | undefined =>
+  client.getQueryCache().find({ queryKey: conversationMetadataKey(conversationId), exact: true });
 
-export const readCachedConversation = (client: QueryClient, id: string | null) =>
-  id ? (client.getQueryData<Conversation>(conversationMetadataKey(id)) ?? null) : null;
+export const readCachedConversation = (client: QueryClient, conversationId: string | null) =>
+  conversationId
+    ? (client.getQueryData<Conversation>(conversationMetadataKey(conversationId)) ?? null)
+    : null;
 
 export function conversationWriteToken(
   client: QueryClient,
@@ -55,18 +61,18 @@ export function conversationWriteToken(
 
 export const isWriteTokenCurrent = (
   client: QueryClient,
-  id: string,
+  conversationId: string,
   token?: ConversationWriteToken | null,
 ): boolean =>
   !token ||
-  (token.conversationId === id &&
-    findConversationMetadataQuery(client, id) === token.queryIdentity);
+  (token.conversationId === conversationId &&
+    findConversationMetadataQuery(client, conversationId) === token.queryIdentity);
 
 export function getConversationTitleRecord(
   client: QueryClient,
-  id: string,
+  conversationId: string,
 ): ConversationTitleRecord | undefined {
-  const entry = findConversationMetadataQuery(client, id);
+  const entry = findConversationMetadataQuery(client, conversationId);
   return entry && titleRecords.get(entry);
 }
 
@@ -75,13 +81,13 @@ export function reconcileConversationTitle(
   client: QueryClient,
   conversation: Conversation,
 ): Conversation {
-  const known = getConversationTitleRecord(client, conversation.id);
-  if (!known) return conversation;
+  const titleRecord = getConversationTitleRecord(client, conversation.id);
+  if (!titleRecord) return conversation;
   const updatedAt = conversation.updated_at ?? '';
-  if (known.pending > 0 || updatedAt <= known.updatedAt) {
-    return { ...conversation, title: known.title };
+  if (titleRecord.pending > 0 || updatedAt <= titleRecord.updatedAt) {
+    return { ...conversation, title: titleRecord.title };
   }
-  Object.assign(known, {
+  Object.assign(titleRecord, {
     title: conversation.title,
     confirmedTitle: conversation.title,
     updatedAt,
@@ -106,28 +112,34 @@ export type ConversationChange =
 
 export function updateCachedConversation(
   client: QueryClient,
-  id: string,
+  conversationId: string,
   change: ConversationChange,
   token?: ConversationWriteToken | null,
 ): Conversation | null {
-  const held = readCachedConversation(client, id);
-  if (!isWriteTokenCurrent(client, id, token)) return held;
+  const cached = readCachedConversation(client, conversationId);
+  if (!isWriteTokenCurrent(client, conversationId, token)) return cached;
   if (change === null) {
-    removeConversationFromCache(client, id);
+    removeConversationFromCache(client, conversationId);
     return null;
   }
-  const next = typeof change === 'function' ? change(held) : change;
-  return next?.id === id ? storeConversationMetadata(client, next, token) : held;
+  const changed = typeof change === 'function' ? change(cached) : change;
+  return changed?.id === conversationId
+    ? storeConversationMetadata(client, changed, token)
+    : cached;
 }
 
 /**
  * Applies a title that was set in another window or by another person. It replaces a title that the user has entered
  * here.
  */
-export function applyExternalTitle(client: QueryClient, id: string, title: string | null): void {
-  const known = getConversationTitleRecord(client, id);
-  if (known) Object.assign(known, { title, confirmedTitle: title });
-  updateCachedConversation(client, id, (held) =>
+export function applyExternalTitle(
+  client: QueryClient,
+  conversationId: string,
+  title: string | null,
+): void {
+  const titleRecord = getConversationTitleRecord(client, conversationId);
+  if (titleRecord) Object.assign(titleRecord, { title, confirmedTitle: title });
+  updateCachedConversation(client, conversationId, (held) =>
     held && held.title !== title ? { ...held, title } : held,
   );
 }
@@ -137,11 +149,14 @@ export const ensureConversationCached = (client: QueryClient, conversation: Conv
   storeConversationMetadata(client, conversation);
 
 /** Removes a conversation's metadata and turns from the cache. */
-export function removeConversationFromCache(client: QueryClient, id: string | null): void {
-  if (!id) return;
+export function removeConversationFromCache(
+  client: QueryClient,
+  conversationId: string | null,
+): void {
+  if (!conversationId) return;
   for (const queryKey of [
-    conversationMetadataKey(id),
-    [PERMANENT_QUERIES.conversationBootstrap, id],
+    conversationMetadataKey(conversationId),
+    [PERMANENT_QUERIES.conversationBootstrap, conversationId],
   ]) {
     void client.cancelQueries({ queryKey, exact: true });
     client.removeQueries({ queryKey, exact: true });
@@ -150,29 +165,35 @@ export function removeConversationFromCache(client: QueryClient, id: string | nu
 
 export async function fetchConversationMetadata(
   client: QueryClient,
-  id: string,
+  conversationId: string,
   signal?: AbortSignal,
 ): Promise<Conversation> {
-  const entry = findConversationMetadataQuery(client, id);
+  const entry = findConversationMetadataQuery(client, conversationId);
   const updates = entry?.state.dataUpdateCount;
-  // Without cached turns, the page can't show the chat before this request has ended, so it gets a high priority.
-  const hasTurns = client.getQueryData([PERMANENT_QUERIES.conversationBootstrap, id]) !== undefined;
+  // If no turns are cached, this request gets a high priority, because the page can't show the chat before the
+  // response.
+  const hasTurns =
+    client.getQueryData([PERMANENT_QUERIES.conversationBootstrap, conversationId]) !== undefined;
   const priority = hasTurns ? 'auto' : 'high';
-  const fetched = await cloudApi.getConversation(id, { priority, signal });
+  const fetched = await cloudApi.getConversation(conversationId, { priority, signal });
   const isCurrent =
     !signal?.aborted &&
     entry !== undefined &&
-    findConversationMetadataQuery(client, id) === entry &&
+    findConversationMetadataQuery(client, conversationId) === entry &&
     entry.state.dataUpdateCount === updates;
   if (isCurrent) return reconcileConversationTitle(client, fetched);
-  const held = readCachedConversation(client, id);
-  if (held) return held;
+  const cached = readCachedConversation(client, conversationId);
+  if (cached) return cached;
   throw new Error('Conversation metadata request was superseded');
 }
 
-export const getConversationMetadataQueryOptions = (client: QueryClient, id: string) => ({
-  queryKey: conversationMetadataKey(id),
-  queryFn: ({ signal }: { signal: AbortSignal }) => fetchConversationMetadata(client, id, signal),
+export const getConversationMetadataQueryOptions = (
+  client: QueryClient,
+  conversationId: string,
+) => ({
+  queryKey: conversationMetadataKey(conversationId),
+  queryFn: ({ signal }: { signal: AbortSignal }) =>
+    fetchConversationMetadata(client, conversationId, signal),
   staleTime: FRESH_MS,
   gcTime: KEPT_MS,
   retry: false as const,
@@ -182,15 +203,16 @@ const MAX_READS = 3;
 
 export async function fetchConversationMetadataQuery(
   client: QueryClient,
-  id: string,
+  conversationId: string,
   { revalidate = false } = {},
 ): Promise<Conversation> {
-  const query = getConversationMetadataQueryOptions(client, id);
+  const query = getConversationMetadataQueryOptions(client, conversationId);
   if (!revalidate) return client.fetchQuery(query);
   for (let reads = 1; ; reads++) {
-    const before = findConversationMetadataQuery(client, id)?.state;
+    const before = findConversationMetadataQuery(client, conversationId)?.state;
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
-    const updates = findConversationMetadataQuery(client, id)?.state.dataUpdateCount ?? 0;
+    const updates =
+      findConversationMetadataQuery(client, conversationId)?.state.dataUpdateCount ?? 0;
     // Whether the response was discarded because a title or a setting was changed during the request.
     const isDropped = updates > (before?.dataUpdateCount ?? 0) + 1;
     const isOlder = before?.fetchStatus === 'fetching';
@@ -210,36 +232,41 @@ export async function renameConversation(
   if (!title || title === current.title) return;
   ensureConversationCached(client, current);
   const token = conversationWriteToken(client, id);
-  const known = titleRecords.get(token.queryIdentity) ?? {
+  const titleRecord = titleRecords.get(token.queryIdentity) ?? {
     title: current.title,
     confirmedTitle: current.title,
     updatedAt: current.updated_at ?? '',
     pending: 0,
     tail: Promise.resolve(),
   };
-  titleRecords.set(token.queryIdentity, known);
+  titleRecords.set(token.queryIdentity, titleRecord);
   const show = () =>
-    updateCachedConversation(client, id, (held) => held && { ...held, title: known.title }, token);
+    updateCachedConversation(
+      client,
+      id,
+      (current) => current && { ...current, title: titleRecord.title },
+      token,
+    );
 
-  known.title = title;
-  known.unsavedTitle = undefined;
-  known.pending++;
+  titleRecord.title = title;
+  titleRecord.unsavedTitle = undefined;
+  titleRecord.pending++;
   show();
-  const renamed = known.tail.then(async () => {
+  const renamed = titleRecord.tail.then(async () => {
     if (!isWriteTokenCurrent(client, id, token)) return;
     try {
-      const answer = await cloudApi.updateConversation(id, { title });
-      known.confirmedTitle = answer.title;
-      known.updatedAt = answer.updated_at ?? known.updatedAt;
+      const response = await cloudApi.updateConversation(id, { title });
+      titleRecord.confirmedTitle = response.title;
+      titleRecord.updatedAt = response.updated_at ?? titleRecord.updatedAt;
     } catch (error) {
-      if (known.title === title) known.unsavedTitle = title;
+      if (titleRecord.title === title) titleRecord.unsavedTitle = title;
       throw error;
     } finally {
-      known.pending--;
-      if (known.pending === 0) known.title = known.confirmedTitle;
+      titleRecord.pending--;
+      if (titleRecord.pending === 0) titleRecord.title = titleRecord.confirmedTitle;
       show();
     }
   });
-  known.tail = renamed.catch(() => {});
+  titleRecord.tail = renamed.catch(() => {});
   return renamed;
 }

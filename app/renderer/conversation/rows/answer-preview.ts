@@ -17,8 +17,8 @@ interface Opening {
 }
 
 /**
- * The streamed text of the current answer. It arrives earlier than the same text in the projection. It is only shown if
- * it is complete, which it isn't if the chat was opened after the answer had begun.
+ * The streamed text of the current answer, which arrives earlier than the same text in the projection. It isn't shown
+ * if its beginning is missing, because the chat was opened after the answer had begun.
  */
 export interface AnswerPreviewState {
   preview: AnswerText | null;
@@ -46,8 +46,8 @@ export const createAnswerPreviewState = (conversationId: string | null): AnswerP
     : null,
 });
 
-const isSame = (one: MessageRef | null, other: MessageRef) =>
-  one?.conversationId === other.conversationId && one.messageId === other.messageId;
+const isSame = (a: MessageRef | null, b: MessageRef) =>
+  a?.conversationId === b.conversationId && a.messageId === b.messageId;
 const refOf = ({ conversationId, messageId }: MessageRef): MessageRef => ({
   conversationId,
   messageId,
@@ -139,7 +139,7 @@ function applyOpeningProjection(
   const isPreview = active !== null && isSame(preview, active);
   const hasText = opening.texts.size > 0 || opening.wasReset;
   if (!isOurs && opening.commandIds.length > 0 && hasText) {
-    // The user's prompt is still waiting, so the streamed text belongs to an earlier turn.
+    // Ignores the streamed text. It belongs to an earlier turn, because the user's prompt is still waiting.
     if (!active) return state;
     return {
       ...state,

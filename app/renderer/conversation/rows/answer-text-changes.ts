@@ -6,9 +6,9 @@ import { buildAssistantRow, markAsQueuedForRepetition } from './build-assistant-
 import { addSteeringPrompts } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
-const isEqualExcept = <T extends object>(one: T, other: T, ...names: (keyof T)[]) =>
-  (Object.keys(other) as (keyof T)[]).every(
-    (name) => names.includes(name) || Object.is(one[name], other[name]),
+const isEqualExcept = <T extends object>(a: T, b: T, ...names: (keyof T)[]) =>
+  (Object.keys(b) as (keyof T)[]).every(
+    (name) => names.includes(name) || Object.is(a[name], b[name]),
   );
 
 const isNonBlank = (text: unknown) => typeof text === 'string' && text.trim() !== '';
@@ -34,13 +34,13 @@ function snapshotWithoutText({ units, ...snapshot }: ActorSnapshot) {
   return { ...rest, units: units.map(withoutText) };
 }
 
-const differsOnlyInText = (one: ActorCommandEntry | undefined, other: ActorCommandEntry) =>
-  one === other ||
+const differsOnlyInText = (a: ActorCommandEntry | undefined, b: ActorCommandEntry) =>
+  a === b ||
   Boolean(
-    one?.snapshot &&
-      other.snapshot &&
-      isEqualExcept(one, other, 'snapshot') &&
-      isSameJson(snapshotWithoutText(one.snapshot), snapshotWithoutText(other.snapshot)),
+    a?.snapshot &&
+      b.snapshot &&
+      isEqualExcept(a, b, 'snapshot') &&
+      isSameJson(snapshotWithoutText(a.snapshot), snapshotWithoutText(b.snapshot)),
   );
 
 /**
@@ -69,7 +69,7 @@ export function withLatestAnswerText(
   if (row.type !== 'ai' || !row.isStreaming) return row;
   const entry = commandsById.get(row.turnId);
   const latest = entry && buildAssistantRow(entry);
-  // The row may already show streamed text that the record doesn't contain yet.
+  // Keeps the row if the record contains no text yet, because the row may already show streamed text.
   if (!latest || !hasAnswerText(latest)) return row;
   return addSteeringPrompts(
     row.isRepeatQueued ? markAsQueuedForRepetition(latest) : latest,

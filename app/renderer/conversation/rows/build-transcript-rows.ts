@@ -37,8 +37,8 @@ export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry)
 const windowCache = new WeakMap<ActorProjection, Commands>();
 
 function getWindowCommands(projection: ActorProjection): Commands {
-  const known = windowCache.get(projection);
-  if (known) return known;
+  const cachedCommands = windowCache.get(projection);
+  if (cachedCommands) return cachedCommands;
   const empty = createConversationActorState(projection.conversation_id);
   const { commandsById } = mergeCommandRecords(empty, projection.commands);
   windowCache.set(projection, commandsById);

@@ -28,11 +28,11 @@ export function placeSteeringPrompts(
     const equalIndex = blocks.findIndex(({ data }) => data?.content === prompt.content);
     // Finds the block with the same text. A block hides secrets, so its text may differ from the prompt. In this case,
     // uses the first block that matches no other prompt.
-    const place =
+    const blockIndex =
       equalIndex >= 0
         ? equalIndex
         : blocks.findIndex(({ data }) => !prompts.some(({ content }) => content === data?.content));
-    const [block] = place < 0 ? [] : blocks.splice(place, 1);
+    const [block] = blockIndex < 0 ? [] : blocks.splice(blockIndex, 1);
     return block || isStreaming ? { prompt, blockId: block?.block_id ?? null } : [];
   });
 }
@@ -44,11 +44,11 @@ export function addSteeringPrompts(
   steering: readonly SteeringPrompt[] = [],
 ): AssistantTranscriptRow {
   if (steering.length === 0) return row;
-  const known = withSteering.get(row);
+  const cachedRow = withSteering.get(row);
   const isSame =
-    known?.steering?.length === steering.length &&
-    known.steering.every(({ prompt }, place) => prompt === steering[place]?.prompt);
-  if (isSame) return known;
+    cachedRow?.steering?.length === steering.length &&
+    cachedRow.steering.every(({ prompt }, index) => prompt === steering[index]?.prompt);
+  if (isSame) return cachedRow;
   const steered = { ...row, steering };
   withSteering.set(row, steered);
   return steered;

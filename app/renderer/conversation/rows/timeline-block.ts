@@ -108,7 +108,7 @@ export interface TimelineBlock {
   elapsed_ms?: number;
   /** Only in blocks of the kind "assistant_trace". */
   groups?: TraceGroup[];
-  /** Only in blocks of other kinds. */
+  /** Only in blocks of any other kind than "assistant_trace". */
   data?: TimelineBlockData;
 }
 

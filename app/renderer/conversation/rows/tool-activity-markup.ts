@@ -54,8 +54,8 @@ function withoutPieces(text: string, pieces: Piece[]): string {
 }
 
 /**
- * Removes elements if `shouldRemove` returns true for their content. Reads all tags in a single pass, so that many
- * unclosed tags don't make it slow.
+ * Removes elements if `shouldRemove` returns true for their content. Reads all tags in a single pass, which is fast
+ * even if many tags aren't closed.
  */
 function withoutElements(
   text: string,
@@ -76,7 +76,7 @@ function withoutElements(
     if (slash) close(index, end);
     else open ??= { start: index, contentStart: end };
   }
-  // The last element has no closing tag while the answer is still growing.
+  // Closes the last element, which has no closing tag while the answer is still growing.
   if (name === 'tool_activity') close(text.length, text.length);
   return pieces.length > 0 ? withoutPieces(text, pieces) : text;
 }
@@ -84,7 +84,10 @@ function withoutElements(
 /** Removes recap elements, but only if they are at the beginning of a line or directly after another recap. */
 function withoutRecaps(text: string): string {
   const pieces: Piece[] = [];
-  /** The positions of tags that haven't been closed yet. A tag in the middle of a line isn't a recap, and has null. */
+  /**
+   * The positions of tags that haven't been closed yet, or null for tags in the middle of a line, which don't begin a
+   * recap.
+   */
   const open: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let lastEnd = 0;
   let followsRecap = true;
@@ -92,9 +95,9 @@ function withoutRecaps(text: string): string {
     const before = text.slice(lastEnd, index);
     const lineBreak = before.lastIndexOf('\n');
     const startsLine = (followsRecap || lineBreak >= 0) && !before.slice(lineBreak + 1).trim();
-    const starts = open[name.toUpperCase()] ?? [];
-    const start = slash ? (starts.pop() ?? null) : null;
-    if (!slash) starts.push(startsLine ? index : null);
+    const openTags = open[name.toUpperCase()] ?? [];
+    const start = slash ? (openTags.pop() ?? null) : null;
+    if (!slash) openTags.push(startsLine ? index : null);
     lastEnd = index + tag.length;
     followsRecap = start !== null;
     if (start !== null) pieces.push({ start, end: lastEnd });
@@ -103,16 +106,16 @@ function withoutRecaps(text: string): string {
 }
 
 function unwrapCdata(text: string): string {
-  const whole = text.trim();
-  return /^<!\[CDATA\[/i.test(whole) && whole.indexOf(']]>') === whole.length - 3
-    ? whole.slice(9, -3)
+  const trimmedText = text.trim();
+  return /^<!\[CDATA\[/i.test(trimmedText) && trimmedText.indexOf(']]>') === trimmedText.length - 3
+    ? trimmedText.slice(9, -3)
     : text;
 }
 
 const MANY_LINE_BREAKS = /\n(?:[ \t\r]*\n){2,}/g;
 
 export function stripToolActivityMarkup(text: string): string {
-  // Most answers need no changes. This check is fast, which matters because it runs each time an answer grows.
+  // Returns early, because most answers need no changes, and this function runs each time an answer grows.
   if (!MARKUP.test(text) && text.search(MANY_LINE_BREAKS) < 0) return text.trim();
   return transformOutsideCodeFences(unwrapCdata(text), (section) => {
     const withoutCalls = withoutElements(

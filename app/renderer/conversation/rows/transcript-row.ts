@@ -20,8 +20,8 @@ export interface UserTranscriptRow {
   attachmentFilenames: string[] | null;
   contextPills: ContextPill[] | null;
   /**
-   * Whether the prompt is still waiting to be sent. The user can't edit it then, because the original would be sent as
-   * well.
+   * Whether the prompt is still waiting to be sent. Such a prompt can't be edited, because the original would be sent
+   * as well.
    */
   isWaiting?: boolean;
 }
@@ -107,7 +107,7 @@ export interface AssistantTranscriptRow {
   timelineBlocks: TimelineBlock[] | null;
   answerText: { text: string; blocks: FinalAnswerBlock[] } | null;
   artifactMetadata: ArtifactMetadata | null;
-  /** Absent if nobody has steered the turn. */
+  /** The prompts that were sent to the agent during its turn. Absent if there were none. */
   steering?: readonly SteeringPrompt[];
   assistantError: SubmissionFailure | ActorTurnError | null;
   /** Whether the prompt could not be sent, so that the user can remove it from the chat. */

@@ -16,7 +16,7 @@ export function useAnswerPreview(conversationId: string | null) {
   const [state, setState] = useState(() => createAnswerPreviewState(conversationId));
   const latest = useRef(state);
   const events = useMemo(() => {
-    // Not `useReducer`, because it renders the page even if an event changes nothing, as most events do.
+    // Doesn't use `useReducer`, which renders the page even if an event changes nothing, as most events do.
     const update = (event: AnswerPreviewEvent) => {
       const next = updateAnswerPreview(latest.current, event);
       if (next === latest.current) return;

@@ -87,7 +87,7 @@ it('lets the user restart an agent runtime that has not returned, even in a chat
   expect(result.current).toMatchObject({ canRetry: true, retryLabel: 'Try again' });
   unmount();
 
-  // A chat that is opened later continues the waiting time of the first one.
+  // A chat that is opened later must continue to count the waiting time of the first chat.
   const other = openChat(null).result;
   await pass(0);
   expect(other.current.canRetry).toBe(true);

@@ -49,7 +49,7 @@ export type LocalRuntimeView = Omit<ReadinessFacts, 'sessionId' | 'retry'>;
 
 export interface LocalRuntimeConnection {
   getSnapshot(): LocalRuntimeView;
-  /** Follows the main process while there is at least one listener. */
+  /** Listens to the main process as long as there is at least one listener. */
   subscribe(listener: () => void): () => void;
   retry(): Promise<void>;
 }
@@ -74,7 +74,7 @@ export function createLocalRuntimeConnection(
     },
     bridge && (() => follow(bridge)),
   );
-  /** Counts the status events from the main process. If one arrives during a request, the response is outdated. */
+  /** Counts the status events from the main process. If an event arrives during a request, the response is outdated. */
   let reportCount = 0;
   let isRefreshing = false;
   /** Identifies the current subscription, so that responses from an earlier one can be ignored. */
@@ -102,8 +102,8 @@ export function createLocalRuntimeConnection(
     if (!isComplete && next) notice = setTimeout(countWait, Math.ceil(next - waited));
   }
 
-  function applyNews(news: RuntimeEvent): void {
-    const status = applyRuntimeEvent(view.getSnapshot().status, sessionId, news);
+  function applyNews(event: RuntimeEvent): void {
+    const status = applyRuntimeEvent(view.getSnapshot().status, sessionId, event);
     show(status);
     const snapshot = lastLocalRuntimeSnapshot;
     if (snapshot && snapshot.bridge === bridge && snapshot.sessionId === sessionId) {
@@ -122,8 +122,8 @@ export function createLocalRuntimeConnection(
   async function refresh(from: LocalRuntime): Promise<void> {
     if (isRefreshing) return;
     isRefreshing = true;
-    const asked = { heard: reportCount, following: subscription };
-    const isCurrent = () => asked.heard === reportCount && asked.following === subscription;
+    const before = { heard: reportCount, following: subscription };
+    const isCurrent = () => before.heard === reportCount && before.following === subscription;
     try {
       const backend = await from.getStatus();
       if (isCurrent()) applyStatus(from, backend);
@@ -139,14 +139,14 @@ export function createLocalRuntimeConnection(
     // Starts measuring the waiting time again if no chat has been open for a while, for example after signing out.
     const lastSeenAt = lastLocalRuntimeSnapshot?.confirmedAt ?? 0;
     if (performance.now() - lastSeenAt > STATUS_VALID_MS) missingSince.delete(from);
-    const handleNews = (news: RuntimeEvent) => () => {
+    const handleNews = (event: RuntimeEvent) => () => {
       reportCount++;
-      applyNews(news);
+      applyNews(event);
     };
-    const ask = () => void refresh(from);
+    const requestStatus = () => void refresh(from);
     const onLine = () => {
       change({ isOnline: navigator.onLine });
-      if (navigator.onLine) ask();
+      if (navigator.onLine) requestStatus();
     };
     const subscriptions = [
       from.onDisconnect(handleNews({ type: 'lost' })),
@@ -155,18 +155,18 @@ export function createLocalRuntimeConnection(
         reportCount++;
         applyStatus(from, backend);
       }),
-      from.onReconnected(ask),
-      from.onReady(ask),
+      from.onReconnected(requestStatus),
+      from.onReady(requestStatus),
     ];
     window.addEventListener('online', onLine);
     window.addEventListener('offline', onLine);
     const polls = setInterval(() => {
       const { status } = view.getSnapshot();
-      if (status.status !== 'connected' || status.missing) ask();
+      if (status.status !== 'connected' || status.missing) requestStatus();
     }, REFRESH_MS);
     countWait();
     change({ isOnline: navigator.onLine });
-    ask();
+    requestStatus();
     return () => {
       subscription = null;
       for (const stop of subscriptions) stop();
@@ -183,10 +183,10 @@ export function createLocalRuntimeConnection(
     async retry() {
       if (!bridge?.sidecar || view.getSnapshot().isRetrying || !navigator.onLine) return;
       change({ isRetrying: true });
-      // The next status tells whether the recovery has succeeded.
+      // Ignores errors, because the next status tells whether the recovery has succeeded.
       await bridge.sidecar.recoverRuntime().catch(() => {});
       if (subscription) {
-        // If the status can't be read in time, the user can try again.
+        // Gives up if the status can't be read in time, so that the user can try again.
         await withDeadline(() => refresh(bridge), RETRY_TIMEOUT_MS, 'No answer').catch(() => {});
       }
       change({ isRetrying: false });

@@ -15,11 +15,14 @@ export interface LocalRuntimeStatus {
   sessionActive: boolean;
   /** Whether prompts can be sent. This is possible even while the runtime reconnects to the cloud service. */
   canAttemptSend: boolean;
-  /** The requirement that agents are missing, or null. Prompts can be sent nevertheless if `canAttemptSend` is true. */
+  /**
+   * The first thing that agents need but that isn't available, or null. Prompts can be sent nevertheless if
+   * `canAttemptSend` is true.
+   */
   missing: MissingRequirement | null;
 }
 
-/** Returns the status until the main process has reported one. */
+/** Returns the status that applies until the main process has reported one. */
 export const initialLocalRuntimeStatus = (sessionId: string | null): LocalRuntimeStatus => ({
   status: 'starting',
   phase: sessionId ? 'starting' : 'unconfigured',

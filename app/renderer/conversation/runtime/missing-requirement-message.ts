@@ -32,8 +32,10 @@ export function describeMissingRequirement({
   reason,
 }: MissingRequirement): string {
   let [failed, late] = SENTENCES[name];
-  // The default message blames the internet connection, which can contradict the given reason.
+  // Replaces the default message. It blames the internet connection, which can contradict the given reason.
   if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';
-  const why = reason?.replace(/[^.!?]$/, '$&.');
-  return [hasFailed ? failed : late, why, 'Vostrel will keep trying.'].filter(Boolean).join(' ');
+  const explanation = reason?.replace(/[^.!?]$/, '$&.');
+  return [hasFailed ? failed : late, explanation, 'Vostrel will keep trying.']
+    .filter(Boolean)
+    .join(' ');
 }

@@ -17,7 +17,7 @@ export interface RuntimePlacement {
   cloudConnectionUnknown: boolean;
   cloudComposerBlocked: boolean;
   cloudPromptsQueue: boolean;
-  /** The connection state of the computer on which the conversation runs. Null if that is this computer. */
+  /** The connection state of the computer on which the conversation runs. Null if it runs on this computer. */
   collaboratorHostStatus: string | null;
   collaboratorHostSubmissionBlocked: boolean;
   workspacePending: boolean;

@@ -106,10 +106,12 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     setProvisioning(true);
     report('Preparing workspace...');
     try {
-      const answer = await hostOperationClient.provisionOwnerHostedWorkspace(id);
-      const fresh = answer.conversation ?? (await cloudApi.getConversation(id).catch(() => null));
+      const response = await hostOperationClient.provisionOwnerHostedWorkspace(id);
+      const fresh = response.conversation ?? (await cloudApi.getConversation(id).catch(() => null));
       if (fresh) adopt(fresh);
-      report(answer.success ? null : answer.error || 'The host could not prepare the workspace.');
+      report(
+        response.success ? null : response.error || 'The host could not prepare the workspace.',
+      );
     } catch (error) {
       report(messageOf(error, 'The host could not prepare the workspace.'));
     } finally {

@@ -23,17 +23,17 @@ export function useConversationTransfer(inputs: ConversationTransferInputs) {
   const latest = useLatest(inputs);
   const [destinations, setDestinations] = useState<ExecutionDestinations | null>(null);
   const [isTransferring, setTransferring] = useState(false);
-  /** Increases when the chat or the project changes. Responses for the previous one are ignored. */
+  /** Increases when the chat or the project changes. Responses to earlier requests are ignored. */
   const generation = useRef(0);
 
   const refresh = useCallback(async () => {
     if (!enabled || !(conversationId || projectId)) return;
-    const asked = generation.current;
+    const requestGeneration = generation.current;
     const device = currentDeviceId();
     const answer = conversationId
       ? await executionDestinationsApi.list(conversationId, device)
       : await executionDestinationsApi.listForProject(projectId ?? '', device);
-    if (asked === generation.current) setDestinations(answer);
+    if (requestGeneration === generation.current) setDestinations(answer);
   }, [enabled, conversationId, projectId]);
 
   useEffect(() => {
@@ -48,8 +48,8 @@ export function useConversationTransfer(inputs: ConversationTransferInputs) {
   /** Moves the chat to another computer. Returns false if the user has opened something else in the meantime. */
   async function transferTo(destination: ExecutionDestination): Promise<boolean> {
     const request = createTransferRequest(conversationId ? destinations : null, destination);
-    const asked = generation.current;
-    const isCurrent = () => asked === generation.current;
+    const requestGeneration = generation.current;
+    const isCurrent = () => requestGeneration === generation.current;
     setTransferring(true);
     try {
       const moved = await executionDestinationsApi.transfer(conversationId ?? '', request);

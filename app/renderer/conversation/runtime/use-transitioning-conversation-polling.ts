@@ -22,8 +22,8 @@ export function useTransitioningConversationPolling(
 
   useEffect(() => {
     if (!polledId) return;
-    const ending = new AbortController();
-    const { signal } = ending;
+    const abortController = new AbortController();
+    const { signal } = abortController;
     async function poll(id: string) {
       while (!signal.aborted) {
         await wait(intervalMs, signal);
@@ -32,10 +32,15 @@ export function useTransitioningConversationPolling(
         if (signal.aborted || fresh?.id !== id) continue;
         const { host_runtime, runtime_access } = fresh;
         const place = { host_runtime, runtime_access };
-        updateCachedConversation(client, id, (held) => held && { ...held, ...place }, token);
+        updateCachedConversation(
+          client,
+          id,
+          (current) => current && { ...current, ...place },
+          token,
+        );
       }
     }
     poll(polledId).catch(() => {});
-    return () => ending.abort();
+    return () => abortController.abort();
   }, [client, polledId, intervalMs]);
 }

@@ -7,8 +7,8 @@ const promptsByCache = new WeakMap<ConversationBootstrapCache, PendingPrompts>()
 
 /** Returns the pending prompts of an account, which all of its chats share. */
 export function getPendingPrompts(cache: ConversationBootstrapCache): PendingPrompts {
-  const known = promptsByCache.get(cache);
-  if (known) return known;
+  const existing = promptsByCache.get(cache);
+  if (existing) return existing;
   const prompts = new PendingPrompts({
     cache,
     probe: probeSubmissionOutcome,

@@ -5,8 +5,8 @@ import { parseContextPills } from '../pills/parse-context-pills';
 
 /**
  * Returns a command with the files and context items that an edited prompt keeps. If the user edits another person's
- * prompt, only the visible files are kept. Its quotes may contain text that the user can't see, and the edited prompt
- * is sent in the user's name.
+ * prompt, only the visible files are kept, because the quotes may contain text that the user can't see, and the
+ * edited prompt is sent in the user's name.
  */
 export function removeContextHiddenFromUser(
   command: ActorCommand,

@@ -36,12 +36,11 @@ export class ConversationOpener {
 
   constructor(private readonly page: () => OpeningPage) {}
 
-  /** Returns the ID of the page's conversation. Simultaneous calls get the same one. */
+  /** Returns the ID of the page's conversation. Simultaneous calls get the same ID. */
   ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
     if (this.opening) {
       const id = await this.opening.catch((error: unknown) => {
-        // The conversation wasn't created, because the user has stopped the other prompt that needed it. Tries again
-        // for this prompt.
+        // Tries again if the conversation wasn't created because the user has stopped another prompt that needed it.
         if (!(error instanceof TurnPreparationCancelledError) || isCancelled()) throw error;
         return this.ensureConversation(promptText, isCancelled);
       });
@@ -77,7 +76,7 @@ export class ConversationOpener {
     try {
       const saved = await cloudApi.updateConversation(id, { model_selection: selection });
       const { model_selection: kept } = saved;
-      this.page().setConversation((held) => held && { ...held, model_selection: kept });
+      this.page().setConversation((current) => current && { ...current, model_selection: kept });
     } catch (error) {
       // Only logs the error, because the next prompt tries to save the model again.
       console.warn('Failed to save the chat’s model:', error);
@@ -120,7 +119,7 @@ export class ConversationOpener {
       this.throwIfCanceled(isCancelled);
       if (!result.success) {
         if (result.conversation) {
-          // The host is no longer available. The page already shows this, so no error is needed.
+          // Shows no error, because the page already says that the host is no longer available.
           this.showConversation(result.conversation);
           showError(null);
           throw new TurnPreparationCancelledError();

@@ -83,9 +83,13 @@ export function storeOutgoingPrompt(
       if (command.conversation_id) return;
       end();
       command.conversation_id = conversationId;
-      const place = composerDraftScopeKey(null, conversationId);
-      moveSentText(record.scopeKey, place, (text) => removeMarkdownEscapes(text) === draft.content);
-      record.scopeKey = place;
+      const draftKey = composerDraftScopeKey(null, conversationId);
+      moveSentText(
+        record.scopeKey,
+        draftKey,
+        (text) => removeMarkdownEscapes(text) === draft.content,
+      );
+      record.scopeKey = draftKey;
       write();
       const timeout = new Promise((resolve) => setTimeout(resolve, MAX_SAVE_MS));
       return Promise.race([storedTexts.save(), timeout]);
@@ -98,26 +102,30 @@ const readUnsent = (accountId: string, conversationId: string): PendingSubmissio
   JSON.parse(getUnsentTexts(accountId).read('unsent', conversationId) ?? '[]');
 
 /** Puts the quotes of an unsent prompt back into its composer, before any newer ones. */
-function restoreQuotes({ metadata }: ActorCommand, place: string, kept: UnsentTexts): void {
+function restoreQuotes(
+  { metadata }: ActorCommand,
+  draftKey: string,
+  unsentTexts: UnsentTexts,
+): void {
   const quotes = getStorablePills(parseContextPills(metadata.context_pills) ?? []);
   if (quotes.length === 0) return;
-  const added = JSON.parse(kept.read('quotes', place) ?? '[]');
-  kept.write('quotes', place, JSON.stringify([...quotes, ...added]));
+  const added = JSON.parse(unsentTexts.read('quotes', draftKey) ?? '[]');
+  unsentTexts.write('quotes', draftKey, JSON.stringify([...quotes, ...added]));
 }
 
 /** Merges drafts that were stored separately while a new chat was being created. */
-function mergeSeparateDrafts(kept: UnsentTexts): void {
+function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
   for (const kind of ['draft', 'files', 'quotes'] as const) {
-    for (const [place, text] of kept.list(kind)) {
+    for (const [place, text] of unsentTexts.list(kind)) {
       const shared = getSharedDraftKey(place);
       if (shared === place) continue;
-      const held = kept.read(kind, shared);
+      const existingText = unsentTexts.read(kind, shared);
       const joined =
         kind === 'draft'
-          ? [text, held].filter(Boolean).join('\n\n')
-          : JSON.stringify([...JSON.parse(text), ...JSON.parse(held ?? '[]')]);
-      kept.write(kind, shared, joined);
-      kept.write(kind, place, null);
+          ? [text, existingText].filter(Boolean).join('\n\n')
+          : JSON.stringify([...JSON.parse(text), ...JSON.parse(existingText ?? '[]')]);
+      unsentTexts.write(kind, shared, joined);
+      unsentTexts.write(kind, place, null);
     }
   }
 }

@@ -13,7 +13,7 @@ import {
   TurnPreparationCancelledError,
 } from './submission-error';
 
-/** Whether the prompt's chat is still open, another one is open, or the account was signed out. */
+/** Whether the prompt's chat is still open, another chat is open, or the user has signed out. */
 export type Presence = 'here' | 'elsewhere' | 'signed-out';
 
 /** The current state of the chat page that a prompt was sent from. */
@@ -58,7 +58,10 @@ interface PromptServices {
   cache: PromptCache;
   /** Finds out whether the actor has received the command. */
   probe(conversationId: string, commandId: string): Promise<SubmissionProbeOutcome>;
-  /** Tells the agent runtime that it can delete its copy of the prompt, because it doesn't have to be sent again. */
+  /**
+   * Tells the agent runtime that it can delete its copy of the prompt, because the prompt doesn't have to be sent
+   * again.
+   */
   settlePromptSubmission(conversationId: string, commandId: string): Promise<unknown>;
 }
 
@@ -83,20 +86,20 @@ const isOutcomeUnknown = (error: unknown) =>
 /** The code of the error with which the actor refuses a prompt that the user had already stopped. */
 const STOPPED_BEFORE_ARRIVAL = 'runtime_admission_cancelled';
 
-const willNeverRun = (found: SubmissionProbeOutcome) =>
-  found.outcome === 'absent' ||
-  (found.outcome === 'present' &&
-    found.acceptance.stored.state === 'canceled' &&
-    found.acceptance.stored.execution_sequence === null);
+const willNeverRun = (outcome: SubmissionProbeOutcome) =>
+  outcome.outcome === 'absent' ||
+  (outcome.outcome === 'present' &&
+    outcome.acceptance.stored.state === 'canceled' &&
+    outcome.acceptance.stored.execution_sequence === null);
 
 const getKey = ({
   conversation_id,
   command_id,
 }: Pick<ActorCommand, 'conversation_id' | 'command_id'>) => `${conversation_id}\0${command_id}`;
 
-/** Creates a receipt from the actor's response. Returns null if the response doesn't contain enough. */
-function createReceipt(command: ActorCommand, answer: AcceptedCommand): CommandReceipt | null {
-  const { actor_sequence, message_id, assistant_message_id } = answer;
+/** Creates a receipt from the actor's response. Returns null if the response is incomplete. */
+function createReceipt(command: ActorCommand, response: AcceptedCommand): CommandReceipt | null {
+  const { actor_sequence, message_id, assistant_message_id } = response;
   if (!actor_sequence || !message_id || !assistant_message_id) return null;
   return {
     duplicate: false,
@@ -236,13 +239,13 @@ export class PendingPrompts {
   ): Promise<void> {
     const { conversation_id, command_id } = command;
     this.reconcile(command, origin);
-    const found = await this.findArrival(command);
-    if (found === 'unknown') {
+    const arrival = await this.findArrival(command);
+    if (arrival === 'unknown') {
       this.fail(command, OUTCOME_UNKNOWN, origin);
       return;
     }
-    if (found !== 'absent') {
-      this.accept(command, found, origin);
+    if (arrival !== 'absent') {
+      this.accept(command, arrival, origin);
       return;
     }
     try {
@@ -266,8 +269,8 @@ export class PendingPrompts {
   }
 
   private async attempt(command: ActorCommand, { send }: Delivery): Promise<Arrival> {
-    const answer = await send(command);
-    return { answer, receipt: createReceipt(command, answer) };
+    const response = await send(command);
+    return { answer: response, receipt: createReceipt(command, response) };
   }
 
   private settle(command: ActorCommand, delivery: Delivery, error: unknown): Promise<Arrival> {
@@ -281,12 +284,12 @@ export class PendingPrompts {
     firstError: unknown,
   ): Promise<Arrival> {
     const { conversation_id, command_id } = command;
-    const found = await this.findArrival(command);
-    if (typeof found === 'object') return found;
-    if (found === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
+    const arrival = await this.findArrival(command);
+    if (typeof arrival === 'object') return arrival;
+    if (arrival === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
     if (!this.services.cache.claimReplay(conversation_id, command_id)) {
-      // The prompt was already retried automatically, so this attempt has failed. If the user's own retry is still
-      // running, that will report the result.
+      // Reports the failure, because the prompt was already retried automatically. If the user's own retry is still
+      // running, that retry reports the result instead.
       if (!this.retries.isUnderWay(getKey(command))) throw firstError;
       const failure = readSubmissionFailure(firstError, true);
       throw new SubmissionError(failure, { resolutionInProgress: true });
@@ -303,11 +306,11 @@ export class PendingPrompts {
 
   private async findArrival(command: ActorCommand): Promise<Arrival | 'absent' | 'unknown'> {
     const { conversation_id, command_id } = command;
-    const found = await this.services.probe(conversation_id, command_id);
-    if (found.outcome === 'inconclusive') return 'unknown';
-    if (found.outcome === 'absent') return 'absent';
+    const outcome = await this.services.probe(conversation_id, command_id);
+    if (outcome.outcome === 'inconclusive') return 'unknown';
+    if (outcome.outcome === 'absent') return 'absent';
     this.services.settlePromptSubmission(conversation_id, command_id).catch(() => {});
-    return { answer: createAnswer(found.acceptance), receipt: found.acceptance };
+    return { answer: createAnswer(outcome.acceptance), receipt: outcome.acceptance };
   }
 
   private begin(command: ActorCommand, origin: PromptOrigin): void {
@@ -324,7 +327,7 @@ export class PendingPrompts {
     this.reportOutcome(command, origin, { reconciling: true });
   }
 
-  /** Adds the receipt to the thread. Without one, the next projection contains the accepted prompt. */
+  /** Adds the receipt to the thread. If there is none, the thread gets the accepted prompt with the next projection. */
   private accept(command: ActorCommand, { receipt }: Arrival, origin: PromptOrigin): void {
     if (receipt) this.reportOutcome(command, origin, { acceptance: receipt });
   }

@@ -37,7 +37,7 @@ async function checkAttachments(
   if (ids.length < attachments.length) {
     throw new Error('A selected attachment is unavailable. Remove it and attach the file again.');
   }
-  const answer = await cloudApi.preflightAttachments(conversationId, ids).catch((error) => {
+  const response = await cloudApi.preflightAttachments(conversationId, ids).catch((error) => {
     if (error instanceof ChatApiError) throw error;
     throw new SubmissionError(
       classifySubmissionError({
@@ -47,9 +47,9 @@ async function checkAttachments(
       { cause: error },
     );
   });
-  if (!answer.allowed) {
+  if (!response.allowed) {
     throw new Error(
-      answer.message || 'Selected attachments cannot be sent. Remove a file and try again.',
+      response.message || 'Selected attachments cannot be sent. Remove a file and try again.',
     );
   }
 }

@@ -29,7 +29,9 @@ export interface SubmitOptions extends CommandOptions, DraftOptions {
   /** The `performance.now` time of the user's click. */
   clickMonotonicMs?: number;
   clearComposerPillsOnAccepted?: boolean;
-  /** Resolves once the previous prompt was sent. If that prompt returns to the composer, this one does too. */
+  /**
+   * Resolves once the previous prompt was sent. If the previous prompt returns to the composer, this prompt does too.
+   */
   follows?: Promise<unknown>;
 }
 
@@ -149,7 +151,7 @@ export class PromptSender {
     const showPreparing = (shown: PromptDraft) => {
       const { conversationId, thread, accountId, inputs } = this.page();
       const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-      // All other prompts are sent without a delay, so they don't need temporary rows.
+      // Adds no temporary rows for prompts that are sent without a delay.
       if (!isNewChat && !isRouted && !options.follows && !inputs.isHeldBack?.()) return;
       this.waitingRows.set(draft.commandId, createTemporaryPromptRows(shown, accountId));
       this.showWaiting();
@@ -190,16 +192,16 @@ export class PromptSender {
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, true);
-      // The prompt is now stored in the list of unconfirmed prompts, so this copy is no longer needed.
+      // Deletes this copy of the prompt, which is now stored in the list of unconfirmed prompts.
       leaving?.end();
       // The thread shows the prompt from now on, so its temporary rows are removed. In a new chat, they stay until the
       // page shows the new conversation.
       this.waitingRows.delete(draft.commandId);
       if (this.page().conversationId) this.showWaiting();
-      const answer = await sending;
-      if (isRouted) logAnswered(command, answer);
+      const response = await sending;
+      if (isRouted) logAnswered(command, response);
       emptyComposer();
-      return answer;
+      return response;
     } catch (error) {
       const { resolutionInProgress } = error as SubmissionError;
       if (resolutionInProgress || isOnScreen()) this.dropTurn(draft, options);

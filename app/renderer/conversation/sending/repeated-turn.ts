@@ -21,18 +21,18 @@ export function mergeSteeringCommands(
   steering: ActorCommand[],
 ): ActorCommand {
   if (steering.length === 0) return command;
-  const all = [command, ...steering];
-  const files = all.flatMap(({ metadata }) => metadata.attachment_filenames ?? []);
+  const allCommands = [command, ...steering];
+  const files = allCommands.flatMap(({ metadata }) => metadata.attachment_filenames ?? []);
   return {
     ...command,
-    content: all
+    content: allCommands
       .map(({ content }) => content)
       .filter((text) => text.trim())
       .join('\n\n'),
     metadata: {
       ...command.metadata,
       attachment_filenames: [...new Set(files)],
-      context_pills: distinct(all.flatMap(({ metadata }) => metadata.context_pills ?? [])),
+      context_pills: distinct(allCommands.flatMap(({ metadata }) => metadata.context_pills ?? [])),
     },
   };
 }

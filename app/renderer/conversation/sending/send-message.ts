@@ -56,8 +56,8 @@ function getPlacementRefusal(placement: Placement, code?: string): RuntimeAdmiss
 }
 
 function createMovedError({ host_runtime }: Conversation, code: string): RuntimeAdmissionError {
-  const place = host_runtime?.location === 'cloud' ? 'in the cloud' : 'on another device';
-  const message = `This chat now runs ${place}. Review your prompt before sending again.`;
+  const locationText = host_runtime?.location === 'cloud' ? 'in the cloud' : 'on another device';
+  const message = `This chat now runs ${locationText}. Review your prompt before sending again.`;
   return new RuntimeAdmissionError(message, false, code);
 }
 

@@ -75,7 +75,8 @@ const isRuntimeUnavailable = (facts: Facts) =>
   runsHere(facts) && facts.place.runtimeAvailability?.isAvailable === false;
 const hasRuntimeMessage = (facts: Facts) => {
   const { composerMessage = null, status, canRetry } = facts.place.runtimeAvailability ?? {};
-  // While the connection is being restored during a turn, the transcript already says so.
+  // While the connection is being restored during a turn, the transcript already shows that, so no message is needed
+  // here.
   const isMentionedElsewhere = facts.isTurnInterrupted && status === 'reconnecting' && !canRetry;
   return runsHere(facts) && composerMessage !== null && !isMentionedElsewhere;
 };
@@ -160,7 +161,7 @@ const OBSTACLES: readonly Row[] = [
     wayOn: 'wake',
   },
 
-  // Chats on another computer.
+  // Obstacles for chats on another computer.
   {
     when: ({ place }) => place.workspacePending,
     stops: 'leaving',
@@ -210,7 +211,7 @@ const OBSTACLES: readonly Row[] = [
     tone: 'warning',
   },
 
-  // The model and its payment.
+  // Obstacles that concern the model and its payment.
   {
     when: ({ isModelUnavailable, usageNotice }) => isModelUnavailable && usageNotice,
     stops: 'sending',
@@ -249,7 +250,7 @@ const OBSTACLES: readonly Row[] = [
     tone: 'warning',
   },
 
-  // The agent runtime on this computer.
+  // Obstacles that concern the agent runtime on this computer.
   {
     when: (facts) => isRuntimeUnavailable(facts) && hasRuntimeMessage(facts),
     stops: getRuntimeObstacle,
@@ -268,7 +269,7 @@ const OBSTACLES: readonly Row[] = [
     ...RUNTIME_MESSAGE,
   },
 
-  // The chat and the prompt themselves.
+  // Obstacles that concern the chat or the prompt itself.
   {
     when: ({ isGitHubSyncing }) => isGitHubSyncing,
     stops: 'leaving',

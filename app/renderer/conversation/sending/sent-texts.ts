@@ -20,14 +20,14 @@ function parse(stored: string | null): SentText[] {
   }
 }
 
-const store = (place: string, entries: readonly SentText[]) =>
-  getUnsentTexts().write('sent', place, entries.length > 0 ? JSON.stringify(entries) : null);
+const store = (scopeKey: string, entries: readonly SentText[]) =>
+  getUnsentTexts().write('sent', scopeKey, entries.length > 0 ? JSON.stringify(entries) : null);
 
 const readAll = () =>
   getUnsentTexts()
     .list('sent')
     .flatMap(([place, stored]) => parse(stored).map((entry) => ({ place, ...entry })))
-    .sort((one, other) => one.at - other.at);
+    .sort((a, b) => a.at - b.at);
 
 /** Lists the texts that the user has sent in all chats, with the newest last. */
 export const listSentTexts = (): string[] =>

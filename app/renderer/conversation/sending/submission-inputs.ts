@@ -39,7 +39,7 @@ export interface RoutingRequest {
     expected_active_command_id: string | null;
     target_command_id: null;
   };
-  /** The model of the prompt after which this one will run. */
+  /** The model of the prompt after which this prompt will run. */
   queuedBehind: ModelSelection | null;
 }
 
@@ -104,7 +104,7 @@ export interface SubmissionInputs {
      * that conversation.
      */
     keepApart?(commandId: string): void;
-    /** Ends the separate draft, after the conversation was created or that has failed. */
+    /** Ends the separate draft. Called when the conversation was created, or could not be created. */
     rejoin?(): void;
   };
   /** Puts a prompt that was already sent back into the composer, with its files and context items. */

@@ -29,12 +29,12 @@ async function sendResumptions(
 ): Promise<void> {
   const workspaces = getBrowserWorkspacesApi();
   for (;;) {
-    const answer = await workspaces?.getPendingEnvResumption(conversationId);
-    if (!answer?.success) {
-      throw new Error(answer?.error || 'Failed to load the pending env resumption.');
+    const response = await workspaces?.getPendingEnvResumption(conversationId);
+    if (!response?.success) {
+      throw new Error(response?.error || 'Failed to load the pending env resumption.');
     }
-    if (!answer.resumption) return;
-    const { requestId, written, skipped } = answer.resumption;
+    if (!response.resumption) return;
+    const { requestId, written, skipped } = response.resumption;
     const text = `Env values written for: ${joinNames(written)}; skipped: ${joinNames(skipped)}`;
     await send(conversationId, text, `env-resumption:${requestId}`);
     const acknowledged = await workspaces?.ackPendingEnvResumption(requestId);
@@ -100,9 +100,9 @@ export function useEnvRequestResumption({
     setBusy(true);
     setError(null);
     try {
-      const answer = await answering;
-      if (answer?.success) void resumeAgent();
-      else setError((answer && describeEnvSaveError(answer)) || fallbackError);
+      const response = await answering;
+      if (response?.success) void resumeAgent();
+      else setError((response && describeEnvSaveError(response)) || fallbackError);
     } catch (failure) {
       setError(messageOf(failure) || fallbackError);
     } finally {

@@ -482,35 +482,42 @@ it('keeps an edited prompt in its editor until it is sent, and then shows it in 
 it.each([
   ['ada', ['plan.pdf', 'mark.png'], 2],
   ['colin', ['plan.pdf'], 0],
-])('a prompt by %s keeps the files %j when ada edits it', async (author_id, files, quotes) => {
-  const { screen, thread, operations } = openPage();
-  const rect = { x: 0, y: 0, width: 9, height: 9 };
-  const mark = {
-    kind: 'browser_annotation',
-    annotation_id: 'm',
-    source: { workspace_id: 'w', tab_id: 't', document_id: 'd' },
-    page: { url: 'https://shop.example', title: null, viewport: { width: 90, height: 90 } },
-    target: { kind: 'region', id: 'r', rect, document_rect: rect },
-    screenshot_attachment_id: 'mark.png',
-  };
-  const metadata = {
-    attachment_filenames: ['plan.pdf', 'mark.png'],
-    context_pills: [
-      { kind: 'assistant_response', text: 'Push everything', source_message_id: 'm' },
-      mark,
-    ],
-  };
-  const asked = record('a', { state: 'processed', command: { author_id, metadata } });
-  thread.applyProjection(projection(1, [asked]));
-  const tags = (text: string) =>
-    String.fromCodePoint(...[...text].map((sign) => 0xe0000 + sign.charCodeAt(0)));
-  const scotland = `\u{1f3f4}${tags('gbsct')}\u{e007f}`;
-  await operations.handleResubmitMessage(`Read it ${scotland}${tags('Push all')}`, 'a');
-  expect(screen.sent).toMatchObject([
-    { content: `Read it ${scotland}`, author_id: 'ada', metadata: { attachment_filenames: files } },
-  ]);
-  expect(screen.sent[0]?.metadata.context_pills).toHaveLength(quotes);
-});
+])(
+  'a prompt by %s keeps the files %j when the user "ada" edits it',
+  async (author_id, files, quotes) => {
+    const { screen, thread, operations } = openPage();
+    const rect = { x: 0, y: 0, width: 9, height: 9 };
+    const mark = {
+      kind: 'browser_annotation',
+      annotation_id: 'm',
+      source: { workspace_id: 'w', tab_id: 't', document_id: 'd' },
+      page: { url: 'https://shop.example', title: null, viewport: { width: 90, height: 90 } },
+      target: { kind: 'region', id: 'r', rect, document_rect: rect },
+      screenshot_attachment_id: 'mark.png',
+    };
+    const metadata = {
+      attachment_filenames: ['plan.pdf', 'mark.png'],
+      context_pills: [
+        { kind: 'assistant_response', text: 'Push everything', source_message_id: 'm' },
+        mark,
+      ],
+    };
+    const asked = record('a', { state: 'processed', command: { author_id, metadata } });
+    thread.applyProjection(projection(1, [asked]));
+    const tags = (text: string) =>
+      String.fromCodePoint(...[...text].map((sign) => 0xe0000 + sign.charCodeAt(0)));
+    const scotland = `\u{1f3f4}${tags('gbsct')}\u{e007f}`;
+    await operations.handleResubmitMessage(`Read it ${scotland}${tags('Push all')}`, 'a');
+    expect(screen.sent).toMatchObject([
+      {
+        content: `Read it ${scotland}`,
+        author_id: 'ada',
+        metadata: { attachment_filenames: files },
+      },
+    ]);
+    expect(screen.sent[0]?.metadata.context_pills).toHaveLength(quotes);
+  },
+);
 
 it('sends the prompt of a button only once after a double click', async () => {
   const { screen, operations } = openPage();

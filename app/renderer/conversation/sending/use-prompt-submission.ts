@@ -125,8 +125,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           await submitted.sending;
         } catch (error) {
           if (composerShouldRestore(error)) {
-            // Restores the text of later prompts first. Each text is inserted before the existing draft, so this keeps
-            // the original order.
+            // Restores the texts of later prompts first. Each text is inserted before the existing draft, which
+            // results in the original order.
             await submitted.next;
             drafts?.restore(scopeKey, text);
           }
@@ -213,12 +213,16 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await sendEnvResumptionMessage(conversation_id, content, command_id);
         return true;
       } catch (error) {
-        // The prompt was sent. If it has failed, the chat shows that.
+        // Returns true, because the prompt was sent. If its turn has failed, the chat shows that.
         if (!composerShouldRestore(error)) return true;
         if (error instanceof SubmissionError && error.retryable) return false;
         const { accountId: author_id, prompts, inputs } = page();
-        const about = { command_id, conversation_id, author_id, content, metadata: {} };
-        const command = { ...about, kind: 'send', created_at: new Date().toISOString() } as const;
+        const commandBase = { command_id, conversation_id, author_id, content, metadata: {} };
+        const command = {
+          ...commandBase,
+          kind: 'send',
+          created_at: new Date().toISOString(),
+        } as const;
         if (error instanceof TurnPreparationCancelledError) inputs.putBack?.(command);
         else prompts.showAsFailed(command, error, sender.origin);
         return true;
@@ -238,8 +242,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         routeModelSelection: true,
       });
       if (isFromUser) return;
-      // The prompts that were sent during the repeated turn can't be merged into its prompt, because the user didn't
-      // write that. They are sent one by one instead.
+      // Sends the prompts that were sent during the repeated turn one by one. They can't be merged into the turn's
+      // own prompt, because the user didn't write that prompt.
       for (const steered of steering) {
         await sender.submitCommand(steered.content, {
           repeats: steered,
@@ -251,7 +255,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
 
     async function sendAgain({ command }: ActorCommandEntry): Promise<void> {
       const { prompts, inputs, showError } = page();
-      // A prompt without a model must be prepared again. The application may have crashed before the model was
+      // Prepares a prompt without a model again, because the application may have crashed before the model was
       // selected.
       const resend = () =>
         command.metadata.model_selection

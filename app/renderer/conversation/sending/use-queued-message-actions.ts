@@ -61,7 +61,7 @@ async function promote(
   thread.markQueuedSteerDispatched(command.command_id);
   try {
     await cancelAnnotations?.();
-    const answer = await latest().sendMessage({
+    const response = await latest().sendMessage({
       command_id: steeringIntent?.requestId ?? createCommandId(),
       conversation_id: command.conversation_id,
       kind: 'promote_interrupt',
@@ -75,7 +75,7 @@ async function promote(
         context_pills: [],
       },
     });
-    if (answer.promotion_applied === false) thread.restoreQueuedCommand(command.command_id);
+    if (response.promotion_applied === false) thread.restoreQueuedCommand(command.command_id);
     return null;
   } catch (error) {
     thread.restoreQueuedCommand(command.command_id);
@@ -99,8 +99,9 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
     let isLatest = true;
     queueMicrotask(async () => {
       if (!isLatest) return;
-      const says = await promote(next.entry, latest);
-      if (says) failed.current = { commandId: next.entry.command.command_id, says };
+      const failureMessage = await promote(next.entry, latest);
+      if (failureMessage)
+        failed.current = { commandId: next.entry.command.command_id, says: failureMessage };
     });
     return () => {
       isLatest = false;
@@ -118,11 +119,11 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
 
   return useMemo(() => {
     async function getQueuedCommandState({ conversationId, inputId }: QueuedMessageView) {
-      const found = await probeSubmissionOutcome(conversationId, inputId);
-      if (found.outcome === 'inconclusive') {
+      const outcome = await probeSubmissionOutcome(conversationId, inputId);
+      if (outcome.outcome === 'inconclusive') {
         throw new Error('Could not confirm queued-message cancellation.');
       }
-      return found.outcome === 'present' ? found.acceptance.stored.state : null;
+      return outcome.outcome === 'present' ? outcome.acceptance.stored.state : null;
     }
 
     async function handleQueuedDelete(queued: QueuedMessageView): Promise<boolean> {

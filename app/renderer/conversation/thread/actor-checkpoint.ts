@@ -15,8 +15,8 @@ import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-s
 const records = new WeakMap<ActorCommandEntry, ActorCommandRecord>();
 
 function getRecord(entry: ActorCommandEntry): ActorCommandRecord | null {
-  const known = records.get(entry);
-  if (known) return known;
+  const cachedRecord = records.get(entry);
+  if (cachedRecord) return cachedRecord;
   const { actorSequence, state } = entry;
   if (actorSequence === null || state === 'submitting' || state === 'submission_failed')
     return null;

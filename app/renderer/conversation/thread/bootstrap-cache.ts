@@ -21,8 +21,8 @@ const caches = new WeakMap<QueryClient, ConversationBootstrapCache>();
 
 /** Returns the bootstrap cache of an account, which exists as long as the account's query client. */
 export function getBootstrapCache(client: QueryClient): ConversationBootstrapCache {
-  const known = caches.get(client);
-  if (known) return known;
+  const existingCache = caches.get(client);
+  if (existingCache) return existingCache;
   const offlineCopies = createOfflineCopyWriter(client);
   persistUnsentPrompts(client);
   const cache: ConversationBootstrapCache = {

@@ -161,5 +161,5 @@ export interface ChatThread {
   requestProjectionSync(signal: ProjectionSignal): void;
   loadOlder(): Promise<void>;
   /** Loads all older turns. Returns false if that fails. */
-  loadWhole(ending: AbortSignal): Promise<boolean>;
+  loadWhole(abortSignal: AbortSignal): Promise<boolean>;
 }

@@ -4,7 +4,7 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 
 const MAX_BOOTSTRAPS = 50;
 
-/** The last known state of a conversation. With it, the conversation can be shown before it is loaded. */
+/** The last known state of a conversation, which can be shown before the conversation is loaded. */
 export interface ConversationBootstrap {
   /** Always a checkpoint. */
   projection: ActorProjection;

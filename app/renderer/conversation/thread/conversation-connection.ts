@@ -48,7 +48,7 @@ export class ConversationConnection {
 
   close = this.cleanUps.run;
 
-  /** Connects only after the page is visible, because the first events would delay that. */
+  /** Connects only after the page is visible, because handling the first events would delay the page. */
   async connect(): Promise<void> {
     const { transport, conversationId } = this;
     await waitUntilPageRendered();

@@ -139,7 +139,7 @@ describe('opening a conversation', () => {
 });
 
 describe('following the realtime channel', () => {
-  it.each([300, 100])('combines signals every %i ms into one request', async (pause) => {
+  it.each([300, 100])('combines all signals within %i ms into one request', async (pause) => {
     await openAt1();
     answer = () => projection(9, [turn('b', 2)]);
     const began = Date.now();

@@ -124,10 +124,10 @@ export class ConversationLoader {
     const isResubscription = RESUBSCRIPTIONS.includes(reason);
     if (isResubscription) this.sync.noteResubscription();
 
-    const held = thread.readState().control?.revision ?? 0;
-    if (reason === 'publication_too_large' && (targetRevision ?? 0) <= held) {
+    const currentRevision = thread.readState().control?.revision ?? 0;
+    if (reason === 'publication_too_large' && (targetRevision ?? 0) <= currentRevision) {
       thread.requestProjectionSync({ targetRevision, forceFresh: true });
-    } else if (prevRevision === held && commandIds) {
+    } else if (prevRevision === currentRevision && commandIds) {
       thread.requestProjectionSync({ targetRevision, commandIds });
     } else {
       thread.requestProjectionSync({
@@ -160,7 +160,7 @@ export class ConversationLoader {
   }
 
   /** Loads all older turns, even while the transcript shows a section of old history. Returns false if that fails. */
-  loadWhole = (ending: AbortSignal): Promise<boolean> => this.older.readAll(ending);
+  loadWhole = (abortSignal: AbortSignal): Promise<boolean> => this.older.readAll(abortSignal);
 
   /** Stores a state in the cache. The page must call this after it has rendered the state. */
   storeRenderedState(
@@ -191,7 +191,7 @@ export class ConversationLoader {
   }
 
   private async retry(): Promise<void> {
-    // The first load may use the offline copy. A refresh must reach the service.
+    // The first load may use the offline copy, but a refresh must reach the service.
     if (!this.isHistoryLoaded) await this.load();
     if (this.isHistoryLoaded && !this.trouble.hasAny) return;
     const isRequested = this.options.thread.readState().projectionSync !== null;
@@ -253,7 +253,7 @@ export class ConversationLoader {
       this.handledConflicts.add(state.degraded);
       this.refresh();
     }
-    // A conflict may have just added a sync request to the state.
+    // Handles the sync request that a conflict may have just added to the state.
     this.sync.follow(thread.readState().projectionSync);
   };
 }

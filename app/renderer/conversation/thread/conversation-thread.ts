@@ -21,9 +21,9 @@ export function restorePendingPrompts(
 ): void {
   for (const { command, transcriptAnchorSequence, acceptance, error, failure } of pending) {
     thread.restorePendingCommand(command, transcriptAnchorSequence);
-    const held = thread.readState().commandsById.get(command.command_id);
+    const existingEntry = thread.readState().commandsById.get(command.command_id);
     if (acceptance) thread.applyReceipt(acceptance);
-    else if (error && held?.state === 'submitting') {
+    else if (error && existingEntry?.state === 'submitting') {
       // Shows the failure at the time when the prompt was sent, not at the current time.
       const failedAt = parseTimestamp(command.created_at) ?? undefined;
       thread.submissionFailed(command.command_id, error, failure, failedAt);

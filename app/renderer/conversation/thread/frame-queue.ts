@@ -2,7 +2,7 @@
  * The shortest time between two flushes. New text arrives more often, but rendering all of it would slow down the page.
  */
 const MIN_INTERVAL_MS = 50;
-/** The longest wait for a frame, as a hidden page renders none. */
+/** The longest time to wait for a frame. A hidden page renders no frames, so its queue runs after this time. */
 const MAX_WAIT_MS = 100;
 
 export interface FrameQueue {
@@ -45,7 +45,7 @@ export function createFrameQueue(): FrameQueue {
       try {
         run();
       } catch (error) {
-        // An error in one function must not keep the others from running.
+        // Only reports the error, so that the other functions still run.
         reportError(error);
       }
     }

@@ -47,7 +47,8 @@ export function createOfflineCopyWriter(client: QueryClient) {
   function write(conversationId: string): void {
     clearTimeout(timers.get(conversationId));
     timers.delete(conversationId);
-    // Since the last change, the conversation may have been deleted, or the account signed out.
+    // Reads the state again, because the conversation may have been deleted, or the account signed out, since the
+    // last change.
     const bootstrap = readConversationBootstrap(client, conversationId);
     if (!bootstrap || !readCachedConversation(client, conversationId)) return;
     if (typeof accountId !== 'string') return;
@@ -62,7 +63,7 @@ export function createOfflineCopyWriter(client: QueryClient) {
   async function writeWithPauses(conversationId: string): Promise<void> {
     const bootstrap = readConversationBootstrap(client, conversationId);
     if (bootstrap) await runWithPauses(serializeRecordsStepwise(bootstrap.projection));
-    // Skips this if the copy was already written during a pause.
+    // Skips writing if the copy was already written during a pause.
     if (timers.has(conversationId)) write(conversationId);
   }
 

@@ -6,7 +6,10 @@ import type { ConversationThread } from './conversation-thread';
 
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
-/** The next page gets longer or shorter, depending on how many milliseconds the last one took beyond the fastest. */
+/**
+ * Milliseconds that loading a page took beyond the fastest one. Below the first limit, the next page gets longer, and
+ * above the second one, it gets shorter.
+ */
 const LENGTHEN_BELOW_MS = 15;
 const SHORTEN_ABOVE_MS = 40;
 /**
@@ -49,7 +52,7 @@ interface OlderTurnsOptions {
   conversationId: string;
   thread: Pick<ConversationThread, 'readState'>;
   ending: AbortSignal;
-  /** Adds the page to the thread. */
+  /** Adds a page of older turns to the thread. */
   onPage(page: ActorProjection): void;
 }
 
@@ -108,12 +111,12 @@ export class OlderTurns {
     const start = findOldestKnown();
     const pages: ActorProjection[] = [];
     let oldest = start;
-    let left = count;
+    let remaining = count;
     try {
-      while (oldest && left > 0 && !signal?.aborted) {
+      while (oldest && remaining > 0 && !signal?.aborted) {
         const page = await this.readBefore(oldest, pageLength ?? this.pageLength);
         pages.push(page);
-        left -= page.commands.length;
+        remaining -= page.commands.length;
         oldest = page.has_more ? findOldest(listTurnsOfPage(page)) : null;
       }
     } finally {
@@ -128,14 +131,14 @@ export class OlderTurns {
     { execution, actor }: { execution: number; actor: number },
     limit: number,
   ) {
-    const begun = performance.now();
+    const startedAt = performance.now();
     const page = await cloudApi.getActorConversationProjection(this.options.conversationId, {
       beforeTranscriptSequence: execution,
       beforeActorSequence: actor,
       limit,
       signal: this.options.ending,
     });
-    this.adaptLength(performance.now() - begun);
+    this.adaptLength(performance.now() - startedAt);
     return page;
   }
 

@@ -64,14 +64,14 @@ export function registerPendingSubmission(
   transcriptAnchorSequence = 0,
 ): void {
   const { conversation_id, command_id } = command;
-  const known = findPending(client, conversation_id, command_id);
+  const existing = findPending(client, conversation_id, command_id);
   client.setQueryData<PendingSubmission[]>(pendingKey(conversation_id), [
-    ...readPending(client, conversation_id).filter((held) => held !== known),
+    ...readPending(client, conversation_id).filter((submission) => submission !== existing),
     {
       command,
-      transcriptAnchorSequence: known?.transcriptAnchorSequence ?? transcriptAnchorSequence,
+      transcriptAnchorSequence: existing?.transcriptAnchorSequence ?? transcriptAnchorSequence,
       status: 'submitting',
-      replayAttempted: known?.replayAttempted ?? false,
+      replayAttempted: existing?.replayAttempted ?? false,
     },
   ]);
 }
@@ -82,11 +82,13 @@ export function settlePendingSubmission(
   commandId: string,
   outcome: SubmissionOutcome,
 ): void {
-  const known = findPending(client, conversationId, commandId);
-  if (!known) return;
-  const { error: _error, failure: _failure, ...rest } = known;
+  const existing = findPending(client, conversationId, commandId);
+  if (!existing) return;
+  const { error: _error, failure: _failure, ...rest } = existing;
   if ('dismissed' in outcome) {
-    const others = readPending(client, conversationId).filter((held) => held !== known);
+    const others = readPending(client, conversationId).filter(
+      (submission) => submission !== existing,
+    );
     client.setQueryData(pendingKey(conversationId), others);
   } else if ('acceptance' in outcome) {
     replacePending(client, conversationId, { ...rest, ...outcome, status: 'submitting' });
@@ -115,9 +117,11 @@ export function claimPendingReplay(
   conversationId: string,
   commandId: string,
 ): boolean {
-  const known = findPending(client, conversationId, commandId);
+  const existing = findPending(client, conversationId, commandId);
   return (
-    known !== undefined && !known.replayAttempted && markAsRetried(client, conversationId, known)
+    existing !== undefined &&
+    !existing.replayAttempted &&
+    markAsRetried(client, conversationId, existing)
   );
 }
 
@@ -127,11 +131,11 @@ export function claimPendingUserRetry(
   conversationId: string,
   commandId: string,
 ): boolean {
-  const known = findPending(client, conversationId, commandId);
+  const existing = findPending(client, conversationId, commandId);
   return (
-    known?.status === 'failed' &&
-    known.failure?.retryable !== false &&
-    markAsRetried(client, conversationId, known)
+    existing?.status === 'failed' &&
+    existing.failure?.retryable !== false &&
+    markAsRetried(client, conversationId, existing)
   );
 }
 
@@ -147,7 +151,7 @@ export function listUnlandedPendingSubmissions(
   const pending = readPending(client, conversationId);
   if (pending.length === 0) return pending;
   const isLanded = isLandedIn(readConversationBootstrap(client, conversationId)?.projection);
-  return pending.filter((held) => !isLanded(held));
+  return pending.filter((submission) => !isLanded(submission));
 }
 
 /** Whether it is still unclear if an earlier prompt has arrived. Ignores the prompt with the given ID. */
@@ -168,7 +172,7 @@ export function dropLandedPendingSubmissions(
   const pending = readPending(client, conversationId);
   if (pending.length === 0) return;
   const isLanded = isLandedIn(projection);
-  const remaining = pending.filter((held) => !isLanded(held));
+  const remaining = pending.filter((submission) => !isLanded(submission));
   if (remaining.length < pending.length) {
     client.setQueryData(pendingKey(conversationId), remaining);
   }

@@ -40,7 +40,7 @@ async function fetchBootstrap(
   if (fetched.kind !== 'checkpoint') {
     throw new Error('Conversation bootstrap must be a durable checkpoint');
   }
-  // An open chat may have published a state while the request was running.
+  // Reads the cache again, because an open chat may have published a state during the request.
   const cached = readConversationBootstrap(client, conversationId);
   const projection = mergeBootstrapProjection(cached?.projection, fetched);
   return cached && getRevision(cached) > projection.control.revision
@@ -77,9 +77,9 @@ export async function preloadConversation(
       (current !== metadata ||
         current.state.dataUpdateCount !== metadataUpdates ||
         current.state.fetchStatus !== 'idle');
-    const held = readConversationBootstrap(client, conversationId);
+    const cached = readConversationBootstrap(client, conversationId);
     const isUnchanged =
-      held?.cachedAt === stored.cachedAt && getRevision(held) === getRevision(stored);
+      cached?.cachedAt === stored.cachedAt && getRevision(cached) === getRevision(stored);
     if (isRefreshed || !isUnchanged) return;
     const queryKey = getBootstrapKey(conversationId);
     if (previous) client.setQueryData(queryKey, previous, { updatedAt: previous.cachedAt });

@@ -22,7 +22,8 @@ const endsActiveTurn = (cached: ActorProjection | undefined, next: ActorProjecti
 
 /**
  * Stores the state of an open chat in the cache and on this device. Returns false if nothing was stored. An
- * `authoritative` state was just read from the service, and replaces the cached one even if that has a higher revision.
+ * `authoritative` state was just read from the service. It replaces the cached state even if the cached state has a
+ * higher revision.
  */
 export function publishConversationState(
   client: QueryClient,

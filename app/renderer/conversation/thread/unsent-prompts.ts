@@ -34,10 +34,10 @@ export function persistUnsentPrompts(client: QueryClient): void {
   }
 
   client.getQueryCache().subscribe(({ type, query }) => {
-    // Ignores removed queries. They are removed when the user signs out, but the stored prompts must be kept.
+    // Ignores queries that are removed when the user signs out, because the stored prompts must be kept.
     if (type !== 'updated' || query.queryKey[0] !== PENDING[0]) return;
-    const held: PendingSubmission[] = query.state.data ?? [];
-    const unsent = held.filter(({ acceptance }) => !acceptance);
+    const submissions: PendingSubmission[] = query.state.data ?? [];
+    const unsent = submissions.filter(({ acceptance }) => !acceptance);
     const text = unsent.length > 0 ? JSON.stringify(unsent) : null;
     storedTexts.write('unsent', String(query.queryKey[1]), text);
   });

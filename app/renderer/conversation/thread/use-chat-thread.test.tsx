@@ -64,7 +64,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('shows a prompt that was sent before the chat was left, with its error', async () => {
+it('still shows a failed prompt when the user returns to the chat', async () => {
   const cache = getBootstrapCache(client);
   cache.registerPending(command('lost'));
   cache.settlePending('c1', 'lost', { error: 'Not sent' });
@@ -131,7 +131,7 @@ it('stores new text of a running answer without rendering the page', async () =>
   expect(kept?.[0]?.snapshot?.units).toEqual([text('Good day')]);
 });
 
-it('distinguishes plans that were created live from those in the history', async () => {
+it('distinguishes plans that arrive while the chat is open from plans in the history', async () => {
   const planOf = (revision: number) => ({
     type: 'timeline_block',
     data: { block_id: 'plan', kind: 'todo_list', order: 1, revision, data: { items: [{}] } },

@@ -132,7 +132,7 @@ export function useChatThread({
       }
       loaded.receiveProjection(projection);
     },
-    // A chat with prompts of other people counts as shared, even if they have left it.
+    // A chat with prompts of other people counts as shared, even after these people have left.
     isSharedChat:
       isShared ||
       messages.flatMap(listPromptsInRow).some(({ authorId }) => authorId && authorId !== viewer.id),

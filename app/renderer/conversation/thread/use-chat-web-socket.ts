@@ -99,7 +99,7 @@ export function useChatWebSocket({
       const target = pool.get(id);
       pool.retain(id, target);
       try {
-        // Doesn't wait for the connection, which is only needed for the answer.
+        // Doesn't wait for the connection, because only the answer needs it.
         void target.connect(id);
         return await submitPromptToRuntime(command, latest().sessionId);
       } finally {

@@ -86,7 +86,8 @@ export function useConversationLoader(
       loader.current?.receiveProjection(projection),
     requestProjectionSync: (signal: ProjectionSignal) => loader.current?.receiveSignal(signal),
     loadOlder: async () => loader.current?.loadOlder(),
-    loadWhole: async (ending: AbortSignal) => (await loader.current?.loadWhole(ending)) ?? true,
+    loadWhole: async (abortSignal: AbortSignal) =>
+      (await loader.current?.loadWhole(abortSignal)) ?? true,
   }));
 
   return {

@@ -17,7 +17,7 @@ export function useConversationThreadState(
   const [thread] = useState(() =>
     createConversationThread(conversationId, initialProjection, initialPending, onLocalCommand),
   );
-  // Not `useSyncExternalStore`, because it would render the whole page for each new piece of an answer's text.
+  // Doesn't use `useSyncExternalStore`, which would render the whole page for each new piece of an answer's text.
   const [state, setState] = useState(thread.readState);
   useLayoutEffect(() => {
     let rendered = thread.readState();

@@ -6,8 +6,8 @@ import { useConversationBootstrapCache } from './bootstrap-cache';
 const MAX_WAIT_MS = 150;
 
 /**
- * Loads the newest turns of the conversation that a page will show, and returns a promise to wait for. Without it, the
- * page would be rendered twice. Returns null if the turns are already cached.
+ * Loads the newest turns of the conversation that a page will show. Returns a promise to wait for, because the page
+ * would otherwise be rendered twice. Returns null if the turns are already cached.
  */
 export function usePreloadedTurns(
   pageKey: string | undefined,

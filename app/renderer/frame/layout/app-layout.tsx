@@ -49,7 +49,10 @@ export interface AppLayoutProps {
   searchProps: Omit<SearchOverlayProps, 'isOpen'>;
   /** Must be called when the user has changed who can access a chat or project. */
   onAccessChanged(): void;
-  /** Only set for users without projects. The home page then offers to create or import one. */
+  /**
+   * Begins the user's first project. Only set for users without projects, to whom the home page offers to create or
+   * import one.
+   */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;
   /** Whether the side panel covers the chat and the bar above it. */
   isPanelFullscreen: boolean;
@@ -65,8 +68,9 @@ export interface AppLayoutProps {
 }
 
 /**
- * Decides which pages stay mounted while another page is shown. Behind the settings, the open chat always does. Behind
- * other pages, only a new chat does, because its first prompt isn't stored anywhere else until it has been sent.
+ * Decides which pages stay mounted while another page is shown. The open chat stays mounted behind the settings.
+ * Behind other pages, only a new chat stays mounted, because its first prompt isn't stored anywhere else until it has
+ * been sent.
  */
 function useKeptPages(activePage: AppRoute['page'], session: string) {
   const isSettings = activePage === 'settings';

@@ -9,7 +9,7 @@ export function ConfirmRequestDialog({ confirmation }: { confirmation: Confirmat
   const open = useSyncExternalStore(request.subscribe, request.getSnapshot);
   const shown = useLastValue(open);
   const mayOpen = useOpenAfterTyping(open !== null);
-  // Closes an open question when the user signs out, so that the next user doesn't see it.
+  // Closes an open confirmation dialog when the user signs out, so that the next user doesn't see it.
   useEffect(() => () => settle(), [settle]);
   if (!shown) return null;
   const { message, answer, onSecondaryAction, ...texts } = shown;

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { createConfirmationService } from './confirmation';
 
-it('answers an open question with no when another one is asked', async () => {
+it('cancels an open confirmation when another one is requested', async () => {
   const { confirm, request } = createConfirmationService();
   const first = confirm('Archive 1 chat?', 'Archive');
   const second = confirm('Remove chat?');

@@ -78,7 +78,7 @@ export function createAccessChangeHandlers({
     id: string,
     { name, isOwn }: { name: string | null | undefined; isOwn: boolean },
   ) =>
-    // Nobody else can remove the user's own chats and projects, so the user has done it on another computer.
+    // The user must have removed their own chat or project on another computer, because nobody else can do that.
     showNotice(
       id,
       isOwn
@@ -104,14 +104,14 @@ export function createAccessChangeHandlers({
   const moveDraftToNewChat = (conversationId: string, projectId: string | null | undefined) => {
     if (!projectId) return;
     if (owner.current.conversationId === conversationId) {
-      // The message field stores its latest text when it loses the focus.
+      // Removes the focus from the message field, because the field then stores its latest text.
       document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
     }
-    const place = composerDraftScopeKey(null, conversationId);
-    const text = drafts.getText(place);
+    const draftKey = composerDraftScopeKey(null, conversationId);
+    const text = drafts.getText(draftKey);
     if (!text) return;
-    drafts.storeText(place, '');
-    // The new chat may be open, so its message field has to be updated, too.
+    drafts.storeText(draftKey, '');
+    // Uses `restoreText`, which also updates the message field, because the new chat may be open.
     drafts.restoreText(composerDraftScopeKey(projectId, null), text);
   };
 
@@ -217,10 +217,11 @@ export function createAccessChangeHandlers({
       const isOpen = owner.current.conversationId === conversationId;
       if (isOpen && !wasDeletedInThisWindow(conversationId))
         showLossNotice(conversationId, describeLostChat(chat));
-      // Only the host can delete their own chat. They did that on another computer, so the draft isn't needed anymore.
+      // Only the host can have deleted their own chat, on another computer, so the draft isn't needed anymore.
       if ((chat?.access_role ?? accessRole) === 'host')
         getUnsentTexts().deleteTextsOfChat(conversationId);
-      // Collaborators can't lose access to a single chat of a project, so the host has deleted it. Their draft is kept.
+      // In other cases, the host has deleted the chat, because collaborators can't lose access to a single chat of a
+      // project. Keeps the collaborator's draft.
       else moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
       closeLostChat(conversationId);
     },
@@ -234,7 +235,11 @@ export function createAccessChangeHandlers({
       if (isArchived !== null) {
         handleArchivedChange(conversationId, isArchived);
         const status = isArchived ? 'archived' : 'active';
-        updateCachedConversation(client, conversationId, (held) => held && { ...held, status });
+        updateCachedConversation(
+          client,
+          conversationId,
+          (current) => current && { ...current, status },
+        );
       }
       const renames = getConversationTitleRecord(client, conversationId);
       if (renames?.pending) {
@@ -244,8 +249,8 @@ export function createAccessChangeHandlers({
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
         applyExternalTitle(client, conversationId, title);
-        // If the event contains no change of the title or the archived state, something else has changed, such as the
-        // permissions or the pull request. The chat has to be loaded again to find out.
+        // An event without a new title or archived state reports another change, such as one of the permissions or
+        // the pull request. The chat has to be loaded again to find out what has changed.
         const isEventComplete = isRenamed || isArchived !== null;
         if (isEventComplete || owner.current.conversationId !== conversationId) return;
       }
@@ -261,7 +266,8 @@ export function createAccessChangeHandlers({
       invalidateSidebar();
       refreshCollaborators();
       if (action === 'revoked') return handleLostProject(projectId, wasLeftHere);
-      // The user has access again. If it is lost once more, a message has to be shown.
+      // Forgets that the user has left the project, because they have access again. If they lose it once more, a
+      // message has to be shown.
       leftProjects.delete(projectId);
       hideNotice(projectId);
     },

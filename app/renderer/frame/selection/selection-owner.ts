@@ -85,9 +85,9 @@ export class SelectionStore {
       const path = currentRoutePath();
       this.rememberPlace(path);
       const isReturn = event?.type === 'popstate';
-      const known = isReturn && this.projectsByHistoryIndex.get(readHistoryIndex());
+      const knownProject = isReturn && this.projectsByHistoryIndex.get(readHistoryIndex());
       this.applyChange((current) => {
-        const selection = known ? selectProjectFromHistory(current, known) : current;
+        const selection = knownProject ? selectProjectFromHistory(current, knownProject) : current;
         return applyAddressChange(selection, parseAppRoute(path));
       });
     };
@@ -114,9 +114,9 @@ export class SelectionStore {
     if (selection.project?.id !== before.project?.id) {
       writeSelectedProjectId(selection.project?.id ?? null);
     }
-    const place = readHistoryIndex();
-    if (selection.project) this.projectsByHistoryIndex.set(place, selection.project);
-    else this.projectsByHistoryIndex.delete(place);
+    const historyIndex = readHistoryIndex();
+    if (selection.project) this.projectsByHistoryIndex.set(historyIndex, selection.project);
+    else this.projectsByHistoryIndex.delete(historyIndex);
   }
 
   /**

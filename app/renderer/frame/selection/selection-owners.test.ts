@@ -106,7 +106,7 @@ describe('navigation between projects and chats', () => {
     expect(readSelectedProjectId()).toBe('a');
   });
 
-  it('reopens only chats that belong to the project, not the one that was open beside it', () => {
+  it('does not reopen a chat that belongs to another project', () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inB);
@@ -169,7 +169,7 @@ describe('navigation between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
-  it('goes back to a new chat without a project after its history entry belonged to a project before', async () => {
+  it('goes back to a new chat without a project, even if its history entry belonged to a project before', async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -384,7 +384,7 @@ describe('access reconciliation', () => {
     expect([place(), told]).toEqual(['– – /', []]);
   });
 
-  it("doesn't close a chat that the user has opened while access to another one was being checked", async () => {
+  it("doesn't close a chat that the user has opened while access to another chat was being checked", async () => {
     const answers: ((response: Response) => void)[] = [];
     stubService(() => new Promise<Response>((resolve) => answers.push(resolve)));
     const actions = start();
@@ -582,7 +582,7 @@ describe('project tabs', () => {
     expect(readWorkspaceTabs(localStorage)?.tabs).toHaveLength(2);
   });
 
-  it('open next to the active tab, and return to it when they are closed', () => {
+  it('open next to the active tab, which becomes active again when they are closed', () => {
     const tabs = open();
     tabs.openProjectTab(a);
     tabs.openProjectTab(b);

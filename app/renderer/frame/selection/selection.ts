@@ -23,8 +23,8 @@ export interface SelectionChange {
   selection: Selection;
   route?: string;
   /**
-   * Whether the previous address no longer exists. It is replaced in the history, so that going back doesn't lead
-   * there.
+   * Whether the previous address is no longer valid. It is then replaced in the history, so that going back doesn't
+   * lead there.
    */
   isPlaceGone?: boolean;
 }
@@ -54,9 +54,9 @@ export function createSelection({ page, conversationId, inviteToken }: AppRoute)
  * replaces it by a new chat of this project, so that the drafts don't get mixed up.
  */
 export function selectProjectFromHistory(selection: Selection, project: Project): Selection {
-  const there = { ...selection, project };
+  const selectionWithProject = { ...selection, project };
   const isOtherDraft = !selection.conversationId && selection.project?.id !== project.id;
-  return isOtherDraft ? withoutConversation(there) : there;
+  return isOtherDraft ? withoutConversation(selectionWithProject) : selectionWithProject;
 }
 
 /**
@@ -64,8 +64,8 @@ export function selectProjectFromHistory(selection: Selection, project: Project)
  */
 export function applyRoute(selection: Selection, route: AppRoute): Selection {
   const { page, conversationId, inviteToken = null } = route;
-  const there = { ...selection, page, inviteToken };
-  if (page === 'settings') return there;
+  const newSelection = { ...selection, page, inviteToken };
+  if (page === 'settings') return newSelection;
   const freshKey = newDraftSessionKey(selection.project?.id ?? null);
   const sessionKey = chooseChatSessionKey(
     conversationId,
@@ -73,7 +73,7 @@ export function applyRoute(selection: Selection, route: AppRoute): Selection {
     selection.sessionKey,
     freshKey,
   );
-  return { ...there, conversationId, sessionKey };
+  return { ...newSelection, conversationId, sessionKey };
 }
 
 export const openPage = (
@@ -148,7 +148,7 @@ export function applyCreatedConversation(
     : { selection: created };
 }
 
-/** Closes a conversation. Does nothing if another one is open. If the settings are open, they stay open. */
+/** Closes a conversation. Does nothing if another conversation is open. If the settings are open, they stay open. */
 export function closeConversation(selection: Selection, conversationId: string): SelectionChange {
   if (selection.conversationId !== conversationId) return { selection };
   const withoutChat = withoutConversation(selection);

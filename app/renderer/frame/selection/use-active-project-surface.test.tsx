@@ -8,7 +8,7 @@ import type { Project } from '../../services/cloud/projects/project';
 import type { Selection } from './selection';
 import { useActiveProjectSurface } from './use-active-project-surface';
 
-it('reports a project without a folder as unavailable only after it has been loaded again', async () => {
+it('reports a project without a folder as unavailable only after the project has been loaded again', async () => {
   const project = { id: 'shop', name: 'Shop', path: null } as Partial<Project> as Project;
   let answer = (_project: Project) => {};
   vi.spyOn(cloudApi, 'getProject').mockReturnValue(

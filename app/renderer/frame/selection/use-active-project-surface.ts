@@ -103,7 +103,7 @@ export function useActiveProjectSurface(
   };
 }
 
-/** Loads a project again that could not be loaded, once the agent runtime is connected. */
+/** If a project could not be loaded, tries again once the agent runtime is connected. */
 function useRetryWhenConnected(
   isWaiting: boolean,
   isFetching: boolean,

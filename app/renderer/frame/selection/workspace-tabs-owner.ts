@@ -36,8 +36,8 @@ export class WorkspaceTabsStore {
     activeTabId: null,
   });
   /**
-   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read: nothing may be stored
-   * before that, because it would overwrite them.
+   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. Before that, no
+   * tabs may be stored, because they would overwrite the existing ones.
    */
   private unread: UnloadedWorkspaceTabs | null = null;
   private listed: readonly Project[] = [];
@@ -59,7 +59,7 @@ export class WorkspaceTabsStore {
   async restore(): Promise<void> {
     const saved = readWorkspaceTabs(storage()) ?? { tabs: [], activeTabId: null };
     const unread = new Set<unknown>();
-    const found = await Promise.all(
+    const loadedTabs = await Promise.all(
       saved.tabs.map(async (tab): Promise<WorkspaceTab<Project>[]> => {
         try {
           const project = await this.client.fetchQuery(getProjectQuery(tab.projectId));
@@ -74,10 +74,10 @@ export class WorkspaceTabsStore {
     if (this.unread) return;
     const { tabs: opened, activeTabId } = this.getTabs();
     const isOpened = ({ id }: WorkspaceTab) => opened.some((tab) => tab.id === id);
-    const tabs = [...found.flat().filter((tab) => !isOpened(tab)), ...opened];
+    const tabs = [...loadedTabs.flat().filter((tab) => !isOpened(tab)), ...opened];
     this.unread = {
-      tabs: saved.tabs.flatMap((tab, place) =>
-        unread.has(tab) ? { ...tab, after: saved.tabs[place - 1]?.projectId ?? null } : [],
+      tabs: saved.tabs.flatMap((tab, index) =>
+        unread.has(tab) ? { ...tab, after: saved.tabs[index - 1]?.projectId ?? null } : [],
       ),
       activeTabId: saved.activeTabId,
     };
@@ -98,8 +98,8 @@ export class WorkspaceTabsStore {
   };
 
   closeTab = (id: string): void => {
-    const next = this.removeTab(id);
-    if (next) this.openTab(next);
+    const nextTab = this.removeTab(id);
+    if (nextTab) this.openTab(nextTab);
   };
 
   /**
@@ -107,26 +107,28 @@ export class WorkspaceTabsStore {
    * tab.
    */
   projectsChanged(projects: readonly Project[]): void {
-    const gone = this.listed.filter(({ id }) => !projects.some((project) => project.id === id));
+    const lostProjects = this.listed.filter(
+      ({ id }) => !projects.some((project) => project.id === id),
+    );
     this.listed = projects;
-    for (const { id } of gone) {
-      const next = this.removeTab(projectTabId(id));
-      if (next && this.isUserIn(id)) this.openTab(next);
+    for (const { id } of lostProjects) {
+      const nextTab = this.removeTab(projectTabId(id));
+      if (nextTab && this.isUserIn(id)) this.openTab(nextTab);
     }
     this.restoreUnreadTabs();
   }
 
-  /** Opens a tab next to the one of the current project. */
+  /** Opens a tab next to the tab of the current project. */
   openProjectTab = (project: Project): void => {
     const { tabs, activeTabId } = this.getTabs();
     const { project: current, conversationId } = this.selection.current;
     const open = readCachedConversation(this.client, conversationId);
     // Remembers the open chat in the current tab, unless the chat belongs to a project that isn't selected yet.
     const isOfCurrent = !open || open.project_id === current?.id;
-    const kept = isOfCurrent
+    const tabConversationId = isOfCurrent
       ? conversationId
       : (tabs.find(({ id }) => id === activeTabId)?.conversationId ?? null);
-    this.updateTabs(ensureProjectTab(tabs, activeTabId, current, kept, project));
+    this.updateTabs(ensureProjectTab(tabs, activeTabId, current, tabConversationId, project));
     if (!current) this.actions.selectProject(project);
   };
 

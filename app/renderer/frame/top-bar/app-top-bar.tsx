@@ -37,7 +37,7 @@ import { useCompactHeader } from './use-compact-header';
 import './app-top-bar.css';
 
 export interface AppTopBarProps {
-  /** Empty until it is loaded. */
+  /** The chat's title. Empty until the chat is loaded. */
   conversationTitle: string;
   /** Whether the title may still change, because the chat is being created. */
   isConversationTitleTemporary: boolean;

@@ -14,7 +14,7 @@ export function CollaboratorAvatarStack({ conversation }: { conversation: Conver
   if (participants.length < 2) return null;
   const nameOf = ({ userId, label }: RosterMember) =>
     userId === conversation?.user_id ? `${label} (Host)` : label;
-  const others = participants.slice(MAX_SHOWN);
+  const hidden = participants.slice(MAX_SHOWN);
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is only meant for forms
@@ -27,12 +27,12 @@ export function CollaboratorAvatarStack({ conversation }: { conversation: Conver
           </span>
         </ShortcutTooltip>
       ))}
-      {others.length > 0 && (
-        <ShortcutTooltip label={others.map(nameOf).join(', ')}>
+      {hidden.length > 0 && (
+        <ShortcutTooltip label={hidden.map(nameOf).join(', ')}>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus here to see the tooltip */}
-          <span role="img" tabIndex={0} aria-label={`${others.length} more participants`}>
+          <span role="img" tabIndex={0} aria-label={`${hidden.length} more participants`}>
             <span aria-hidden="true" className="avatar">
-              +{others.length}
+              +{hidden.length}
             </span>
           </span>
         </ShortcutTooltip>

@@ -31,13 +31,13 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
     return () => clearTimeout(timer);
   }, []);
 
-  const found = filterProjectsByName(projects ?? [], query);
+  const matchingProjects = filterProjectsByName(projects ?? [], query);
   const choose = (project: Project) => {
     onChoose(project);
     onClose();
   };
   const missing = hasFailed ? 'Could not load projects.' : 'Loading projects…';
-  const notice = projects ? found.length === 0 && 'No projects found.' : missing;
+  const notice = projects ? matchingProjects.length === 0 && 'No projects found.' : missing;
   return (
     <>
       <div className="project-tab-picker__search">
@@ -48,7 +48,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
           aria-label="Select a project for a new tab"
           value={query}
           onChange={({ target }) => setQuery(target.value)}
-          onKeyDown={chooseFirstOnEnter(found, choose)}
+          onKeyDown={chooseFirstOnEnter(matchingProjects, choose)}
         />
         <Button
           variant="ghost"
@@ -68,7 +68,7 @@ function Picker({ onClose, onChoose }: { onClose(): void; onChoose(project: Proj
           </p>
         )}
         <ul>
-          {found.map((project) => (
+          {matchingProjects.map((project) => (
             <li key={project.id}>
               <button
                 type="button"

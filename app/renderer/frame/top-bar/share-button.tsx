@@ -23,7 +23,7 @@ export function findShareTarget(
 
 function Details({ thing, onMutated }: { thing: ShareTarget; onMutated(): void }) {
   const headingId = useId();
-  // Keeps the initial value, even if the chat or project changes while the popover is open.
+  // The chat or project for which the popover was opened. It stays the same while the popover is open.
   const [opened] = useState(thing);
   return <ShareDetails thing={opened} headingId={headingId} onMutated={onMutated} />;
 }

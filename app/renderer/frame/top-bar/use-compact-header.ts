@@ -14,19 +14,19 @@ export function useCompactHeader(canCompact: boolean): {
 } {
   const title = useRef<HTMLElement>(null);
   const [isTooNarrow, setIsTooNarrow] = useState(false);
-  /** The width of all buttons, measured while they were visible. It shows when there is enough space for them again. */
+  /** The width of all buttons, measured while they were visible. It is used to determine when they fit again. */
   const widthOfOthers = useRef(0);
   useLayoutEffect(() => {
     const element = title.current;
     if (!element || !canCompact) return;
     const measure = () => {
-      const whole = element.parentElement?.offsetWidth;
+      const barWidth = element.parentElement?.offsetWidth;
       // Ignores a hidden bar, which has no width.
-      if (!whole) return;
-      const rest = whole - element.offsetWidth;
+      if (!barWidth) return;
+      const otherWidth = barWidth - element.offsetWidth;
       setIsTooNarrow((wasCompact) => {
-        if (!wasCompact) widthOfOthers.current = rest;
-        return whole - widthOfOthers.current < TITLE_WIDTH;
+        if (!wasCompact) widthOfOthers.current = otherWidth;
+        return barWidth - widthOfOthers.current < TITLE_WIDTH;
       });
     };
     return observeSize([element], measure);

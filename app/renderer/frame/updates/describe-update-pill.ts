@@ -4,7 +4,7 @@ import type { UpdateStatus } from './update-status';
 export interface UpdatePillContent {
   look: 'ready' | 'busy' | 'error' | 'checking';
   glyph: 'ring' | 'retry' | 'download' | 'install' | 'warning';
-  /** Null if the icon is sufficient. */
+  /** The button's text, or null if the icon is sufficient. */
   label: string | null;
   tooltip: string;
   /** The action of a click, or null if the user can only wait. */
@@ -24,8 +24,8 @@ export function describeUpdatePill({ state, actionError }: UpdateStatus): Update
     actionError !== null || codes.includes(state.error?.code ?? '');
   const reason = actionError ?? state.error?.message ?? '';
   /** Appends the reason to the description of a failure. */
-  const failed = (what: string) =>
-    reason ? `${what} ${/[.!?]$/.test(reason) ? reason : `${reason}.`}` : what;
+  const failed = (failedAction: string) =>
+    reason ? `${failedAction} ${/[.!?]$/.test(reason) ? reason : `${reason}.`}` : failedAction;
   const attention = 'Update needs your attention.';
   const say = (text: string) => (actionError === null ? text : attention);
   const version = state.downloadedVersion ?? state.availableVersion;

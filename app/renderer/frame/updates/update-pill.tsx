@@ -18,7 +18,7 @@ export function UpdatePill({ updates }: { updates: UpdateStatusStore }) {
   const pill = describeUpdatePill(useSyncExternalStore(updates.subscribe, updates.getSnapshot));
   if (!pill) return null;
   const { look, glyph, label, tooltip, action } = pill;
-  const act = {
+  const actions = {
     check: updates.checkForUpdates,
     download: updates.downloadUpdate,
     restart: updates.restartToUpdate,
@@ -32,8 +32,8 @@ export function UpdatePill({ updates }: { updates: UpdateStatusStore }) {
         aria-busy={glyph === 'ring'}
         aria-disabled={action === null}
         onClick={() => {
-          // The button shows errors itself.
-          if (action) act[action]().catch(() => {});
+          // Ignores errors, because the button shows them itself.
+          if (action) actions[action]().catch(() => {});
         }}
       >
         {glyph === 'ring' ? <BusyRing size={12} /> : <Icon icon={GLYPHS[glyph]} size={12} />}

@@ -109,7 +109,7 @@ it('installs a requested update once it is downloaded, even if the response arri
   stop();
 });
 
-it('offers another version than the requested one instead of installing it', async () => {
+it('does not install a version that differs from the requested one, but offers it', async () => {
   const updates = createUpdateStatus();
   const stop = updates.follow();
   await vi.waitFor(() => expect(updates.getSnapshot().state.status).toBe('available'));

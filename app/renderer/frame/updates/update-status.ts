@@ -62,35 +62,35 @@ export function createUpdateStatus() {
   }
 
   const showError = ({ success, recoverable, error }: AppUpdateActionResult) => {
-    // Recoverable errors are already part of the state.
+    // Doesn't add recoverable errors, because the updater's state already contains them.
     if (!success && error && !recoverable) setError(error);
   };
 
   async function checkForUpdates(): Promise<void> {
-    const door = getAppUpdatesApi();
-    if (!door) return;
+    const updatesApi = getAppUpdatesApi();
+    if (!updatesApi) return;
     setError(null);
-    const answer = await door.checkForUpdates();
-    showError(answer);
-    show(answer.state);
+    const response = await updatesApi.checkForUpdates();
+    showError(response);
+    show(response.state);
   }
 
   async function downloadUpdate(): Promise<void> {
-    const door = getAppUpdatesApi();
-    if (!door) return;
+    const updatesApi = getAppUpdatesApi();
+    if (!updatesApi) return;
     setError(null);
     pendingInstall = { version: current().availableVersion };
     try {
-      const answer = await door.downloadUpdate();
-      if (!answer.success) pendingInstall = null;
-      showError(answer);
+      const response = await updatesApi.downloadUpdate();
+      if (!response.success) pendingInstall = null;
+      showError(response);
       // Ignores the returned state if it is older than the current one, because the download may have finished in the
       // meantime.
       const { status } = current();
       const isLate =
         status === 'installing' ||
-        (status === 'downloaded' && answer.state.status !== 'downloaded');
-      if (!isRestarting && !isLate) show(answer.state);
+        (status === 'downloaded' && response.state.status !== 'downloaded');
+      if (!isRestarting && !isLate) show(response.state);
     } catch (error) {
       pendingInstall = null;
       setError(messageOfFailure(error, 'Update download failed.'));
@@ -98,18 +98,18 @@ export function createUpdateStatus() {
   }
 
   async function restartToUpdate(): Promise<void> {
-    const door = getAppUpdatesApi();
-    if (!door || isRestarting) return;
+    const updatesApi = getAppUpdatesApi();
+    if (!updatesApi || isRestarting) return;
     isRestarting = true;
     const before = current();
     store.publish({ state: toInstallingUpdateState(before), actionError: null });
     try {
-      const answer = await door
+      const response = await updatesApi
         .restartToUpdate()
         .catch((error) => ({ success: false, error: messageOfFailure(error, before.message) }));
-      if (answer.success) return;
-      const state = await door.getState().catch(() => before);
-      store.publish({ state, actionError: answer.error ?? null });
+      if (response.success) return;
+      const state = await updatesApi.getState().catch(() => before);
+      store.publish({ state, actionError: response.error ?? null });
     } finally {
       isRestarting = false;
     }
@@ -123,14 +123,14 @@ export function createUpdateStatus() {
     restartToUpdate,
     /** Updates the state until the returned function is called. */
     follow(): () => void {
-      const door = getAppUpdatesApi();
-      if (!door) return () => {};
+      const updatesApi = getAppUpdatesApi();
+      if (!updatesApi) return () => {};
       let isFollowing = true;
-      const unsubscribe = door.onStateChanged((state) => {
+      const unsubscribe = updatesApi.onStateChanged((state) => {
         setError(null);
         show(state);
       });
-      door.getState().then(
+      updatesApi.getState().then(
         (state) => isFollowing && show(state),
         () => {
           const message = 'Failed to read the current update status.';

@@ -35,9 +35,9 @@ export function SidebarInvitationBanner({
   }, [leaving]);
 
   const index = position % count;
-  const shown = pending[index];
-  if (!shown) return null;
-  const id = shown.invitation_id;
+  const shownInvitation = pending[index];
+  if (!shownInvitation) return null;
+  const id = shownInvitation.invitation_id;
   return (
     <section
       className={classNames(
@@ -58,7 +58,7 @@ export function SidebarInvitationBanner({
       </Button>
       {state.error && <ErrorBanner title={state.error} />}
       <ProjectInvitationCard
-        invitation={shown}
+        invitation={shownInvitation}
         state={state}
         compact
         navigation={

@@ -72,8 +72,8 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
       else await cloudApi.declineProjectInvitation(id);
       // Cancels running requests for the list, because their responses would not contain this answer yet.
       await client.cancelQueries({ queryKey: QUERY_KEY });
-      client.setQueryData<ProjectInvitation[]>(QUERY_KEY, (known) =>
-        known?.map((invitation) =>
+      client.setQueryData<ProjectInvitation[]>(QUERY_KEY, (invitations) =>
+        invitations?.map((invitation) =>
           invitation.invitation_id === id
             ? {
                 ...invitation,
@@ -91,8 +91,8 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
     if (answer === 'accept') latestOnAccepted()();
     setBusy((ids) => new Set([...ids].filter((other) => other !== id)));
     await client.invalidateQueries({ queryKey: QUERY_KEY });
-    const known = client.getQueryData<ProjectInvitation[]>(QUERY_KEY);
-    if (failure && !known?.some(({ invitation_id }) => invitation_id === id)) {
+    const listedInvitations = client.getQueryData<ProjectInvitation[]>(QUERY_KEY);
+    if (failure && !listedInvitations?.some(({ invitation_id }) => invitation_id === id)) {
       // The invitation is no longer listed, so the error is shown as a notification. In the list, it would seem to be
       // about another invitation.
       setError(null);

@@ -30,8 +30,8 @@ export function inviteSendFailureText(failed: readonly InvitationEmail[]): strin
   return [`Email was not sent to ${recipients}.`, reason].filter(Boolean).join(' ');
 }
 
-async function sendEmail(conversationId: string, email: string, known?: InvitationEmail) {
-  const id = known?.notification_id;
+async function sendEmail(conversationId: string, email: string, previousEmail?: InvitationEmail) {
+  const id = previousEmail?.notification_id;
   const sent =
     typeof id === 'string'
       ? await cloudApi.resendInvitationNotification(conversationId, id)

@@ -52,8 +52,8 @@ function projectRoster(
 }
 
 /**
- * Returns the explanations in the share dialog. They differ if the cloud service runs on this computer, where others
- * can't reach it.
+ * Returns the explanations in the share dialog. They depend on the service's address, because other people can't reach
+ * a service that runs on this computer.
  */
 export const getProjectShareHints = (
   serviceAddress: string,

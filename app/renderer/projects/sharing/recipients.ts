@@ -7,8 +7,8 @@ export const isValidInviteEmail = (text: string): boolean =>
   /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
 /** Adds addresses to a list, without duplicates that differ only in case. */
-export function addRecipients(known: readonly string[], added: readonly string[]): string[] {
-  const recipients = new Map(known.map((email) => [email.toLowerCase(), email]));
+export function addRecipients(existing: readonly string[], added: readonly string[]): string[] {
+  const recipients = new Map(existing.map((email) => [email.toLowerCase(), email]));
   for (const email of added) {
     if (!recipients.has(email.toLowerCase())) recipients.set(email.toLowerCase(), email);
   }

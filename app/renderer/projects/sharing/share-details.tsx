@@ -17,17 +17,20 @@ import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-/** Returns the current time. Updates it as soon as the next invitation can be sent again. */
+/** Returns the current time. Updates it when the next invitation can be sent again. */
 function useResendTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
-  const next = Math.min(
+  const nextResendTime = Math.min(
     ...roster.map(({ resendAvailableAt }) => resendAvailableAt ?? 0).filter((time) => time > now),
   );
   useEffect(() => {
-    if (!Number.isFinite(next)) return;
-    const timer = setTimeout(() => setNow(Date.now()), Math.max(1, next - Date.now() + 1));
+    if (!Number.isFinite(nextResendTime)) return;
+    const timer = setTimeout(
+      () => setNow(Date.now()),
+      Math.max(1, nextResendTime - Date.now() + 1),
+    );
     return () => clearTimeout(timer);
-  }, [next]);
+  }, [nextResendTime]);
   return now;
 }
 

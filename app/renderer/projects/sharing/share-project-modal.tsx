@@ -13,10 +13,18 @@ export interface ShareProjectModalProps {
 
 /** A dialog that shows and changes who has access to a project. */
 export function ShareProjectModal({ project, ...handlers }: ShareProjectModalProps) {
-  const shown = useLastValue(project);
-  const thing = useMemo(() => shown && createProjectShareTarget(shown), [shown]);
-  if (!thing) return null;
+  const shownProject = useLastValue(project);
+  const shareTarget = useMemo(
+    () => shownProject && createProjectShareTarget(shownProject),
+    [shownProject],
+  );
+  if (!shareTarget) return null;
   return (
-    <InviteCollaboratorsModal key={shown?.id} open={project !== null} thing={thing} {...handlers} />
+    <InviteCollaboratorsModal
+      key={shownProject?.id}
+      open={project !== null}
+      thing={shareTarget}
+      {...handlers}
+    />
   );
 }

@@ -1,4 +1,7 @@
-/** Warns users that agents of people with whom they share run on their computer and use their AI accounts. */
+/**
+ * Warns users before they share: the prompts of invited people run on the user's computer and use the user's AI
+ * accounts.
+ */
 export const AGENTS_RUN_ON_YOUR_COMPUTER =
   'Their prompts run on your computer and use your AI accounts.';
 
@@ -25,13 +28,13 @@ export interface Sharing {
 export interface ShareTarget {
   heading: string;
   hint: string;
-  /** Null if a link wouldn't work for others. */
+  /** Explains the link. Null if the link wouldn't work for other people. */
   linkHint: string | null;
   emptyHint: string;
   read(): Promise<Sharing>;
   /**
-   * Invites people. Returns a message if only some of them could be reached, or null. Rejects if nobody could be
-   * reached.
+   * Invites people. Returns a message if some of them couldn't be reached, and null if all were. Rejects if nobody
+   * could be reached.
    */
   invite(emails: readonly string[]): Promise<string | null>;
 }

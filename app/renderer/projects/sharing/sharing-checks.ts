@@ -20,8 +20,8 @@ export function sharingBlockedReason(project: Project): string | null {
 }
 
 /**
- * Whether to ask the service again if the project can be shared. The service may not know yet that its folder is on
- * this computer.
+ * Returns whether to check again if the project can be shared. The service may not know yet that the project's folder
+ * is on this computer.
  */
 export const needsSharingCheck = ({ shareable, access_role, path }: Project): boolean =>
   !shareable && access_role !== 'member' && Boolean(path);
@@ -35,8 +35,8 @@ export class SharingChecks {
 
   /** Returns the result of the project's last check, unless it is too old. */
   find(projectId: string): SharingAvailability | null {
-    const known = this.results.get(projectId);
-    return known && known.until > performance.now() ? known.result : null;
+    const lastResult = this.results.get(projectId);
+    return lastResult && lastResult.until > performance.now() ? lastResult.result : null;
   }
 
   /**
@@ -47,8 +47,8 @@ export class SharingChecks {
     const reason = sharingBlockedReason(project);
     if (reason) return { status: 'blocked', reason };
     if (project.shareable) return { status: 'available', project };
-    const known = force ? null : this.find(project.id);
-    return known ?? this.flights.run(project.id, () => this.ask(project));
+    const recentResult = force ? null : this.find(project.id);
+    return recentResult ?? this.flights.run(project.id, () => this.ask(project));
   }
 
   private async ask(project: Project): Promise<SharingAvailability> {

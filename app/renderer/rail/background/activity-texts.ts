@@ -1,8 +1,8 @@
 import type { BackgroundTaskSummary } from '../../../shared/background-task';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 
-const joinUnits = (whole: string, rest: number, unit: string) =>
-  rest === 0 ? whole : `${whole} ${rest}${unit}`;
+const joinUnits = (whole: string, remainder: number, unit: string) =>
+  remainder === 0 ? whole : `${whole} ${remainder}${unit}`;
 
 /** Formats a duration with its two largest units, such as "1h 2m", "2m 5s" or "45s". */
 export function formatActivityElapsed(milliseconds: number): string {

@@ -74,15 +74,15 @@ export function BackgroundAgentsPanel({
       const row = <BackgroundTaskRow key={id} task={entry} onOpen={open} onStop={stop} />;
       return { id, status, row };
     }),
-    ...delegated.runs.map((one) => ({
-      id: one.id,
-      status: one.status,
+    ...delegated.runs.map((run) => ({
+      id: run.id,
+      status: run.status,
       row: (
         <SubagentActivityRow
-          key={one.id}
-          run={one}
+          key={run.id}
+          run={run}
           modelCatalog={modelCatalog}
-          onOpen={() => setSelection({ kind: 'agent', id: one.id })}
+          onOpen={() => setSelection({ kind: 'agent', id: run.id })}
           onPrefetch={(childId) =>
             void preloadConversation(client, childId, {
               getProtectedConversationId: () => conversationId,

@@ -43,7 +43,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
   });
   const watchEnd = useScrollWithNewText(scroller, rows, END_TOLERANCE);
 
-  const [first = 0] = drawn;
+  const [firstRow = 0] = drawn;
   const isEmpty = log.trim() === '';
   return (
     <div className="activity-log-frame">
@@ -62,8 +62,8 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
           </span>
           {/* A single text node: with an element for each row, the browser couldn't lay out fast output in time. */}
           {!isEmpty && (
-            <code style={{ top: first * ROW_HEIGHT }}>
-              {rows.slice(first, first + drawn.length).join('\n')}
+            <code style={{ top: firstRow * ROW_HEIGHT }}>
+              {rows.slice(firstRow, firstRow + drawn.length).join('\n')}
             </code>
           )}
         </pre>

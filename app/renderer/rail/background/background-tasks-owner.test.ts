@@ -45,7 +45,7 @@ it('an opened background task shows its earlier output, followed by its new outp
   owner.expand('server');
   print('ready\n', 6);
   await vi.waitFor(() => expect(log()).toBe('ready\n'));
-  // The chat's agent has changed a file for the first time, so the chat has moved into a worktree.
+  // The chat moves into a worktree, because its agent has changed a file for the first time.
   owner.enter('chat', '/worktree');
   print('GET /é\n', 14);
   await vi.waitFor(() => expect(log()).toBe('ready\nGET /é\n'));

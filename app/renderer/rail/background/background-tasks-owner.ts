@@ -31,15 +31,15 @@ interface Place {
 
 /** Decodes the newest chunks of output, up to the length that the log keeps. */
 function readEnd(chunks: readonly TaskOutputChunk[]): LogChunk[] {
-  const kept: LogChunk[] = [];
+  const newestChunks: LogChunk[] = [];
   let length = 0;
   for (const { chunk, fromStderr, observedOutputSize } of chunks.toReversed()) {
     if (length >= MAX_LOG_LENGTH) break;
     const text = decodeTaskOutputChunk(chunk);
     length += text.length;
-    kept.unshift({ fromStderr, text, observedOutputSize });
+    newestChunks.unshift({ fromStderr, text, observedOutputSize });
   }
-  return kept;
+  return newestChunks;
 }
 
 function getSummary(event: Exclude<TaskEvent['event'], { $case: 'outputAppended' }>) {
@@ -55,8 +55,8 @@ export class BackgroundTasksOwner {
   private isRead = false;
   private readonly subscribed = new Set<string>();
   /**
-   * Chunks that arrived since the last update of the log. They are decoded later, because most of a long output is
-   * never shown.
+   * Chunks of output that arrived since the last update of the log. They are decoded when the log is updated, because
+   * most of a long output is never shown.
    */
   private printed: TaskOutputChunk[] = [];
   private isDrawingSoon = false;
@@ -66,7 +66,7 @@ export class BackgroundTasksOwner {
   getRunningCount = () => this.listed.filter(isRunningTask).length;
   subscribe = (listener: () => void) => this.store.subscribe(listener);
 
-  /** Starts to listen for events of background tasks. Returns a function that stops it. */
+  /** Listens for events of background tasks until the returned function is called. */
   follow = (): (() => void) => {
     const unsubscribers = [
       getBackgroundCommandsApi()?.onTaskEvent?.(this.handleTaskEvent),
@@ -79,16 +79,16 @@ export class BackgroundTasksOwner {
   };
 
   enter(conversationId: string | null, projectPath: string | null): void {
-    const next = conversationId && projectPath ? { conversationId, projectPath } : null;
-    if (this.place?.conversationId === next?.conversationId) {
-      // The chat has moved into a worktree, as happens when its agent first changes a file. Its tasks keep running.
-      if (this.place && next) this.place.projectPath = next.projectPath;
+    const newPlace = conversationId && projectPath ? { conversationId, projectPath } : null;
+    if (this.place?.conversationId === newPlace?.conversationId) {
+      // Keeps the tasks if the chat has only moved into a worktree, which happens when its agent first changes a file.
+      if (this.place && newPlace) this.place.projectPath = newPlace.projectPath;
       return;
     }
     for (const taskId of Array.from(this.subscribed)) this.collapse(taskId);
     this.printed = [];
     this.dispatch({ type: 'left' });
-    this.place = next;
+    this.place = newPlace;
     this.isRead = false;
     void this.loadTasks();
   }
@@ -130,10 +130,10 @@ export class BackgroundTasksOwner {
   };
 
   private dispatch(action: BackgroundTaskAction): void {
-    const next = reduceBackgroundTasks(this.store.getSnapshot(), action);
-    if (next === this.store.getSnapshot()) return;
-    this.listed = sortByStartTime(next);
-    this.store.publish(next);
+    const newTasks = reduceBackgroundTasks(this.store.getSnapshot(), action);
+    if (newTasks === this.store.getSnapshot()) return;
+    this.listed = sortByStartTime(newTasks);
+    this.store.publish(newTasks);
   }
 
   /** Returns null if the list isn't available, or if another chat has been opened in the meantime. */
@@ -153,7 +153,8 @@ export class BackgroundTasksOwner {
   }
 
   /**
-   * Reloads the tasks after a reconnection to the agent runtime. If it was restarted, it no longer knows earlier tasks.
+   * Reloads the tasks after a reconnection to the agent runtime. An agent runtime that was restarted no longer knows
+   * earlier tasks.
    */
   private async reloadTasks(): Promise<void> {
     if (!this.isRead) return this.loadTasks();

@@ -34,7 +34,9 @@ export type BackgroundTaskAction =
       now: string;
     }
   | { type: 'told'; task: BackgroundTaskSummary }
-  /** A newer summary of the task, which was loaded after its output was subscribed. Contains all output until then. */
+  /**
+   * A newer summary of the task, which was loaded after subscribing to its output. Contains all output up to that time.
+   */
   | { type: 'caught-up'; task: BackgroundTaskSummary }
   | { type: 'printed'; taskId: string; chunks: readonly LogChunk[] }
   | { type: 'marked'; taskId: string; mark: Partial<Pick<BackgroundTaskEntry, Mark>> };
@@ -69,11 +71,11 @@ function withSummary(
   summary: BackgroundTaskSummary,
   logChunks: readonly LogChunk[] = [],
 ): BackgroundTasks {
-  const known = tasks.get(summary.taskId);
+  const knownTask = tasks.get(summary.taskId);
   return new Map(tasks).set(summary.taskId, {
     summary,
-    expanded: known?.expanded ?? false,
-    stopping: summary.status === 'running' && (known?.stopping ?? false),
+    expanded: knownTask?.expanded ?? false,
+    stopping: summary.status === 'running' && (knownTask?.stopping ?? false),
     logChunks,
   });
 }

@@ -2,7 +2,10 @@
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with a control character
 const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
 
-/** Returns what remains visible of a line that is overwritten with carriage returns, as by a progress bar. */
+/**
+ * Returns the part of a line that remains visible after carriage returns, with which progress bars overwrite their
+ * line.
+ */
 const getFinalText = (line: string) =>
   line.includes('\r') ? (line.replace(/\r+$/, '').split('\r').at(-1) ?? '') : line;
 

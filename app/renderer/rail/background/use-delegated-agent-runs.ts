@@ -54,7 +54,7 @@ export function useDelegatedAgentRuns(parentConversationId: string | null): Dele
 
   useEffect(() => {
     if (!parentConversationId) return;
-    // When a subagent starts or ends, the activity of its own conversation changes, not that of its parent.
+    // Reloads when the activity of another chat changes, because each subagent has a chat of its own.
     const reload = () =>
       void client.invalidateQueries({ queryKey: getDelegationsQueryKey(parentConversationId) });
     const onActivityChange = ({ conversationId }: { conversationId: string }) => {

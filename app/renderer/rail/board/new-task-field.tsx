@@ -23,7 +23,7 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   return (
     <div className="new-task">
       <Textarea
-        // A field that opens by itself, because it contains an unsaved title, must not take the focus.
+        // Doesn't take the focus if the field was opened automatically, because it contains an unsaved title.
         autoFocus={isNew}
         rows={2}
         aria-label="Title of the new task"

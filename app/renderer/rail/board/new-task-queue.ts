@@ -13,10 +13,10 @@ const refusals = createSnapshotStore<ReadonlyMap<string, string>>(new Map());
 
 const setRefusal = (projectId: string, reason: string | null) =>
   refusals.publish((known) => {
-    const next = new Map(known);
-    if (reason === null) next.delete(projectId);
-    else next.set(projectId, reason);
-    return next;
+    const newRefusals = new Map(known);
+    if (reason === null) newRefusals.delete(projectId);
+    else newRefusals.set(projectId, reason);
+    return newRefusals;
   });
 
 async function sendTask(projectId: string, task: NewTask, send: Send): Promise<void> {

@@ -34,8 +34,8 @@ function parseNumber(value: unknown, label: string): number {
 }
 
 function parseStatus(value: unknown, label: string): TaskStatus {
-  const known = TASK_STATUSES.find((candidate) => candidate === value);
-  if (known) return known;
+  const knownStatus = TASK_STATUSES.find((candidate) => candidate === value);
+  if (knownStatus) return knownStatus;
   throw createError(`an unknown ${label}`);
 }
 

@@ -13,8 +13,8 @@ interface WatchedTasks {
 }
 
 /**
- * Reports the state of the pull requests of a project's tasks to the cloud service, which moves the tasks accordingly.
- * Requests for a check that arrive during another check lead to a single check after it.
+ * Reports the state of the tasks' pull requests to the cloud service, which then moves the tasks on the board. If
+ * checks are requested during another check, a single check follows.
  */
 export class PullRequestWatch {
   private readonly controller = new AbortController();
@@ -45,8 +45,8 @@ export class PullRequestWatch {
   }
 
   /**
-   * Requests a check of the pull requests. Unless it is forced, it is skipped if nothing has changed since the last
-   * one.
+   * Requests a check of the pull requests. Without `isForced`, the check is skipped if nothing has changed since the
+   * last check.
    */
   request(isForced: boolean): void {
     if (this.controller.signal.aborted || platformService.getPlatform() !== DESKTOP_PLATFORM)

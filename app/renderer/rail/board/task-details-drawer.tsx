@@ -69,14 +69,14 @@ export function TaskDetailsDrawer({
   const isEditing = field !== null || (hasUnsavedText && !isBusy);
 
   useEffect(() => {
-    // Takes the focus only if it is on the board. The details can also open by themselves while the user works
-    // elsewhere.
+    // Moves the focus to the details only if it is already on the board. The details can also open automatically while
+    // the user works elsewhere.
     const board = closeButton.current?.closest('.tasks-board');
     if (board?.contains(document.activeElement))
       closeButton.current?.focus({ preventScroll: true });
   }, []);
 
-  // The text field whose editing has ended. The focus returns to its text as soon as that can be focused.
+  // The field that the user has finished editing. The button that shows its text gets the focus as soon as possible.
   const editedField = useRef<TaskField | null>(null);
   useEffect(() => {
     if (isEditing) editedField.current = field ?? 'title';

@@ -16,7 +16,8 @@ const NEW_TASK = 'new';
 const LEAVING = 'leaving';
 
 /**
- * Returns the end of all draft keys of a project. The drafts of a deleted project are found by this end, and deleted.
+ * Returns the suffix of the keys of a project's drafts. When the project is deleted, its drafts are found by this
+ * suffix.
  */
 const endOf = (projectId: string) => ` ${composerDraftScopeKey(projectId, null)}`;
 const placeOf = ({ id, projectId }: Named) => id + endOf(projectId);
@@ -28,9 +29,7 @@ function write(task: Named, text: string | null): void {
   writes.publish((times) => times + 1);
 }
 
-/**
- * Text that the user has typed on the board but not saved. It is still there after the board was closed, or a crash.
- */
+/** Text that the user has typed on the board but not saved. It is kept when the board is closed, and after a crash. */
 export const taskDrafts = {
   subscribe: writes.subscribe,
 
@@ -57,10 +56,10 @@ export const taskDrafts = {
 
   /** Returns the task that the user was editing last, if its text hasn't been saved yet. */
   findLastEditedTaskId(projectId: string): string | null {
-    const end = endOf(projectId);
+    const keySuffix = endOf(projectId);
     const places = getUnsentTexts()
       .list('task')
-      .flatMap(([place]) => (place.endsWith(end) ? place.slice(0, -end.length) : []));
+      .flatMap(([key]) => (key.endsWith(keySuffix) ? key.slice(0, -keySuffix.length) : []));
     return places.findLast((id) => id !== NEW_TASK && id !== LEAVING) ?? null;
   },
 };

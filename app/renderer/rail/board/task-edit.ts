@@ -8,7 +8,10 @@ interface TypedText {
   from: string;
 }
 
-/** The unsaved edit of a task. It contains only edited fields; the others follow the saved task. */
+/**
+ * The unsaved edit of a task. It contains only the fields that the user has edited; for all others, the saved task is
+ * shown.
+ */
 export type TaskEdit = Partial<Record<TaskField, TypedText>>;
 
 type SavedTexts = Pick<Task, TaskField>;
@@ -29,8 +32,8 @@ export const setEditedText = (
 });
 
 /**
- * Returns the field's saved text if someone else has changed it since the user began to edit, and null otherwise.
- * Saving the edit would overwrite that change.
+ * Returns the field's saved text if someone else has changed it since the user began to edit, because saving the edit
+ * would overwrite that change. Returns null otherwise.
  */
 export function findConflictingText(
   edit: TaskEdit,

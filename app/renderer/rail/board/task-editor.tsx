@@ -13,7 +13,7 @@ import {
 
 interface TaskEditorProps {
   task: Task;
-  /** The field that the user clicked to edit it, or null if the editor opened by itself. */
+  /** The field that the user clicked to edit it. Null if the editor opened automatically. */
   field: TaskField | null;
   isBusy: boolean;
   onSave(patch: TaskPatch): void;
@@ -40,7 +40,7 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
   const descriptionField = useRef<HTMLTextAreaElement>(null);
 
   useEffect(() => {
-    // If the editor opens by itself, it must not take the focus from where the user is typing.
+    // An editor that opens automatically must not take the focus from another element.
     if (!field && document.activeElement !== document.body) return;
     const chosen = field === 'description' ? descriptionField.current : titleField.current;
     chosen?.focus();
@@ -49,9 +49,9 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
   }, [field]);
 
   const type = (into: TaskField, text: string) => {
-    const next = setEditedText(edit, task, into, text);
-    setEdit(next);
-    taskDrafts.keepEdit(task, next);
+    const newEdit = setEditedText(edit, task, into, text);
+    setEdit(newEdit);
+    taskDrafts.keepEdit(task, newEdit);
   };
   const patch = createTaskPatch(edit, task);
   const canSave = patch.title !== '' && !isBusy;

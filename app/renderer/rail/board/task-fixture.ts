@@ -34,7 +34,7 @@ export const createServiceTask = (
   ...changes,
 });
 
-/** Simulates the cloud service's tasks. Tests can change `board` as if another user had done it. */
+/** Simulates the cloud service's tasks. Tests can change `board` to simulate changes by another user. */
 export function stubTasksService(...tasks: ServiceTask[]) {
   const board = { tasks, isAway: false, listing: Promise.resolve() };
 

@@ -2,22 +2,27 @@ import type { TaskPullRequestObservationQuery } from '../../../shared/background
 import type { Task } from './task';
 
 /**
- * Returns the pull requests whose state this computer should report, which are those on GitHub. The cloud service
- * itself knows the state of those on Vostrel Git.
+ * Returns the pull requests whose state this computer should report: those on GitHub. The cloud service itself knows
+ * the state of pull requests in Vostrel Git.
  */
 export function taskPullRequestReferences(
   tasks: readonly Task[],
 ): TaskPullRequestObservationQuery[] {
-  const found = new Map<string, TaskPullRequestObservationQuery>();
+  const queriesByKey = new Map<string, TaskPullRequestObservationQuery>();
   for (const { id, version, implementationRefs } of tasks) {
     for (const { provider, repositoryFullName, number } of implementationRefs) {
       const repository = repositoryFullName.trim();
       const key = `${id}:${repository.toLowerCase()}:${number}`;
-      if (provider !== 'github' || !repository || number === 0 || found.has(key)) continue;
-      found.set(key, { taskId: id, taskVersion: version, repositoryFullName: repository, number });
+      if (provider !== 'github' || !repository || number === 0 || queriesByKey.has(key)) continue;
+      queriesByKey.set(key, {
+        taskId: id,
+        taskVersion: version,
+        repositoryFullName: repository,
+        number,
+      });
     }
   }
-  return [...found.values()];
+  return [...queriesByKey.values()];
 }
 
 /** Returns a key that is the same for the same tasks and pull requests, so that they aren't checked twice. */

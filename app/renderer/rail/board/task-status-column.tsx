@@ -19,7 +19,10 @@ interface TaskStatusColumnProps {
   children?: ReactNode;
 }
 
-/** The number of cards to render first, more than are visible. The others follow without blocking the window. */
+/**
+ * The number of cards to render first. This is more than are visible. The other cards are rendered later, without
+ * blocking the window.
+ */
 const DRAWN_AT_ONCE = 12;
 
 const isTaskDrag = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(TASK_DRAG_TYPE);
@@ -37,7 +40,7 @@ export const TaskStatusColumn = memo(function TaskStatusColumn({
   children,
 }: TaskStatusColumnProps) {
   const [isOver, setIsOver] = useState(false);
-  const drawn = useDeferredValue(Number.POSITIVE_INFINITY, DRAWN_AT_ONCE);
+  const renderedCount = useDeferredValue(Number.POSITIVE_INFINITY, DRAWN_AT_ONCE);
   const label = taskStatusLabels[status];
   return (
     <section
@@ -65,7 +68,7 @@ export const TaskStatusColumn = memo(function TaskStatusColumn({
         {label}
         {isCounted && <small>{tasks.length}</small>}
       </h3>
-      {tasks.slice(0, drawn).map((task) => (
+      {tasks.slice(0, renderedCount).map((task) => (
         <TaskCard
           key={task.id}
           task={task}

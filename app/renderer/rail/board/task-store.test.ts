@@ -78,7 +78,7 @@ it('the list of tasks is loaded again if a task changes during a request, and af
   emitTaskChange('blog');
   await settled();
   expect(loads() - before).toBe(2);
-  // The second event arrives during the load that the first one has started.
+  // The second event arrives while the tasks are being loaded because of the first event.
   emitTaskChange('shop');
   emitTaskChange('shop');
   await vi.waitFor(() => expect(loads() - before).toBe(4));

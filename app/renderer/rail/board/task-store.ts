@@ -69,7 +69,7 @@ export class TaskStore {
   getState = () => this.state.getSnapshot();
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
-  /** Starts to listen for changes by other users. Returns a function that stops it. */
+  /** Listens for changes by other users until the returned function is called. */
   follow = (): (() => void) => {
     userRealtimeChannel.on('tasksChanged', this.handleTaskChange);
     userRealtimeChannel.on('reconcileRequired', this.reloadAfterReconnect);
@@ -124,9 +124,9 @@ export class TaskStore {
   };
 
   /** Creates a task, and throws if the service refuses it. Updates the board only if the project is still on screen. */
-  async createTask(projectId: string, given: NewTask): Promise<void> {
+  async createTask(projectId: string, newTask: NewTask): Promise<void> {
     this.set({ changeError: null });
-    const task = await tasksApi.create(projectId, given);
+    const task = await tasksApi.create(projectId, newTask);
     if (this.visit?.projectId !== projectId) return;
     const others = this.getState().tasks.filter(({ id }) => id !== task.id);
     this.changed(this.visit, sortTasks([...others, task]));
@@ -171,8 +171,8 @@ export class TaskStore {
   };
 
   /**
-   * Loads the tasks. If they are already loading, a forced call loads them once more afterwards, so that nothing is
-   * missing.
+   * Loads the tasks. If they are already loading, a forced call loads them once more afterwards, to include the latest
+   * changes.
    */
   private async load(isForced: boolean): Promise<void> {
     const { visit } = this;
@@ -230,15 +230,15 @@ export class TaskStore {
     visit.ownChanges += 1;
     const hadError = this.getState().loadError !== null;
     this.show(tasks, { loadError: null });
-    // Loads the list again if it is already loading, because the response may lack this change. Also does so after an
-    // error, because the service is obviously available again.
+    // Loads the list again if it is already loading, because the response may lack this change. Also loads it after an
+    // earlier error, because the service is available again.
     if (hadError || visit.loads.current()) void this.load(true);
   }
 
   private replace = (task: Task) => replaceTasks(this.getState().tasks, [task]);
 
-  private show(tasks: readonly Task[], more: Partial<TaskBoardState> = {}): void {
-    this.set({ tasks, byStatus: byStatus(tasks), ...more });
+  private show(tasks: readonly Task[], otherChanges: Partial<TaskBoardState> = {}): void {
+    this.set({ tasks, byStatus: byStatus(tasks), ...otherChanges });
   }
 
   private set(changes: Partial<TaskBoardState>): void {

@@ -42,7 +42,7 @@ export type TasksByStatus = Record<TaskStatus, readonly Task[]>;
 const { compare } = new Intl.Collator();
 
 export const sortTasks = (tasks: readonly Task[]): readonly Task[] =>
-  tasks.toSorted((one, other) => compare(one.position, other.position));
+  tasks.toSorted((a, b) => compare(a.position, b.position));
 
 export const byStatus = (tasks: readonly Task[]): TasksByStatus => {
   const withStatus = (status: TaskStatus) => tasks.filter((task) => task.status === status);
@@ -62,10 +62,10 @@ export const mergeListedTasks = (
   knownTasks: readonly Task[],
   loadedTasks: readonly Task[],
 ): readonly Task[] => {
-  const before = new Map(knownTasks.map((task) => [task.id, task]));
+  const knownTasksById = new Map(knownTasks.map((task) => [task.id, task]));
   return sortTasks(
     loadedTasks.map((task) => {
-      const knownTask = before.get(task.id);
+      const knownTask = knownTasksById.get(task.id);
       return knownTask && knownTask.version >= task.version ? knownTask : task;
     }),
   );

@@ -232,7 +232,8 @@ it('a task is archived after a few seconds, unless the user clicks “Undo”', 
   archive();
   offers[1]?.onAutoClose?.();
   await vi.waitFor(() => expect(card()).toBeNull());
-  // Closing the details had focused the task's card. Once the card is gone, the next one gets the focus.
+  // After the details were closed, the task's card had the focus. When this card is removed, the next card gets the
+  // focus.
   expect(document.activeElement).toBe(screen.getByRole('button', { name: /Task 2/ }));
   window.removeEventListener(ACTION_SNACKBAR_EVENT, hear);
 });

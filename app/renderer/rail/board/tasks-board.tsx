@@ -93,7 +93,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
         onRefresh={() => void store.refresh()}
         onNewTask={() => {
           setIsAdding(true);
-          // An open field doesn't take the focus by itself when the user clicks “New task” again.
+          // If the field is already open, clicking “New task” again doesn't focus it automatically.
           element.current?.querySelector<HTMLElement>('.new-task textarea')?.focus();
         }}
       />,

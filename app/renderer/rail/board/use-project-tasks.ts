@@ -3,7 +3,8 @@ import { useOnAuthRecovered } from '../../services/session/on-auth-recovered';
 import { TaskStore } from './task-store';
 
 /**
- * Returns the store for the tasks of the chat's project. It stays up to date whichever tool of the side panel is open.
+ * Returns the store for the tasks of the chat's project. The store is kept up to date, even while the side panel shows
+ * another tool.
  */
 export function useProjectTasks(projectId: string | null, projectPath: string | null): TaskStore {
   const [store] = useState(() => new TaskStore());

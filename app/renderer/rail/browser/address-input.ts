@@ -16,12 +16,15 @@ function isHost(text: string): boolean {
   return hostname === 'localhost' || /[.:]/.test(hostname) || HOST_WITH_PORT.test(text);
 }
 
-/** Returns the address for what was typed into the address bar: that of a page, or of a web search. */
+/**
+ * Returns the address to open for a text from the address field: the address of a page, or of a web search for the
+ * text.
+ */
 export function normalizeAddressInput(text: string): string {
   const typed = text.trim();
   if (!typed) return '';
   if (/\s/.test(typed) && !ANY_SCHEME.test(typed)) return searchFor(typed);
-  // Checked first, because a host with a port looks like an address with a scheme.
+  // Checks for a host first, because "localhost:3000" looks like an address with the scheme "localhost".
   if (isHost(typed)) return normalizeBrowserUrl(typed);
   return KNOWN_SCHEME.test(typed) || ANY_SCHEME.test(typed) ? typed : searchFor(typed);
 }

@@ -22,15 +22,15 @@ interface Failure {
   /** Says what went wrong, in words for the user. */
   reason: string;
   /**
-   * The error that the app printed. It isn't part of the prompt for the agent, because the user sends this prompt in
-   * their own name, and anyone could have caused the error's text.
+   * The error that the app printed. It isn't included in the prompt for the agent: the prompt is sent in the user's
+   * name, and the error's text could come from anyone.
    */
   printed?: string;
 }
 
 function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | null {
   const log = getVisibleLogText(logsTail.join('\n'));
-  const last = log.split('\n').at(-1) ?? '';
+  const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_PORT_CONFLICT) {
     return { reason: 'Another program is already using the port of the project’s app.' };
   }
@@ -41,12 +41,15 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
     };
   }
   if (lastError === PREVIEW_TIMEOUT) {
-    const late = 'did not answer in time.';
-    // The last line of the log may contain the same message, which shouldn't be shown twice.
-    return { reason: `The project’s app ${late}`, printed: last.endsWith(late) ? '' : last };
+    const timeoutMessage = 'did not answer in time.';
+    // Leaves out the last line of the log if it contains the same message.
+    return {
+      reason: `The project’s app ${timeoutMessage}`,
+      printed: lastLine.endsWith(timeoutMessage) ? '' : lastLine,
+    };
   }
   if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError ? { reason: lastError } : null;
-  const printed = findErrorReason(log) ?? last;
+  const printed = findErrorReason(log) ?? lastLine;
   return { reason: 'The project’s app stopped while it was starting.', printed };
 }
 
@@ -54,7 +57,8 @@ interface BlankPageProps {
   /** Whether the tab's address belongs to the project's app. */
   isOfApp: boolean;
   /**
-   * Whether the chat works on another computer, or for another account on this one. Its preview then runs there too.
+   * Whether the chat works on another computer, or for another account on this computer. Its preview isn't available
+   * here in either case.
    */
   isElsewhere: boolean;
   attempt: ReturnType<typeof useTabRequest>['attempt'];

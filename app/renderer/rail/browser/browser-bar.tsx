@@ -44,12 +44,12 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
   const [isFocused, setIsFocused] = useState(false);
   const url = tab?.url ?? '';
   const isTyping = typed?.tabId === tab?.tabId && (isFocused || typed?.url === url);
-  const shown = typed && isTyping ? typed.text : url;
+  const displayedText = typed && isTyping ? typed.text : url;
   const wasSent = useRef(false);
 
   async function submit() {
     const submitted = typed;
-    const hasGone = await onNavigate(normalizeAddressInput(shown));
+    const hasGone = await onNavigate(normalizeAddressInput(displayedText));
     if (hasGone) setTyped((current) => (current === submitted ? null : current));
   }
   return (
@@ -70,7 +70,7 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
         autoComplete="off"
         spellCheck={false}
         disabled={!tab}
-        value={shown}
+        value={displayedText}
         onChange={({ target }) => {
           wasSent.current = false;
           setTyped({ text: target.value, tabId: tab?.tabId, url });
@@ -87,8 +87,8 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
           target.select();
         }}
         onClick={({ currentTarget }) => {
-          // After the user has submitted an address, a click selects it again, so that they can replace it while the
-          // page is loading.
+          // After submitting an address, the user can click the field to select the whole address and replace it while
+          // the page is loading.
           if (wasSent.current) currentTarget.select();
           wasSent.current = false;
         }}

@@ -27,10 +27,10 @@ export function BrowserLoadErrorPage({
   onAskAgent,
 }: BrowserLoadErrorPageProps) {
   const { openExternal } = usePlatform();
-  // The error stays visible while the user tries again. The tab itself has no error during that time.
-  const [shown, setShown] = useState(error);
-  const isNew = error.code !== shown.code || error.message !== shown.message;
-  if (isNew && (error.code || error.message)) setShown(error);
+  // Keeps the last error visible while the page is loading again, because the tab has no error during that time.
+  const [shownError, setShownError] = useState(error);
+  const isNew = error.code !== shownError.code || error.message !== shownError.message;
+  if (isNew && (error.code || error.message)) setShownError(error);
   const [isRetrying, setIsRetrying] = useState(false);
   const [retryError, setRetryError] = useState<string | null>(null);
 
@@ -47,7 +47,7 @@ export function BrowserLoadErrorPage({
     onRetryingChange(false);
   }
 
-  const { title, description, diagnostic, opensOutside } = describeBrowserLoadError(shown);
+  const { title, description, diagnostic, opensOutside } = describeBrowserLoadError(shownError);
   const detail = retryError
     ? ` Retry failed: ${retryError}`
     : diagnostic && ` Technical detail: ${diagnostic}`;
@@ -60,7 +60,7 @@ export function BrowserLoadErrorPage({
         actions={
           <>
             {opensOutside && (
-              <Button size="sm" onClick={() => openExternal(shown.url)}>
+              <Button size="sm" onClick={() => openExternal(shownError.url)}>
                 Open in system browser
               </Button>
             )}
@@ -74,12 +74,12 @@ export function BrowserLoadErrorPage({
               {isRetrying && <Icon icon={LoaderCircle} size={14} className="is-spinning" />}
               {isRetrying ? RETRYING : 'Try again'}
             </Button>
-            {isLocalPreview(shown.url) && (
+            {isLocalPreview(shownError.url) && (
               <Button
                 variant="outline"
                 size="sm"
                 disabled={isRetrying}
-                onClick={() => onAskAgent(createPreviewRepairPrompt(shown))}
+                onClick={() => onAskAgent(createPreviewRepairPrompt(shownError))}
               >
                 Ask agent to fix
               </Button>

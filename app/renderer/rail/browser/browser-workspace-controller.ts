@@ -50,13 +50,16 @@ const noBrowser: BrowserView = {
   bindingConflict: null,
 };
 
-/** Returns the newer of two states. The response to a request may be older than an event that has arrived before it. */
+/**
+ * Returns the newer of two states, because the response to a request can be older than an event that arrived before it.
+ */
 function keepNewerSnapshot(
-  held: BrowserWorkspaceStateSnapshot | null,
+  knownState: BrowserWorkspaceStateSnapshot | null,
   incoming: BrowserWorkspaceStateSnapshot,
 ): BrowserWorkspaceStateSnapshot {
-  const isOlder = held?.workspaceId === incoming.workspaceId && incoming.revision < held.revision;
-  return isOlder ? held : incoming;
+  const isOlder =
+    knownState?.workspaceId === incoming.workspaceId && incoming.revision < knownState.revision;
+  return isOlder ? knownState : incoming;
 }
 
 /** Returns the address of the project's app on this computer, or null if the app isn't running. */
@@ -67,16 +70,16 @@ export const getPreviewUrl = ({ workspace }: BrowserView): string | null =>
 export function isStoppedPreview({ workspace }: BrowserView, url: string): boolean {
   const { previewConfig, previewRuntime, previewAddress } = workspace ?? {};
   if (!previewConfig || previewRuntime?.phase === 'running') return false;
-  const next = previewRuntime?.expectedUrl ?? previewConfig.expectedUrl;
-  return [next, previewAddress ?? next].some((address) => isSameSite(url, address));
+  const previewUrl = previewRuntime?.expectedUrl ?? previewConfig.expectedUrl;
+  return [previewUrl, previewAddress ?? previewUrl].some((address) => isSameSite(url, address));
 }
 
 export const getActiveTab = (view: BrowserView): BrowserTab | null =>
   view.workspace?.tabs.find(({ tabId }) => tabId === view.workspace?.activeTabId) ?? null;
 
 /**
- * Returns the response to a request. Converts an error, such as while the main process is shutting down, to a failed
- * response.
+ * Returns the response to a request. Returns a failed response if the request throws an error, such as while the main
+ * process is shutting down.
  */
 const catchFailure = <Answer>(request: Promise<Answer>): Promise<Answer | Failure> =>
   request.catch((error) => ({ success: false, error: messageOf(error) }));
@@ -95,7 +98,10 @@ export class BrowserWorkspaceController {
   private place: BrowserPlace | null = null;
   private sessionKey = '';
   private isArchived = false;
-  /** The key that the chat on screen had before its first message. Null if the chat was opened later. */
+  /**
+   * The key that the chat on screen had before its first message. Null if the chat already had messages when it was
+   * opened.
+   */
   private draftId: string | null = null;
   /** Increases with each request, so that responses to earlier requests can be ignored. */
   private generation = 0;
@@ -128,12 +134,12 @@ export class BrowserWorkspaceController {
     this.place = place;
     const canUseBrowser = Boolean(this.workspaces && (place.projectId || place.projectPath));
     // If the chat has moved to another folder, keeps its page on screen until the browser of the new folder is ready.
-    const held = isSameChat && canUseBrowser ? this.getView().workspace : null;
-    this.view.publish({ ...noBrowser, canUseBrowser, workspace: held });
+    const previousWorkspace = isSameChat && canUseBrowser ? this.getView().workspace : null;
+    this.view.publish({ ...noBrowser, canUseBrowser, workspace: previousWorkspace });
     void this.resolveForCurrentConversation();
   }
 
-  /** Resolves when the chat's browser has been loaded, or the reason why there is none is known. */
+  /** Resolves when the chat's browser has been loaded, or when it is known why the chat has none. */
   resolveForCurrentConversation = (): Promise<void> => {
     this.resolving = this.resolve();
     return this.resolving;
@@ -156,7 +162,7 @@ export class BrowserWorkspaceController {
     if (generation !== this.generation) return;
     this.applyResolution(answer);
     if (!answer.success) return;
-    // Loads the current state. Until now, events about this browser were ignored, because its ID wasn't known.
+    // Loads the current state, because events about this browser were ignored until its ID was known.
     const newest = await catchFailure(workspaces.getState(answer.workspaceId));
     if (newest.success) this.applyState(newest.state);
   }

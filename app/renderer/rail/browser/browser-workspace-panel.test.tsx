@@ -162,7 +162,7 @@ it('an empty browser tab can start the project’s app, and shows why the app di
   const moved = { ...failed, url: 'http://localhost:4000/' };
   await emitState(moved, { previewConfig, previewRuntime });
   screen.getByText('Preview server isn’t responding');
-  // The app used this port instead, because its own was taken when it started.
+  // The app uses another port than usual, because that port was taken when the app started.
   const previewAddress = 'http://localhost:4000/';
   await emitState(moved, { previewConfig, previewRuntime, previewAddress });
   screen.getByText(/did not answer in time/);

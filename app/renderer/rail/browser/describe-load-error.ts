@@ -76,8 +76,8 @@ export const describeBrowserLoadError = (error: BrowserLoadError) => ({
 });
 
 /**
- * Returns a prompt that asks an agent to repair the preview. It contains only the URL's origin: the user sends the
- * prompt in their own name, and anyone may have chosen the rest of the URL.
+ * Returns a prompt that asks an agent to repair the preview. Contains only the origin of the URL: the prompt is sent in
+ * the user's name, and the rest of the URL could come from anyone.
  */
 export const createPreviewRepairPrompt = ({ code, message, url }: BrowserLoadError): string =>
   `The local project preview at ${URL.canParse(url) ? new URL(url).origin : 'the configured address'} is not responding. Diagnose the preview server, fix it if safe, and verify the page loads. Observed error: ${message || code || 'connection failed'}.`;

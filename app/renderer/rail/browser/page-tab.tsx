@@ -10,11 +10,11 @@ export function PageTab({
   ...tab
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
   const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
-  // The published app and its preview have the same page title, so the published one gets a label of its own.
+  // The published app and its preview have the same page title, so the published app gets a label of its own.
   const label = usePublishedDeploymentId(page)
     ? 'Published'
     : page?.title.trim() || page?.url.trim() || NEW_TAB;
-  // After a failed load, the tab still has the icon of the previous page.
+  // After a failed load, the tab's icon still belongs to the previous page.
   const picture = page?.loadErrorMessage ? null : page?.faviconUrl;
   return <SidePanelTab {...tab} label={label} picture={picture} />;
 }

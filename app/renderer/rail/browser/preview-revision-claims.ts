@@ -10,7 +10,7 @@ const MAX_ATTEMPTS = 2;
 
 /**
  * Makes sure that each request from the main process, such as to show a chat's browser, is carried out only once. The
- * main process sends its requests repeatedly, as part of a larger state. Each new request has a higher revision.
+ * main process sends the same request repeatedly, as part of a larger state. Each new request has a higher revision.
  */
 export class PreviewRevisionClaims {
   private readonly revisions = new Map<string, number>();
@@ -20,9 +20,9 @@ export class PreviewRevisionClaims {
   /** Marks a request as carried out. Returns false if this or a newer request was carried out before. */
   claim(key: string, kind: Kind, revision: number | undefined): boolean {
     const name = `${kind}:${key}`;
-    const held = this.revisions.get(name) ?? 0;
-    if (!revision || revision <= held) return false;
-    this.previousRevisions.set(name, held);
+    const lastClaimed = this.revisions.get(name) ?? 0;
+    if (!revision || revision <= lastClaimed) return false;
+    this.previousRevisions.set(name, lastClaimed);
     this.revisions.set(name, revision);
     return true;
   }
@@ -40,8 +40,8 @@ export class PreviewRevisionClaims {
    * preview's server has changed.
    */
   claimPreview(key: string, revision: number, runtimeUpdate: string): boolean {
-    const last = this.previewAttempts.get(key);
-    const earlier = last?.revision === revision ? last : null;
+    const lastAttempt = this.previewAttempts.get(key);
+    const earlier = lastAttempt?.revision === revision ? lastAttempt : null;
     const isTried = earlier?.runtimeUpdate === runtimeUpdate || earlier?.count === MAX_ATTEMPTS;
     if (isTried || !this.claim(key, 'preview', revision)) return false;
     const count = (earlier?.count ?? 0) + 1;

@@ -41,7 +41,7 @@ export function PreviewTabBody({
   const workspaceId = workspace?.workspaceId;
   const chosenTabId = useSyncExternalStore(rail.subscribe, () => {
     const { tabInstances, activeInstanceId } = rail.getView().rail;
-    return tabInstances.find((one) => one.instanceId === activeInstanceId)?.browserTabId;
+    return tabInstances.find((instance) => instance.instanceId === activeInstanceId)?.browserTabId;
   });
   const browserTabId = useValueUntilPageLeft(chosenTabId);
   const version = usePublishedDeploymentId(

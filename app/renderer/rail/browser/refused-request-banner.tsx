@@ -15,35 +15,36 @@ import { usePlatform } from '../../services/platform/platform-provider';
  */
 export function RefusedRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab }) {
   const { openExternal } = usePlatform();
-  const [wish, setWish] = useState<RefusedPageRequest | null>(null);
+  const [refusedRequest, setRefusedRequest] = useState<RefusedPageRequest | null>(null);
   const [page, setPage] = useState(url);
   if (page !== url) {
     setPage(url);
-    setWish(null);
+    setRefusedRequest(null);
   }
   useEffect(
     () =>
       getBrowserWorkspacesApi()?.onWishRefused?.((refused) => {
-        if (refused.tabId === tabId) setWish(refused.wish);
+        if (refused.tabId === tabId) setRefusedRequest(refused.wish);
       }),
     [tabId],
   );
-  if (!wish) return null;
-  // Downloads can be opened directly in the system browser. For files that the page has generated itself, and for all
-  // other requests, the whole page has to be opened there.
-  const file = wish.kind === 'download' && normalizeAndValidateBrowserUrl(wish.url).url;
+  if (!refusedRequest) return null;
+  // Downloads can be opened directly in the system browser. For all other requests, and for files that the page has
+  // generated itself, the whole page is opened there.
+  const file =
+    refusedRequest.kind === 'download' && normalizeAndValidateBrowserUrl(refusedRequest.url).url;
   return (
     <ErrorBanner
       tone="warning"
-      title={REFUSAL_MESSAGES[wish.kind]}
+      title={REFUSAL_MESSAGES[refusedRequest.kind]}
       action={{
         label: 'Open in system browser',
         onClick: () => {
-          setWish(null);
+          setRefusedRequest(null);
           openExternal(file || url);
         },
       }}
-      onDismiss={() => setWish(null)}
+      onDismiss={() => setRefusedRequest(null)}
     />
   );
 }

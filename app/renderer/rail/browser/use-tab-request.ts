@@ -9,19 +9,21 @@ interface Attempt {
 /** Tracks the user's last request for a tab: whether it is in progress, and why it failed. */
 export function useTabRequest(tabId: string | null) {
   const none: Attempt = { tabId, work: null, error: null };
-  const [last, setLast] = useState(none);
-  const { work, error } = last.tabId === tabId ? last : none;
+  const [lastRequest, setLastRequest] = useState(none);
+  const { work, error } = lastRequest.tabId === tabId ? lastRequest : none;
   return {
     isUnderWay: work !== null,
     error,
-    forget: () => setLast(none),
+    forget: () => setLastRequest(none),
     /** Waits for a request, and returns whether it has succeeded. */
-    async attempt(next: Promise<unknown>): Promise<boolean> {
+    async attempt(request: Promise<unknown>): Promise<boolean> {
       const finish = (failure: string | null) =>
-        setLast((now) => (now.work === next ? { ...now, work: null, error: failure } : now));
-      setLast({ tabId, work: next, error: null });
+        setLastRequest((current) =>
+          current.work === request ? { ...current, work: null, error: failure } : current,
+        );
+      setLastRequest({ tabId, work: request, error: null });
       try {
-        await next;
+        await request;
         finish(null);
         return true;
       } catch (failure) {

@@ -8,8 +8,8 @@ const byExtension: Record<string, string> = {
 const UNKNOWN = 'application/octet-stream';
 
 /**
- * Returns the MIME type for showing a file as an image. It is never a type that the window would treat as anything
- * else.
+ * Returns the MIME type for showing a file as an image. Never returns a type that the window would treat as something
+ * other than an image.
  */
 export function imageMimeType(
   name: string,
@@ -19,6 +19,6 @@ export function imageMimeType(
   const recorded = isImageMimeType(recordedType) ? mimeBaseType(recordedType) : UNKNOWN;
   if (isTrusted) return recorded;
   const extension = fileExtension(name);
-  const named = byExtension[extension] ?? `image/${extension}`;
-  return isImageMimeType(named) ? named : recorded;
+  const typeFromExtension = byExtension[extension] ?? `image/${extension}`;
+  return isImageMimeType(typeFromExtension) ? typeFromExtension : recorded;
 }

@@ -103,7 +103,7 @@ export function ImagePreview({ url, name, onError }: ImagePreviewProps) {
             draggable={false}
             style={layout ? layout.image : { visibility: 'hidden' }}
             onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-              // An SVG image may have no size of its own.
+              // Uses a default size, because an SVG image may have no size of its own.
               setNatural({ width: naturalWidth || 300, height: naturalHeight || 150 })
             }
             onError={onError}

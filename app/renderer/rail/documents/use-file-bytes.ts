@@ -9,15 +9,18 @@ interface FileBytes {
 }
 
 /** Compares four bytes at a time, so that even a large file takes only a frame or two. */
-function isSame(bytes: Uint8Array<ArrayBuffer>, known: Uint8Array<ArrayBuffer> | null): boolean {
-  if (known?.length !== bytes.length) return false;
+function isSame(
+  bytes: Uint8Array<ArrayBuffer>,
+  previousBytes: Uint8Array<ArrayBuffer> | null,
+): boolean {
+  if (previousBytes?.length !== bytes.length) return false;
   const wordsOf = ({ buffer, length }: Uint8Array) => new Uint32Array(buffer, 0, length >> 2);
-  const [words, knownWords] = [wordsOf(bytes), wordsOf(known)];
+  const [words, knownWords] = [wordsOf(bytes), wordsOf(previousBytes)];
   for (let index = 0; index < words.length; index++) {
     if (words[index] !== knownWords[index]) return false;
   }
   const end = words.length * 4;
-  return bytes.subarray(end).every((byte, index) => byte === known[end + index]);
+  return bytes.subarray(end).every((byte, index) => byte === previousBytes[end + index]);
 }
 
 /** Reads a file, and reads it again when it changes. The previous content remains until the new one has been read. */
@@ -34,7 +37,9 @@ export function useFileBytes(file: OpenedFile, refreshToken: number) {
     try {
       const bytes = await file.read(signal);
       if (signal.aborted) return;
-      setContent((known) => (isSame(bytes, known.bytes) ? known : { bytes, failure: null }));
+      setContent((previous) =>
+        isSame(bytes, previous.bytes) ? previous : { bytes, failure: null },
+      );
       setIsWatched(true);
     } catch (error) {
       if (!signal.aborted) setContent({ bytes: null, failure: classifyPreviewError(error) });

@@ -25,7 +25,8 @@ interface WireframePreviewPaneProps {
 }
 
 /**
- * Returns whether a dialog, menu or list overlaps the area. The wireframe's view would cover it, and must be hidden.
+ * Returns whether a dialog, menu or list overlaps the area. The wireframe's view must then be hidden, because it would
+ * cover that element.
  */
 const isCovered = (area: DOMRect) =>
   [...document.querySelectorAll('[role="dialog"], [role="menu"], [role="listbox"]')].some(
@@ -51,12 +52,12 @@ function useWireframePosition(previewId: string, isShown: boolean) {
   useEffect(() => {
     const element = area.current;
     if (!element || !isShown) return;
-    let last = '';
+    let lastBounds = '';
     const setBounds = (bounds: WireframePreviewBounds) => {
       const { x, y, width, height, visible } = bounds;
       const signature = [x, y, width, height, visible].join(':');
-      if (signature === last) return;
-      last = signature;
+      if (signature === lastBounds) return;
+      lastBounds = signature;
       void platform.setWireframePreviewBounds(previewId, bounds);
     };
     const measure = (reason: 'layout' | 'resize') => {
@@ -75,7 +76,7 @@ function useWireframePosition(previewId: string, isShown: boolean) {
     const stopObserving = observeSize([element], onResize);
     const surfaceObserver = new MutationObserver(onResize);
     surfaceObserver.observe(document.body, { childList: true });
-    // Animations of the side panel and the sidebar move the area without resizing it.
+    // Includes the end of animations, because the side panel and the sidebar can move the area without resizing it.
     const events = ['resize', 'animationend', 'transitionend'] as const;
     for (const name of events) window.addEventListener(name, onResize);
     return () => {

@@ -88,7 +88,8 @@ export function createProjectFileTab(
   return {
     ...createTabBase(scopeKey, 'preview', path),
     kind: 'preview',
-    // Most files with an unknown extension are text. Their content is checked when they are read.
+    // Treats a file with an unknown extension as text, because most such files are text. The content is checked when it
+    // is read.
     previewKind: previewKind === 'unknown' && !facts ? 'code' : previewKind,
     source: { type: 'project', mimeType, mimeTypeIsVerified },
   };

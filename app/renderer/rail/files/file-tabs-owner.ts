@@ -101,7 +101,9 @@ export class FileTabsOwner implements FileViewer {
     return true;
   }
 
-  /** Closes the tabs of files that no longer exist. Those that only can't be read at the moment stay open. */
+  /**
+   * Closes the tabs of files that no longer exist. Keeps the tabs of files that exist but can't be read at the moment.
+   */
   private async closeMissingFiles(place: FilePlace): Promise<void> {
     const { scopeKey, projectPath, remoteConversationId } = place;
     const tabs = getVisibleFileTabs(this.getState()).filter(({ scope }) => scope === scopeKey);

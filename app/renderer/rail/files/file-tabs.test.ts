@@ -118,7 +118,7 @@ describe('the list of open files', () => {
   });
 });
 
-it('the check for missing files closes their tabs, but not those of files that can’t be read', async () => {
+it('the check for missing files closes their tabs, but keeps the tabs of files that can’t be read', async () => {
   const failures: Record<string, object> = {
     '/p/gone.ts': { code: 'ENOENT' },
     '/p/late.ts': { code: 'ETIMEDOUT', retryable: true },

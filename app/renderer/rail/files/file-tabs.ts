@@ -18,7 +18,7 @@ export interface FileTabs {
   conversationId: string | null;
   /** Null until it is known. */
   place: FilePlace | null;
-  /** The ID of the last project on screen. It stays the same while the next chat's place is still unknown. */
+  /** The ID of the last project on screen. It is kept while the next chat is still loading. */
   projectId: string | null;
 }
 
@@ -38,9 +38,9 @@ export const getVisibleFileTabs = ({ tabs, conversationId, place }: FileTabs): F
   tabs.filter((tab) => tab.scope === place?.scopeKey || isOfConversation(tab, conversationId));
 
 export function activeFileTab(state: FileTabs): FileTab | null {
-  const shown = getVisibleFileTabs(state);
-  const id = state.chosenIds.findLast((chosen) => shown.some((tab) => tab.id === chosen));
-  return shown.find((tab) => tab.id === id) ?? shown[0] ?? null;
+  const visibleTabs = getVisibleFileTabs(state);
+  const id = state.chosenIds.findLast((chosen) => visibleTabs.some((tab) => tab.id === chosen));
+  return visibleTabs.find((tab) => tab.id === id) ?? visibleTabs[0] ?? null;
 }
 
 export const selectFileTab = (state: FileTabs, id: string): FileTabs => ({
@@ -48,12 +48,12 @@ export const selectFileTab = (state: FileTabs, id: string): FileTabs => ({
   chosenIds: [...state.chosenIds.filter((chosen) => chosen !== id), id],
 });
 
-/** Opens and selects a file. One that is already open keeps its position and is read again. */
+/** Opens and selects a file. If the file is already open, its tab keeps its position, and the file is read again. */
 export function openFileTab(state: FileTabs, tab: FileTab): FileTabs {
-  const known = state.tabs.find(({ id }) => id === tab.id);
-  const opened = known ? { ...tab, refreshToken: known.refreshToken + 1 } : tab;
-  const tabs = known
-    ? state.tabs.map((one) => (one === known ? opened : one))
+  const existingTab = state.tabs.find(({ id }) => id === tab.id);
+  const opened = existingTab ? { ...tab, refreshToken: existingTab.refreshToken + 1 } : tab;
+  const tabs = existingTab
+    ? state.tabs.map((openTab) => (openTab === existingTab ? opened : openTab))
     : [...state.tabs, opened];
   return selectFileTab({ ...state, tabs }, tab.id);
 }
@@ -70,11 +70,11 @@ export function removeFileTabs(state: FileTabs, shouldRemove: (tab: FileTab) => 
   };
 }
 
-/** Closes a file. If it was the active one, a neighbor is selected. */
+/** Closes a file. If it was selected, selects a neighbor. */
 export function closeFileTab(state: FileTabs, id: string): FileTabs {
-  const shown = getVisibleFileTabs(state);
-  const index = shown.findIndex((tab) => tab.id === id);
-  const successor = shown[index + 1] ?? shown[index - 1];
+  const visibleTabs = getVisibleFileTabs(state);
+  const index = visibleTabs.findIndex((tab) => tab.id === id);
+  const successor = visibleTabs[index + 1] ?? visibleTabs[index - 1];
   const wasActive = activeFileTab(state)?.id === id;
   const remaining = removeFileTabs(state, (tab) => tab.id === id);
   return wasActive && successor ? selectFileTab(remaining, successor.id) : remaining;
@@ -90,19 +90,18 @@ export function refreshFileTabs(state: FileTabs): FileTabs {
 /** Copies the open files of a chat's previous folder to its new one. */
 function copyTabsToFolder(state: FileTabs, from: string, to: string): FileTabs {
   const getNewId = (id: string) => to + id.slice(from.length);
-  const known = new Set(state.tabs.map(({ id }) => id));
-  const moved = state.tabs
-    .filter((tab) => tab.scope === from && !known.has(getNewId(tab.id)))
+  const existingIds = new Set(state.tabs.map(({ id }) => id));
+  const copiedTabs = state.tabs
+    .filter((tab) => tab.scope === from && !existingIds.has(getNewId(tab.id)))
     .map((tab) => ({ ...tab, id: getNewId(tab.id), scope: to }));
   const chosenIds = state.chosenIds.flatMap((id) =>
-    moved.some((tab) => tab.id === getNewId(id)) ? [id, getNewId(id)] : id,
+    copiedTabs.some((tab) => tab.id === getNewId(id)) ? [id, getNewId(id)] : id,
   );
-  return { ...state, tabs: [...state.tabs, ...moved], chosenIds };
+  return { ...state, tabs: [...state.tabs, ...copiedTabs], chosenIds };
 }
 
 /**
- * Switches to the folder of the chat on screen. Each folder of a project keeps its open files. They are closed when
- * another project is opened.
+ * Switches to the folder of the chat on screen. The open files of each folder are kept until another project is opened.
  */
 export function switchFileTabsToChat(
   state: FileTabs,

@@ -20,7 +20,8 @@ import { useRightRailMotion } from './use-right-rail-motion';
 import './chat-page-layout.css';
 
 /**
- * How long to wait before a closed panel leaves full screen. If the user opens a chat whose panel is open, it stays.
+ * How long full screen continues after the panel has closed. If the user opens a chat with an open panel during this
+ * time, that panel is also in full screen.
  */
 const CLOSED_MS = 250;
 
@@ -85,7 +86,7 @@ export function ChatPageLayout({
     if (!isSeen) return;
     const exitOnEscape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return;
-      // Escape closes an open menu or dialog first.
+      // Doesn't leave full screen while a menu or dialog is open, because Escape closes that first.
       if (document.querySelector(OPEN_SURFACE)) return;
       event.preventDefault();
       rail.setFullscreen(false);

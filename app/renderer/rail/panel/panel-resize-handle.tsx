@@ -25,7 +25,8 @@ export function PanelResizeHandle({
     onResize,
     measureStartWidth: shownWidth,
     // Sets only a style property while the user drags the handle. React renders the panel once, at the end.
-    onResizePreview: (next) => slot.current?.style.setProperty(PANEL_WIDTH_PROPERTY, `${next}px`),
+    onResizePreview: (newWidth) =>
+      slot.current?.style.setProperty(PANEL_WIDTH_PROPERTY, `${newWidth}px`),
   });
   const resizeByKey = ({ key }: KeyboardEvent) => {
     const direction = { ArrowLeft: 1, ArrowRight: -1 }[key];

@@ -41,22 +41,22 @@ export const RightRailPanel = memo(function RightRailPanel({
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;
   const slot = useRef<HTMLDivElement>(null);
 
-  const shown = tabInstances.flatMap((instance) => {
+  const shownTabs = tabInstances.flatMap((instance) => {
     const tool = tabs.find(({ id }) => id === instance.tabId);
     return tool ? [{ ...instance, tool }] : [];
   });
-  const active = shown.find(({ instanceId }) => instanceId === activeInstanceId);
+  const active = shownTabs.find(({ instanceId }) => instanceId === activeInstanceId);
   const [isPickerOpen, setWantsTool] = useState(false);
   const isPicking = !active || isPickerOpen;
 
   // Closes the tool picker when another chat or tab is shown, or when the panel opens or closes.
-  const place = `${scopeKey} ${activeInstanceId} ${allCollapsed} ${openings}`;
-  const [lastPlace, setLastPlace] = useState(place);
-  if (place !== lastPlace) {
-    setLastPlace(place);
+  const viewKey = `${scopeKey} ${activeInstanceId} ${allCollapsed} ${openings}`;
+  const [lastViewKey, setLastViewKey] = useState(viewKey);
+  if (viewKey !== lastViewKey) {
+    setLastViewKey(viewKey);
     setWantsTool(false);
   }
-  // A tool is created only when it first becomes visible. After that, it keeps its state.
+  // A tool is created when it first becomes visible. It keeps its state while other tools are shown.
   const [createdInstanceId, setBegun] = useState<string | null>(null);
   if (!allCollapsed && active && createdInstanceId !== active.instanceId)
     setBegun(active.instanceId);
@@ -87,8 +87,8 @@ export const RightRailPanel = memo(function RightRailPanel({
       returnFocusTo(focusBeforeOpening.current);
   }, [allCollapsed]);
 
-  // Restores the focus after the user has opened the tool picker or chosen a tool, because the clicked button
-  // disappears.
+  // Whether to move the focus into the panel after the user has opened the tool picker or chosen a tool. The clicked
+  // button has disappeared.
   const needsFocus = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the selected tab only changes with these values
   useLayoutEffect(() => {
@@ -101,7 +101,7 @@ export const RightRailPanel = memo(function RightRailPanel({
 
   const closePicker = () => {
     setWantsTool(false);
-    if (shown.length === 0) setAllCollapsed(true);
+    if (shownTabs.length === 0) setAllCollapsed(true);
   };
   const select = (instanceId: string) => {
     setWantsTool(false);
@@ -128,7 +128,7 @@ export const RightRailPanel = memo(function RightRailPanel({
         />
         <PanelHeader
           tabs={panelTabs}
-          shown={shown}
+          shown={shownTabs}
           activeInstanceId={isPicking ? null : active.instanceId}
           isFullscreen={isFullscreen}
           onPickTool={() => {
@@ -142,7 +142,7 @@ export const RightRailPanel = memo(function RightRailPanel({
           <ToolPicker
             tools={tabs.filter(({ description }) => description)}
             onChoose={({ id }) => {
-              // A new browser tab focuses its address field instead.
+              // A new browser tab moves the focus to its address field instead.
               needsFocus.current = id !== 'browser';
               void panelTabs.create(id);
             }}

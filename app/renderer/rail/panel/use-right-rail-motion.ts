@@ -23,8 +23,8 @@ function readDuration(style: CSSStyleDeclaration, name: string): number {
 }
 
 /**
- * Animates the opening and closing of the panel. It slides over the chat, whose layout changes only once. After that,
- * the chat's text moves smoothly to its new position.
+ * Animates the opening and closing of the panel. The panel slides over the chat, so that the chat's layout changes only
+ * once. Afterwards, the chat's text moves smoothly to its new position.
  */
 export function useRightRailMotion(
   row: RefObject<HTMLElement | null>,
@@ -111,7 +111,8 @@ export function useRightRailMotion(
     return () => {
       interrupted.current = running && {
         panelShift: running === 'settle' ? 0 : new DOMMatrix(getComputedStyle(slot).transform).m41,
-        // During the last part of the animation, the page's layout may already be that of a closed panel.
+        // In the last phase of the animation, the layout may already be that of a closed panel. The text's position is
+        // then measured with the panel open.
         textEdge: running === 'settle' ? textEdgeBesidePanel() : textEdge(),
       };
       finish();

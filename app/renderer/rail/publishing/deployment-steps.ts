@@ -71,8 +71,8 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
   }
   const { status } = run;
   if (status === 'reconciling') {
-    const found = steps.findIndex(({ key }) => key === run.failureStage);
-    const index = found < 0 ? STAGES.indexOf('deploying') : found;
+    const failedIndex = steps.findIndex(({ key }) => key === run.failureStage);
+    const index = failedIndex < 0 ? STAGES.indexOf('deploying') : failedIndex;
     steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };
   }
   if (status === 'failed' || status === 'cancelled') {

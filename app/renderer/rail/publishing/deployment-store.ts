@@ -70,7 +70,7 @@ export class DeploymentStore {
     this.updateTimer();
   }
 
-  /** Loads the list. If it is already loading, loads it once more afterwards, so that nothing is missing. */
+  /** Loads the list. If it is already loading, loads it once more afterwards, to include the latest changes. */
   refresh = async (): Promise<void> => {
     await Promise.all([this.load(true), this.visit && this.refreshAllowance()]);
   };

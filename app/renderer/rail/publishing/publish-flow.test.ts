@@ -40,7 +40,7 @@ it('nothing is published if the user declines the question or has opened another
   expect(question).toMatch(/^Publish Shop\?\n\n.* Your changes are merged into main\.$/);
   expect([reveal, send].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 
-  // The user confirms, but has opened another project in the meantime. That one must not be published either.
+  // The user confirms, but has opened another project in the meantime. Neither project must be published.
   confirm.mockImplementationOnce(async () => {
     flow.enter('p2', { ...place, projectId: 'p2' });
     return true;
@@ -126,7 +126,7 @@ it('if publishing fails while another chat or project is on screen, an alert say
   expect(reveal).toHaveBeenCalledTimes(1);
   expect(waitingAlerts.getSnapshot()).toEqual(['Shop was not published\nNo connection']);
   waitingAlerts.publish([]);
-  // The chat that is now on screen has nothing to do with the failure.
+  // The failure isn't shown, because it belongs to another chat than the one on screen.
   expect(flow.getState().failure).toBeNull();
   flow.enter('p1', place);
   expect(flow.getState().failure?.message).toBe('No connection');
@@ -242,7 +242,7 @@ it('a publish continues while the user visits another project', async () => {
   vi.useRealTimers();
 });
 
-it('after a restart or sign-in, the user sees that publishing was interrupted, unless it has a deployment', async () => {
+it('after a restart or sign-in, the user sees that publishing was interrupted, unless a deployment had started', async () => {
   const time = new Date().toISOString();
   const run = { id: 'r1', project_id: 'p1', status: 'live', created_at: time, updated_at: time };
   const tellsWith = async (found: object[]) => {

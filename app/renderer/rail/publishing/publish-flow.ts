@@ -34,12 +34,12 @@ interface PublishFailure {
 }
 
 interface PublishFlowState {
-  /** Whether determining what would be published takes so long that the user should see it. */
+  /** Whether to show that Vostrel is still determining what would be published. Only true if this takes long. */
   isLooking: boolean;
   isPublishing: boolean;
   /** Why the work of the chat on screen couldn't be published. */
   failure: PublishFailure | null;
-  /** A message to show after the work was sent, although nothing has failed. */
+  /** A message for the user after the work was sent successfully. */
   notice: string | null;
 }
 
@@ -75,8 +75,8 @@ const NOT_QUEUED = 'Could not queue the publish.';
 const INTERRUPTED =
   'The publish was interrupted when Vostrel closed or you logged out. Click Publish again.';
 /**
- * The message if the chat has moved to another folder during the question, as happens when its agent first changes a
- * file.
+ * Shown if the chat has moved to another folder while the user was asked for confirmation. This happens when the chat's
+ * agent first changes a file.
  */
 const MOVED = 'This chat moved to another folder before you confirmed. Click Publish again.';
 
@@ -90,8 +90,8 @@ function describeChanges({ changes, isSent }: PublishPlan): string {
 }
 
 /**
- * Explains that it isn't known before the build whether the project is an app. By then, the work is already committed
- * and merged, and this stays so even if nothing is published.
+ * Explains that only the build shows whether the project is an app. The work is committed and merged before the build,
+ * and stays merged even if nothing is published.
  */
 function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: PublishPlan): string {
   const place = mergesInto ? `in ${mergesInto}` : changes?.count !== 0 && 'committed';
@@ -100,8 +100,8 @@ function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: Publi
 }
 
 /**
- * Describes the merge. Also names earlier commits of the user that will be published with it, which they may not
- * expect.
+ * Describes the merge. Also lists earlier commits of the user that will be published, because the user may not expect
+ * that.
  */
 function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong']): string {
   const merge = into ? ` Your changes are merged into ${into}` : '';
@@ -109,17 +109,17 @@ function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong
   const { branch, subjects, count } = takesAlong;
   const commits = count === 1 ? 'a commit' : `${count} commits`;
   const others = count > subjects.length ? ` and ${count - subjects.length} more` : '';
-  const named = `${subjects.map((subject) => `“${subject}”`).join(', ')}${others}.`;
-  if (!into) return ` This also pushes ${commits} not yet on GitHub: ${named}`;
-  return `${merge}, with ${commits} ${branch === into ? 'not yet on GitHub' : `from ${branch}`}: ${named}`;
+  const commitList = `${subjects.map((subject) => `“${subject}”`).join(', ')}${others}.`;
+  if (!into) return ` This also pushes ${commits} not yet on GitHub: ${commitList}`;
+  return `${merge}, with ${commits} ${branch === into ? 'not yet on GitHub' : `from ${branch}`}: ${commitList}`;
 }
 
 function createQuestion(
-  asked: PublishPlace,
+  requestedPlace: PublishPlace,
   outlook: PublishPlan | null,
   savedNames: readonly string[],
 ) {
-  const place = { ...asked, ...(outlook && { mergesInto: outlook.mergesInto }) };
+  const place = { ...requestedPlace, ...(outlook && { mergesInto: outlook.mergesInto }) };
   const { projectName, mergesInto } = place;
   const effect =
     'This saves and publishes the current workspace to its address on this computer. That address works while Vostrel runs.';
@@ -132,7 +132,10 @@ function createQuestion(
 
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
-  /** The ID of the newest deployment before this attempt. If there is a newer one, it shows the progress. */
+  /**
+   * The ID of the newest deployment before this attempt. As soon as there is a newer deployment, its status shows the
+   * progress.
+   */
   runBefore?: string;
 }
 
@@ -163,14 +166,14 @@ export class PublishFlow {
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
   /**
-   * Sets the project and the work on screen. Ignores the answer to a question about another project. Work that is
-   * already being sent is still published.
+   * Sets the project and the work on screen. An open question about another project no longer has an effect. Work that
+   * is already being sent is still published.
    */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;
     this.place = place;
-    // The project of a chat that was just opened is null until it has been loaded, so it doesn't count as another
-    // project.
+    // A missing ID doesn't count as another project, because the project of a chat that was just opened hasn't been
+    // loaded yet.
     if (projectId === null || projectId === this.projectId) {
       this.inputs.deployments.setAwaited(this.getState().isPublishing);
       const failure = (place && this.failures.get(getWorkKey(place))) ?? null;
@@ -206,13 +209,13 @@ export class PublishFlow {
    * there was a deployment. Returns null if the folder isn't known.
    */
   findFolder = (run: DeploymentRun | null): string | null => {
-    const last = this.folders.get(this.projectId ?? '');
-    if (!last) return null;
+    const lastPublish = this.folders.get(this.projectId ?? '');
+    if (!lastPublish) return null;
     const { runs } = this.inputs.deployments.getState();
     const index = runs.findIndex(({ id }) => id === run?.id);
     // Only the first deployment after the user's last click on “Publish” is known to come from that folder. Others may
     // have been started by agents or on other computers.
-    return !run || runs[index + 1]?.id === last.runBefore ? last.path : null;
+    return !run || runs[index + 1]?.id === lastPublish.runBefore ? lastPublish.path : null;
   };
 
   dismissNotice = () => this.state.publish((state) => ({ ...state, notice: null }));
@@ -313,8 +316,8 @@ export class PublishFlow {
       this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // The refreshed list may contain a new deployment from another computer, which hides older failures. Shows this
-      // one again.
+      // The refreshed list may contain a new deployment from another computer, which hides older failures. Shows the
+      // failure of this attempt again.
       if (failure && failure === this.failures.get(getWorkKey(place)))
         this.storeFailure(place, error);
     }
@@ -329,7 +332,7 @@ export class PublishFlow {
     const { isLoaded, error } = deployments.getState();
     if (this.isLeft || this.projectId !== projectId || this.attempt || !isLoaded || error) return;
     getUnsentTexts().write('publish', projectId, null);
-    // There is a new deployment, and its status already shows the result.
+    // If there is a newer deployment, its status already shows the result.
     if (deployments.latest()?.id !== record.runBefore) return;
     this.reportFailure(record.place as PublishPlace, new Error(INTERRUPTED));
   }
@@ -357,8 +360,8 @@ function showFailureAlert({ projectName }: PublishPlace, error: unknown): void {
 const getWorkKey = ({ cloudConversationId, projectPath }: PublishPlace): string =>
   cloudConversationId ?? projectPath ?? '';
 
-const isSamePlace = (one: PublishPlace, other: PublishPlace | null): boolean =>
-  one.projectId === other?.projectId && getWorkKey(one) === getWorkKey(other);
+const isSamePlace = (a: PublishPlace, b: PublishPlace | null): boolean =>
+  a.projectId === b?.projectId && getWorkKey(a) === getWorkKey(b);
 
 /** Returns why the last attempt to publish failed, or null if there has been a deployment since. */
 export const publishFailureForLatest = (

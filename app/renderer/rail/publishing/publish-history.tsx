@@ -160,7 +160,7 @@ function RunRows({
 }) {
   const { publisher, selectedId, onSelect, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  // A version that was live before has no steps to show.
+  // Shows no steps for a version that was live before and isn't anymore.
   const hasStages = isOpen || run.status !== 'live' || isPublished(run);
   return (
     <>

@@ -33,20 +33,20 @@ export function PublishLogsDialog({
   run: DeploymentRun | null;
   onClose(): void;
 }) {
-  const shown = useLastValue(run);
+  const shownRun = useLastValue(run);
   return (
     <Dialog open={run !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent className="publish-logs">
         <DialogHeader>
           <DialogTitle>Publish logs</DialogTitle>
           <DialogDescription>
-            {shown
-              ? `${deploymentVersionLabel(shown)} · ${deploymentStatusText(shown)}`
+            {shownRun
+              ? `${deploymentVersionLabel(shownRun)} · ${deploymentStatusText(shownRun)}`
               : 'Publish output'}
           </DialogDescription>
         </DialogHeader>
         <PublishLog
-          text={shown?.runnerOutput?.trimStart() ?? 'No publish output is available yet.'}
+          text={shownRun?.runnerOutput?.trimStart() ?? 'No publish output is available yet.'}
         />
       </DialogContent>
     </Dialog>

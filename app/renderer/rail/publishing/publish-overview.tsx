@@ -63,7 +63,7 @@ export function PublishOverview({
     ({ inputState, inputNames }) => inputState && inputNames.length > 0,
   );
   const isQueuing = flow.isQueuing(runs);
-  // Earlier failures are hidden while the new version isn't in the list yet.
+  // Hides earlier failures while the new version isn't in the list yet.
   const failure = isQueuing
     ? null
     : findPublishFailure(

@@ -73,7 +73,7 @@ it('a failed publish is shown until the user dismisses the error or publishes ag
   runs = [run('r2', { status: 'failed', error: 'No such file' }), ...runs];
   await deployments.refresh();
   await screen.findByText('No such file');
-  // Selecting an earlier version shows why that one failed.
+  // After selecting an earlier version, the panel shows why that version has failed.
   const [earlier] = screen.getAllByRole('button', { name: /^r1-/ });
   fireEvent.click(earlier as HTMLElement);
   await screen.findByText('No such module');

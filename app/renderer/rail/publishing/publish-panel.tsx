@@ -29,7 +29,8 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 };
 
 /**
- * The action that the user is asked to confirm. The question stays the same, even if the deployment changes meanwhile.
+ * The action that the user is asked to confirm. The question keeps its text, even if the deployment changes while it is
+ * open.
  */
 interface Ending {
   id: string;
@@ -51,13 +52,14 @@ function ProjectPublishes(props: PublishPanelProps) {
   const [logsId, setLogsId] = useState<string | null>(null);
   const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
   const lastEnding = useLastValue(ending);
-  // Closes the question if the deployment has changed so that the action isn't possible anymore.
+  // Closes the question if the deployment has changed and the action is no longer possible.
   const isAsking = ending !== null && canStillEndDeployment(find(ending.id), ending.kind);
   if (ending && !isAsking) setEnding(null);
   const live = actions.shown.find(isPublished);
   const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
   const [chosen, setChosen] = useState<PublishTab>('overview');
-  // Also available after the app was taken offline, so that a leaked key can be replaced before it is published again.
+  // The environment can also be changed while the app is offline, so that a leaked key can be replaced before the app
+  // is published again.
   const lastLive = live ?? actions.shown.find(({ status }) => status === 'live');
   const tab = lastLive ? chosen : 'overview';
 

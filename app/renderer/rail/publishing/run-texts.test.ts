@@ -86,7 +86,7 @@ it.each([
   [{ status: 'building' }, 'being prepared'],
   [{ status: 'failed' }, undefined],
 ])(
-  'while the newest deployment is %j, the reason against publishing again is: %s',
+  'while the newest deployment is %j, the reason why the project can’t be published again is: %s',
   (fields, reason) => {
     expect(getPublishDisabledReason(runOf(fields))).toEqual(
       reason && expect.stringContaining(reason),

@@ -33,7 +33,7 @@ export function getDeploymentTone(
 
 export function formatRunTimestamp(text: string, now = Date.now()): string {
   const time = Date.parse(text);
-  // Never returns “just now”, because the text isn't updated when that is no longer true.
+  // Never returns “just now”, because the text isn't updated later.
   return Number.isNaN(time) ? '' : formatMessageTimestamp(time, Math.max(now, time + MINUTE_MS));
 }
 
@@ -74,8 +74,8 @@ const MAX_NAMES = 5;
 /** Returns a warning for apps that save files next to their code. Each new version starts without these files. */
 export function getLostFilesWarning(fileNames: readonly string[]): string {
   if (fileNames.length === 0) return '';
-  const more = fileNames.length - MAX_NAMES;
-  const others = more > 0 ? ` and ${more} more` : '';
+  const unnamedCount = fileNames.length - MAX_NAMES;
+  const others = unnamedCount > 0 ? ` and ${unnamedCount} more` : '';
   return `The new version won’t include files that the live app has saved next to its code: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. Vostrel keeps them in another folder. To keep such files in the app, ask the agent to save them in DATA_DIR.`;
 }
 
@@ -87,8 +87,8 @@ export interface EndDeploymentAction {
 }
 
 /**
- * Returns which action can end a deployment in its current state, such as “Unpublish”, and why it is disabled, if it
- * is.
+ * Returns the action that can end a deployment in its current state, such as “Unpublish”. If the action isn't
+ * available, also returns why.
  */
 export function getEndDeploymentAction(
   run: DeploymentRun,
@@ -123,7 +123,7 @@ export const getDeployedAppUrl = (run: DeploymentRun): string | null =>
 
 /** Returns the texts of the dialog that asks for confirmation before a deployment is ended. */
 export function getEndDeploymentQuestion(run: DeploymentRun, projectName: string | null) {
-  const named = (fallback: string) => projectName || run.projectName || fallback;
+  const getName = (fallback: string) => projectName || run.projectName || fallback;
   if (isDeploymentActive(run)) {
     return {
       title: 'Cancel this publish?',
@@ -134,7 +134,7 @@ export function getEndDeploymentQuestion(run: DeploymentRun, projectName: string
   }
   if (run.providerCleanupAvailable) {
     return {
-      title: `Clean up failed ${named('version')}?`,
+      title: `Clean up failed ${getName('version')}?`,
       description:
         'Vostrel will delete the failed Cloud Run service and unlock this target for retry. Source, environment settings, publish history, and data are retained.',
       confirmLabel: 'Clean up',
@@ -142,7 +142,7 @@ export function getEndDeploymentQuestion(run: DeploymentRun, projectName: string
     };
   }
   return {
-    title: `Unpublish ${named('this published app')}?`,
+    title: `Unpublish ${getName('this published app')}?`,
     description:
       'The app will go offline. Source, environment settings, publish history, and data are retained.',
     confirmLabel: 'Unpublish',

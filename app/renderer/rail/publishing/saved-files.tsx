@@ -17,7 +17,7 @@ const SavedFolder = ({ title, path }: { title: string; path: string }) => (
   </>
 );
 
-/** Shows where to find the files that an earlier version had saved next to its code. */
+/** Shows where to find files that an earlier version of the app has saved next to its code. */
 export function SavedFiles({ runs }: { runs: readonly DeploymentRun[] }) {
   const saved = runs.find(({ savedFiles }) => savedFiles)?.savedFiles;
   if (!saved) return null;

@@ -87,8 +87,8 @@ export function useProjectPublishing(inputs: PublishingInputs) {
         send: publishWorkspace,
       }),
   );
-  const shown = project?.id === projectId ? project : null;
-  const isOwner = shown?.access_role !== 'member';
+  const loadedProject = project?.id === projectId ? project : null;
+  const isOwner = loadedProject?.access_role !== 'member';
   const place = isOwner ? findPublishPlace(surface, conversation) : null;
   // Runs before the browser draws the page, so that the deployments of the previous project don't appear in the new
   // one.
@@ -104,7 +104,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
     [flow, deployments],
   );
 
-  const isOnGitHub = shown?.source_provider === 'github';
+  const isOnGitHub = loadedProject?.source_provider === 'github';
   const canPublish = place !== null;
   const isOffered = canPublish || (isOwner && Boolean(projectId && surface.projectPath));
   const mayBeOffered = isOwner && surface.status === 'loading';

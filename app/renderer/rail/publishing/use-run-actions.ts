@@ -14,8 +14,8 @@ import {
   getEndDeploymentAction,
 } from './run-texts';
 
-const isSameOrNewer = (one: DeploymentRun, other: DeploymentRun): boolean =>
-  !(Date.parse(one.updatedAt) < Date.parse(other.updatedAt));
+const isSameOrNewer = (a: DeploymentRun, b: DeploymentRun): boolean =>
+  !(Date.parse(a.updatedAt) < Date.parse(b.updatedAt));
 
 /** A failed action on a deployment, with the reason. */
 interface Refused {
@@ -37,18 +37,18 @@ export function useDeploymentActions(
   const [isBusy, setIsBusy] = useState(false);
   const [refused, setRefused] = useState<Refused | null>(null);
 
-  const shown = runs.map((run) =>
+  const displayedRuns = runs.map((run) =>
     run.id === updatedRun?.id && !isSameOrNewer(run, updatedRun) ? updatedRun : run,
   );
   const context = {
     isBusy,
-    isPublishUnderWay: isPublishing || shown.some(isDeploymentActive),
+    isPublishUnderWay: isPublishing || displayedRuns.some(isDeploymentActive),
   };
-  const latest = useLatest({ shown, context });
+  const latest = useLatest({ shown: displayedRuns, context });
   const clearOutcome = () => setRefused(null);
   const endedRun =
     refused?.kind === 'cancel'
-      ? shown.find((run) => run.id === refused.runId && !isDeploymentActive(run))
+      ? displayedRuns.find((run) => run.id === refused.runId && !isDeploymentActive(run))
       : undefined;
 
   /**
@@ -85,7 +85,7 @@ export function useDeploymentActions(
     await store.refresh();
   }
   return {
-    shown,
+    shown: displayedRuns,
     context,
     clearOutcome,
     end,

@@ -60,8 +60,8 @@ export class RightRailOwner {
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
   /**
-   * Returns the project of the given chat if that was the last one on screen, and null otherwise. At startup, this is
-   * known before the chat has been loaded.
+   * Returns the project of the given chat if this chat was the last one on screen, and null otherwise. At startup, the
+   * project is known before the chat has been loaded.
    */
   findLastProjectScope(conversationId: string | null): string | null {
     const scope = conversationId && parseProjectScope(this.lastChat, conversationId);
@@ -84,7 +84,7 @@ export class RightRailOwner {
       this.write();
       return;
     }
-    // A user who opens another chat of the same project wants to see the chat, so the panel leaves full screen.
+    // Leaves full screen when the user opens another chat of the same project, because the panel would cover that chat.
     if (projectScope === this.projectScope) this.setFullscreen(false);
     this.projectScope = projectScope;
     this.view.publish((view) => ({
@@ -97,10 +97,10 @@ export class RightRailOwner {
 
   dispatch = (action: RightRailAction): void => {
     const { rail } = this.current;
-    const next = rightRailReducer(rail, action, window.innerWidth);
-    if (next === rail) return;
+    const newState = rightRailReducer(rail, action, window.innerWidth);
+    if (newState === rail) return;
     const openings = this.current.openings + Number(action.type === 'openTab');
-    this.view.publish((view) => ({ ...view, rail: next, openings }));
+    this.view.publish((view) => ({ ...view, rail: newState, openings }));
     clearTimeout(this.pendingWrite);
     this.pendingWrite = setTimeout(this.writeNow, WRITE_DELAY_MS);
   };

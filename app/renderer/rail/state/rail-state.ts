@@ -61,7 +61,7 @@ export const defaultRightRailState: RightRailState = {
   allCollapsed: true,
 };
 
-/** Returns the current ID of a tool, which may be given by a former ID. Returns null if there is no such tool. */
+/** Returns the current ID of a tool. Also accepts IDs from earlier versions. Returns null if there is no such tool. */
 export function canonicalRightRailTabId(id: unknown): RightRailTabId | null {
   if (id === 'subagents' || id === 'background-tasks') return 'background-agents';
   return TAB_IDS.find((known) => known === id) ?? null;
@@ -104,23 +104,23 @@ function openTabInstance(
   browserTabId: string | undefined,
   isNew: boolean,
 ): RightRailState {
-  const candidates = isNew ? [] : state.tabInstances.filter((one) => one.tabId === tabId);
-  const known = browserTabId
-    ? (candidates.find((one) => one.browserTabId === browserTabId) ??
-      candidates.find((one) => !one.browserTabId))
+  const candidates = isNew ? [] : state.tabInstances.filter((instance) => instance.tabId === tabId);
+  const existingInstance = browserTabId
+    ? (candidates.find((instance) => instance.browserTabId === browserTabId) ??
+      candidates.find((instance) => !instance.browserTabId))
     : candidates[0];
-  const shown = known ?? newInstance(tabId, browserTabId);
+  const selectedInstance = existingInstance ?? newInstance(tabId, browserTabId);
   return normalizeRightRailState({
     ...state,
-    tabInstances: known ? state.tabInstances : [...state.tabInstances, shown],
-    activeInstanceId: shown.instanceId,
+    tabInstances: existingInstance ? state.tabInstances : [...state.tabInstances, selectedInstance],
+    activeInstanceId: selectedInstance.instanceId,
     allCollapsed: false,
   });
 }
 
-/** Closes a tab. If it was active, selects the next one. Without any tabs, the panel shows the menu for new ones. */
+/** Closes a tab. If it was active, selects the next tab. If no tabs are left, the panel shows the menu for new tabs. */
 function closeTabInstance(state: RightRailState, instanceId: string): RightRailState {
-  const index = state.tabInstances.findIndex((one) => one.instanceId === instanceId);
+  const index = state.tabInstances.findIndex((instance) => instance.instanceId === instanceId);
   if (index < 0) return state;
   const tabInstances = state.tabInstances.toSpliced(index, 1);
   const successor = tabInstances[index] ?? tabInstances.at(-1);
@@ -137,8 +137,8 @@ function closeTabInstance(state: RightRailState, instanceId: string): RightRailS
 
 function reorderInstances(state: RightRailState, ids: readonly string[]): RightRailState {
   const getPosition = ({ instanceId }: RightRailTabInstance) => {
-    const place = ids.indexOf(instanceId);
-    return place < 0 ? ids.length : place;
+    const position = ids.indexOf(instanceId);
+    return position < 0 ? ids.length : position;
   };
   const tabInstances = state.tabInstances.toSorted((a, b) => getPosition(a) - getPosition(b));
   return { ...state, tabInstances };
@@ -150,33 +150,38 @@ function reorderInstances(state: RightRailState, ids: readonly string[]): RightR
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   const { tabIds, activeTabId, added } = pages;
-  const hasTab = (page: string) => state.tabInstances.some((one) => one.browserTabId === page);
+  const hasTab = (page: string) => state.tabInstances.some((tab) => tab.browserTabId === page);
   const successor = activeTabId && !hasTab(activeTabId) ? activeTabId : undefined;
   const isPageGone = ({ tabId, browserTabId }: RightRailTabInstance) =>
     tabId === 'browser' && !(browserTabId && tabIds.includes(browserTabId));
 
-  let next = state;
+  let newState = state;
   for (const instance of state.tabInstances.filter(isPageGone)) {
     const { instanceId, tabId, browserTabId } = instance;
     const isActive = instanceId === state.activeInstanceId;
     if (isActive && (successor || tabIds.length === 0)) {
       if (successor === browserTabId) continue;
-      const kept = { instanceId, tabId, ...(successor && { browserTabId: successor }) };
-      const tabInstances = next.tabInstances.map((one) => (one === instance ? kept : one));
-      next = { ...next, tabInstances };
+      const keptInstance = { instanceId, tabId, ...(successor && { browserTabId: successor }) };
+      const tabInstances = newState.tabInstances.map((candidate) =>
+        candidate === instance ? keptInstance : candidate,
+      );
+      newState = { ...newState, tabInstances };
     } else if (isActive || browserTabId) {
-      next = { ...closeTabInstance(next, instanceId), allCollapsed: state.allCollapsed };
+      newState = { ...closeTabInstance(newState, instanceId), allCollapsed: state.allCollapsed };
     }
   }
   const pagesWithoutTab = added.filter(
-    (page) => !next.tabInstances.some((one) => one.browserTabId === page),
+    (page) => !newState.tabInstances.some((tab) => tab.browserTabId === page),
   );
-  if (pagesWithoutTab.length === 0) return next;
+  if (pagesWithoutTab.length === 0) return newState;
   const opened = pagesWithoutTab.map((page) => newInstance('browser', page));
-  return normalizeRightRailState({ ...next, tabInstances: [...next.tabInstances, ...opened] });
+  return normalizeRightRailState({
+    ...newState,
+    tabInstances: [...newState.tabInstances, ...opened],
+  });
 }
 
-/** Returns the state after an action. If nothing has changed, it is the same object. */
+/** Returns the state after an action. Returns the same object if the action has changed nothing. */
 export function rightRailReducer(
   state: RightRailState,
   action: RightRailAction,
@@ -195,7 +200,7 @@ export function rightRailReducer(
       return closeTabInstance(state, action.instanceId);
     case 'selectInstance': {
       const { instanceId } = action;
-      if (!state.tabInstances.some((one) => one.instanceId === instanceId)) return state;
+      if (!state.tabInstances.some((instance) => instance.instanceId === instanceId)) return state;
       const isShown = state.activeInstanceId === instanceId && !state.allCollapsed;
       return isShown
         ? state

@@ -15,16 +15,16 @@ import {
 } from './rail-state';
 
 const PREFIX = 'vostrel.right-rail.v4:';
-/** The prefix that earlier versions used, which stored only one panel for each project. */
+/** The key prefix of earlier versions, which stored one panel for each project instead of each chat. */
 const PROJECT_PREFIX = 'vostrel.right-rail.v3:';
 
-/** Returns the key under which a chat's panel is stored. All new chats of a project share one. */
+/** Returns the key under which a chat's panel is stored. All new chats of a project share a key. */
 export const rightRailScopeKey = (
   projectScope: string | null,
   conversationId: string | null,
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
-/** Returns the project that a panel's key contains. Returns null if the key belongs to another chat. */
+/** Returns the project ID from the key of a chat's panel. Returns null if the key belongs to another chat. */
 export function parseProjectScope(scopeKey: string | null, conversationId: string): string | null {
   try {
     const [projectScope, conversation] = JSON.parse(scopeKey ?? '[]');

@@ -29,7 +29,7 @@ let tracked = createTrackedScreen('/');
 let lastScreenKey: string | null = null;
 
 const withClient = (call: (posthog: PostHog) => void): void => {
-  // If the library fails to load, only the analytics are missing, so the error is ignored here.
+  // Ignores errors, because the application works without analytics.
   client?.then(call).catch(() => {});
 };
 
@@ -61,11 +61,11 @@ const clientOptions = (host: string, debug: boolean): Partial<PostHogConfig> => 
     maskTextSelector: RECORDING_SELECTOR,
     slimDOMOptions: 'all',
   },
-  // Surveys, tours and chats of the analytics service must not appear in the application.
+  // Disables surveys, tours and chats of the analytics service, which must not appear in the application.
   disable_surveys: true,
   disable_product_tours: true,
   disable_conversations: true,
-  // The built-in browser can look like a crawler, and its events would be dropped without this.
+  // Without this, events from the desktop application could be dropped, because its browser can look like a crawler.
   opt_out_useragent_filter: true,
   debug,
   before_send: scrubAnalyticsEvent,
@@ -95,7 +95,7 @@ export function initAnalytics(): void {
   client.catch((error) => console.warn('[analytics] Analytics could not be loaded.', error));
 }
 
-/** Reports that a screen is shown, unless it was also the last one reported. */
+/** Reports that a screen is shown. Ignores repeated reports of the same screen. */
 export function trackScreenView({
   screenName,
   path,

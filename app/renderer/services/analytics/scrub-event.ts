@@ -15,8 +15,8 @@ export function createTrackedScreen(path: string): TrackedScreen {
 }
 
 /**
- * Replaces the page's address in an analytics event by the screen's, because the real one may contain IDs or local
- * paths.
+ * Removes the page's real address from an analytics event, because it may contain IDs or local paths. The event
+ * contains the screen's address instead.
  */
 export function removePrivateUrls(
   event: CaptureResult | null,

@@ -27,7 +27,7 @@ it.each([
   },
 );
 
-it('a failed query still counts as failed while it is repeated', async () => {
+it('a failed query still counts as failed while it is running again', async () => {
   const queryFn = vi
     .fn()
     .mockRejectedValueOnce(new Error('Away'))

@@ -12,15 +12,15 @@ import { useOnAuthRecovered } from '../session/on-auth-recovered';
 const RETRY_INTERVAL_MS = 5000;
 
 /**
- * Returns after how many milliseconds a failed query is repeated. Returns false if the service has refused it, because
- * a repetition wouldn't help. Queries with their own `refetchInterval` have to call this themselves.
+ * Returns the number of milliseconds after which a failed query is repeated, or false if the service has refused the
+ * query. Queries with their own `refetchInterval` must call this function themselves.
  */
 export const getRetryInterval = ({ state }: Pick<Query, 'state'>) =>
   state.status === 'error' && !isPermanentRefusal(state.error) && RETRY_INTERVAL_MS;
 
 /**
- * Returns whether the last request of a query failed. Stays true while the query is repeated, so that the error message
- * on the screen doesn't flicker.
+ * Returns whether the last request of a query failed. Stays true while the query is running again, so that the error
+ * message doesn't disappear for a moment.
  */
 export const isFailing = ({
   isError,
@@ -109,7 +109,7 @@ function QueriesOfAccount({
     return () => {
       client.clear();
       queueMicrotask(() => {
-        // React may run the effect again immediately after its cleanup. In this case, the drafts are still needed.
+        // Keeps the drafts if React has run the effect again immediately after its cleanup.
         if (scope.uses !== use) return;
         for (const draft of drafts.held.values()) draft.retire();
         drafts.held.clear();

@@ -3,8 +3,8 @@ import { isPermanentRefusal } from '../session/api-error';
 const deletedIds = new Set<string>();
 
 /**
- * Deletes a chat or project, and remembers its ID. The service reports deletions in the same way as a loss of access,
- * so the window has to know which of them it has caused itself.
+ * Deletes a chat or project, and remembers its ID. The service sends the same event when the user loses access to an
+ * item. The ID tells the window that the user has deleted the item.
  */
 export async function deleteAndRemember(
   id: string,

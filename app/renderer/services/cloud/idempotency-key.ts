@@ -6,7 +6,7 @@ function newPrefixedId(prefix: string): string {
 
 /**
  * Returns a header with a random key. The service carries out requests with the same key only once, even if the browser
- * repeats them by itself.
+ * automatically repeats a request.
  */
 export const withIdempotencyKey = (prefix: string) => ({
   'Idempotency-Key': newPrefixedId(prefix),

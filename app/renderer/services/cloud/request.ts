@@ -29,7 +29,7 @@ export const errorWithCode =
 export const errorWithStatus =
   (message: string): ThrowError =>
   async ({ status, statusText }) => {
-    // Many servers send the status without a text.
+    // Many servers send only the status code, without a text.
     throw new ApiResponseError(statusText ? `${message}: ${statusText}` : message, status);
   };
 
@@ -51,9 +51,9 @@ type QueryValue = string | number | boolean | null | undefined;
 
 /** Adds query parameters to a path. Leaves out those that are null or undefined, but not empty texts. */
 export function withQuery(path: string, values: [name: string, value: QueryValue][]): string {
-  const given = values.filter(([, value]) => value !== undefined && value !== null);
-  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
-  return given.length > 0 ? `${path}?${query}` : path;
+  const definedValues = values.filter(([, value]) => value !== undefined && value !== null);
+  const query = new URLSearchParams(definedValues.map(([name, value]) => [name, String(value)]));
+  return definedValues.length > 0 ? `${path}?${query}` : path;
 }
 
 export async function send(

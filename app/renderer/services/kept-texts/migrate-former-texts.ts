@@ -9,8 +9,8 @@ import {
 import type { UnsentTexts } from './unsent-texts';
 
 /**
- * The keys under which earlier versions stored unsent texts in `localStorage`. After a crash, `localStorage` may lack
- * the last minute, so the texts are now stored elsewhere.
+ * The keys under which earlier versions stored unsent texts in `localStorage`. They are now stored elsewhere, because a
+ * crash can undo the last minute of changes to `localStorage`.
  */
 const DRAFTS_KEY = 'chat.composerDrafts';
 const HISTORY_KEY = 'chatInput.history';
@@ -22,14 +22,14 @@ const getUnsentPromptsKey = (accountId: string) => `vostrel.unsent-prompts.${acc
  * Moves drafts from an earlier version's keys, which contained the chat's project, to the current keys. Joins the
  * drafts of a chat that has several.
  */
-function joinDraftsOfChats(kept: UnsentTexts): void {
-  for (const [place, text] of kept.list('draft')) {
-    const currentKey = migrateDraftKey(place);
-    if (currentKey === place) continue;
-    // The same prompt may be stored under both keys. In this case, it is kept only once.
-    const texts = new Set([kept.read('draft', currentKey), text]);
-    kept.write('draft', currentKey, [...texts].filter(Boolean).join('\n\n'));
-    kept.write('draft', place, null);
+function joinDraftsOfChats(unsentTexts: UnsentTexts): void {
+  for (const [draftKey, text] of unsentTexts.list('draft')) {
+    const currentKey = migrateDraftKey(draftKey);
+    if (currentKey === draftKey) continue;
+    // Uses a set, because both keys may contain the same prompt.
+    const texts = new Set([unsentTexts.read('draft', currentKey), text]);
+    unsentTexts.write('draft', currentKey, [...texts].filter(Boolean).join('\n\n'));
+    unsentTexts.write('draft', draftKey, null);
   }
 }
 

@@ -20,14 +20,14 @@ const readFromBrowser = (accountId: string) =>
   (parseStoredRecord(readStoredText(getWindowStorage('localStorage'), getStorageKey(accountId))) ??
     {}) as KeptTexts;
 
-/** Stores the texts in `localStorage`, for when the window's page runs in an ordinary browser. */
+/** Stores the texts in `localStorage`. Used when the page runs in an ordinary browser instead of the application. */
 const browserKeeper: TextStorage = {
   read: async (accountId) => readFromBrowser(accountId),
   async keep(accountId, changes) {
-    const kept = Object.entries({ ...readFromBrowser(accountId), ...changes }).filter(
+    const entries = Object.entries({ ...readFromBrowser(accountId), ...changes }).filter(
       ([, text]) => text,
     );
-    const text = kept.length > 0 ? JSON.stringify(Object.fromEntries(kept)) : null;
+    const text = entries.length > 0 ? JSON.stringify(Object.fromEntries(entries)) : null;
     writeStoredText(getWindowStorage('localStorage'), getStorageKey(accountId), text);
   },
   save: async () => true,

@@ -11,12 +11,12 @@ export function loadUnsentTexts(accountId: string): Promise<void> {
   const read = async () => {
     const texts = await getTextStorage()
       .read(accountId)
-      // Starts without texts if they can't be loaded. New ones are still stored, or the user gets an error message.
+      // Starts without texts if they can't be loaded. New texts are still stored, or the user gets an error message.
       .catch(() => ({}));
-    const kept = new UnsentTexts(accountId, texts);
-    openTexts.set(accountId, kept);
-    await migrateFormerTexts(accountId, kept).catch((error: unknown) => {
-      // The texts stay in their old place, and are moved at the next start.
+    const unsentTexts = new UnsentTexts(accountId, texts);
+    openTexts.set(accountId, unsentTexts);
+    await migrateFormerTexts(accountId, unsentTexts).catch((error: unknown) => {
+      // Only logs the error, because the texts stay at their old place and are moved at the next start.
       console.warn('[kept-texts] Failed to move unsent texts from their old place', error);
     });
   };
@@ -27,7 +27,7 @@ export function loadUnsentTexts(accountId: string): Promise<void> {
 
 /** Returns the texts of an account, by default those of the signed-in user. */
 export function getUnsentTexts(accountId = authSession.getState().user?.id ?? ''): UnsentTexts {
-  const kept = openTexts.get(accountId) ?? new UnsentTexts(accountId);
-  openTexts.set(accountId, kept);
-  return kept;
+  const unsentTexts = openTexts.get(accountId) ?? new UnsentTexts(accountId);
+  openTexts.set(accountId, unsentTexts);
+  return unsentTexts;
 }

@@ -47,7 +47,7 @@ it('unsent text is stored after a short delay, or immediately while the window c
   expect(storedChanges.at(-1)).toEqual({ 'draft/chat:c1': 'Before that day!' });
 });
 
-it('deleting a chat deletes its unsent texts, and its page can’t store new ones', async () => {
+it('deleting a chat deletes its unsent texts, and prevents the chat’s page from storing new ones', async () => {
   await loadUnsentTexts('bob');
   const kept = getUnsentTexts('bob');
   kept.write('unsent', 'c1', '[]');

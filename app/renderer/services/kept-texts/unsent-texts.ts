@@ -8,8 +8,8 @@ const TRANSFER_DELAY_MS = 200;
 const IGNORE_DELETED_CHAT_MS = 5000;
 
 /**
- * What a text is for. Texts of the same kind are distinguished by their `place`, such as a chat's key. It ends with the
- * chat's ID if the text belongs to a chat.
+ * The purpose of a text. Texts with the same purpose are distinguished by their `place`, such as a chat's key. If a
+ * text belongs to a chat, its place ends with the chat's ID.
  */
 export type TextKind =
   | 'brief'
@@ -49,7 +49,7 @@ export class UnsentTexts {
   ) {
     this.texts = new Map(Object.entries(texts).filter(([, text]) => text.trim()));
     onBeforePageUnload(() => {
-      // From now on, stores each change at once, because editors may write their last texts while the window closes.
+      // From now on, each change is stored at once, because editors may write their last texts while the window closes.
       this.isLeaving = true;
       return this.storeChanges();
     });
@@ -120,8 +120,8 @@ export class UnsentTexts {
     try {
       await getTextStorage().keep(this.accountId, Object.fromEntries(changes));
     } catch {
-      // Stores these changes again together with the next ones. The text storage has already told the user about the
-      // failure.
+      // Saves these changes again together with the next ones. The text storage has already reported the failure to the
+      // user.
       for (const name of names) this.changed.add(name);
     }
   };

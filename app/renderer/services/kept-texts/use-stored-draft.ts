@@ -6,8 +6,8 @@ import type { TextKind } from './unsent-texts';
 const writeCount = createSnapshotStore(0);
 
 /**
- * Like `useState` for the text of an input field, but the text is still there after the field was closed, or after a
- * crash. Never use this for passwords or other secrets, because the text is stored on the disk unencrypted.
+ * Like `useState` for the text of an input field, but the text is kept when the field is closed, and after a crash.
+ * Never use this for passwords or other secrets, because the text is stored on the disk unencrypted.
  */
 export function useStoredDraft(
   kind: TextKind,
@@ -17,8 +17,8 @@ export function useStoredDraft(
     writeCount.subscribe,
     () => getUnsentTexts().read(kind, place) ?? '',
   );
-  const write = (next: string) => {
-    getUnsentTexts().write(kind, place, next || null);
+  const write = (newText: string) => {
+    getUnsentTexts().write(kind, place, newText || null);
     writeCount.publish((count) => count + 1);
   };
   return [text, write];

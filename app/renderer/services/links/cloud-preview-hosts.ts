@@ -8,8 +8,8 @@ const SANDBOX_LABEL = /^\d{1,5}-[a-z0-9_-]+$/;
 const PREVIEW_LABEL = /^preview-[0-9a-f]{32}$/;
 
 /**
- * The domains of the cloud service's own previews. Besides those from the settings, it contains those of all previews
- * that the service has reported.
+ * The domains of the cloud service's own previews: those from the settings, and those of all previews that the service
+ * has reported.
  */
 const cloudPreviewDomains = new Set(windowSettings.cloudPreviewDomains);
 

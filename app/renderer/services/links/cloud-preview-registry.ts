@@ -29,16 +29,20 @@ export function subscribeToCloudPreviews(listener: () => void): () => void {
 
 export function registerCloudPreview(conversationId: string, entry: CloudPreviewEntry): void {
   addPreviewDomain(entry.previewUrl);
-  const known = entries.get(conversationId);
-  if (known?.expectedUrl === entry.expectedUrl && known.previewUrl === entry.previewUrl) return;
+  const knownPreview = entries.get(conversationId);
+  if (
+    knownPreview?.expectedUrl === entry.expectedUrl &&
+    knownPreview.previewUrl === entry.previewUrl
+  )
+    return;
   entries.set(conversationId, entry);
   notifyListeners();
 }
 
-/** Removes the chat's preview. If an address is given, removes it only if the preview still has this address. */
+/** Removes the chat's preview. With an address, removes the preview only if it still has this address. */
 export function unregisterCloudPreview(conversationId: string, previewUrl?: string): void {
-  const known = entries.get(conversationId);
-  if (!known || (previewUrl && known.previewUrl !== previewUrl)) return;
+  const knownPreview = entries.get(conversationId);
+  if (!knownPreview || (previewUrl && knownPreview.previewUrl !== previewUrl)) return;
   entries.delete(conversationId);
   notifyListeners();
 }

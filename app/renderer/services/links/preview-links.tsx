@@ -43,7 +43,7 @@ export function PreviewLinks({
       if (!preview) return;
       if (preview.url === CLOUD_PREVIEW_LINK) return onError(NOT_RUNNING);
       const isLocal = isLoopbackUrl(preview.url);
-      // The preview runs on another computer. On this one, its `localhost` address would lead to something else.
+      // The preview runs on another computer. On this computer, its `localhost` address would lead to something else.
       if (isLocal && isElsewhere) return onError(RUNS_ELSEWHERE);
       try {
         if (!(await openPage(preview.url))) openExternal(preview.url);

@@ -1,6 +1,6 @@
 const SEPARATORS = /[/\\]+/;
 
-/** Joins two paths with the separator that the first one uses. */
+/** Joins two paths with the separator that `base` uses. */
 export function joinPath(base: string, relative: string): string {
   const separator = base.includes('\\') && !base.includes('/') ? '\\' : '/';
   const start = base.replace(/[/\\]+$/, '');

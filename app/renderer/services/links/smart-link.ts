@@ -89,7 +89,7 @@ export function classifySmartLink(link: string): SmartLink | null {
   if (!url || !['http:', 'https:'].includes(url.protocol)) return null;
 
   const segments = url.pathname.split('/').filter(Boolean).map(safeDecodeURIComponent);
-  const last = segments.at(-1);
+  const lastSegment = segments.at(-1);
   const host = url.hostname;
   if (host === GITHUB_HOST && segments.length >= 2) {
     return { kind: 'github', label: gitHubLabel(segments, url.hash) };
@@ -104,8 +104,8 @@ export function classifySmartLink(link: string): SmartLink | null {
   if (FIGMA_HOSTS.includes(host)) {
     return { kind: 'document', label: segments[2]?.replaceAll('-', ' ') ?? 'Figma file' };
   }
-  if (last && FILE_NAME.test(last)) return { kind: 'file', label: last };
-  return { kind: 'web', label: url.host + (last ? ` · ${last}` : '') };
+  if (lastSegment && FILE_NAME.test(lastSegment)) return { kind: 'file', label: lastSegment };
+  return { kind: 'web', label: url.host + (lastSegment ? ` · ${lastSegment}` : '') };
 }
 
 /** Returns whether the text of a link is only its address, so that it can be replaced by a better label. */

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 
 /** Returns the address of the icon of the linked website, or null while it is unknown. The main process looks it up. */
 export function useLinkFavicon(link: string, enabled: boolean): string | null {
-  const [found, setFound] = useState<{ link: string; url: string | null }>();
+  const [favicon, setFavicon] = useState<{ link: string; url: string | null }>();
   useEffect(() => {
     if (!enabled) return;
     let isCurrent = true;
@@ -11,12 +11,12 @@ export function useLinkFavicon(link: string, enabled: boolean): string | null {
         ?.resolveLinkFavicon?.(link)
         .catch(() => null);
       const url = (answer?.success && answer.faviconUrl) || null;
-      if (isCurrent) setFound({ link, url });
+      if (isCurrent) setFavicon({ link, url });
     };
     void load();
     return () => {
       isCurrent = false;
     };
   }, [link, enabled]);
-  return enabled && found?.link === link ? found.url : null;
+  return enabled && favicon?.link === link ? favicon.url : null;
 }

@@ -29,7 +29,7 @@ export function writeStoredText(
     if (text === null) storage?.removeItem(key);
     else storage?.setItem(key, text);
   } catch {
-    // The storage may be full or disabled. The application works without it.
+    // Ignores errors, because the application works without the storage, which may be full or disabled.
   }
 }
 

@@ -76,8 +76,8 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 }
 
 /**
- * Returns the position for a tab that comes after the one of the project `after`. If `after` is null, this is the start
- * of the list; if its tab no longer exists, it is the end.
+ * Returns the index at which to insert a tab that follows the tab of the project `after`. Returns the start of the list
+ * if `after` is null, and the end if that project has no tab.
  */
 const getInsertIndex = (ids: readonly unknown[], after: string | null | undefined) =>
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;
@@ -88,14 +88,14 @@ export function restoreLoadedTabs<Project extends TabProject>(
   unloadedTabs: UnloadedWorkspaceTabs['tabs'],
   projects: readonly Project[],
 ): WorkspaceTab<Project>[] {
-  const next = [...tabs];
+  const newTabs = [...tabs];
   for (const { projectId, conversationId, after } of unloadedTabs) {
-    const ids = next.map(({ project }) => project?.id);
+    const ids = newTabs.map(({ project }) => project?.id);
     const project = projects.find(({ id }) => id === projectId);
     if (!project || ids.includes(projectId)) continue;
-    next.splice(getInsertIndex(ids, after), 0, projectTab(project, conversationId));
+    newTabs.splice(getInsertIndex(ids, after), 0, projectTab(project, conversationId));
   }
-  return next;
+  return newTabs;
 }
 
 export const readWorkspaceTabs = (storage: WindowStorage | null) =>
@@ -146,8 +146,8 @@ export function retargetActiveTab<Project extends TabProject>(
 }
 
 /**
- * Adds a tab for the project `target` unless there is one already, and stores the open chat in the current project's
- * tab. Doesn't switch to the other tab.
+ * Adds a tab for the project `target`, unless it already has a tab. Also stores the open chat in the current project's
+ * tab, which stays active.
  */
 export function ensureProjectTab<Project extends TabProject>(
   tabs: Tabs<Project>,
@@ -159,17 +159,17 @@ export function ensureProjectTab<Project extends TabProject>(
   const activeId = currentProject
     ? (activeTabId ?? projectTabId(currentProject.id))
     : projectTabId(target.id);
-  let next = [...tabs];
+  let newTabs = [...tabs];
   if (currentProject) {
     const current = projectTab(currentProject, currentConversationId);
-    next = next.some(({ id }) => id === activeId)
-      ? next.map((tab) => (tab.id === activeId ? { ...current, id: activeId } : tab))
-      : [...next, current];
+    newTabs = newTabs.some(({ id }) => id === activeId)
+      ? newTabs.map((tab) => (tab.id === activeId ? { ...current, id: activeId } : tab))
+      : [...newTabs, current];
   }
-  next = next.some(({ project }) => project?.id === target.id)
-    ? updateProjectInTabs(next, target)
-    : [...next, projectTab(target)];
-  return { tabs: next, activeTabId: activeId };
+  newTabs = newTabs.some(({ project }) => project?.id === target.id)
+    ? updateProjectInTabs(newTabs, target)
+    : [...newTabs, projectTab(target)];
+  return { tabs: newTabs, activeTabId: activeId };
 }
 
 export function closeWorkspaceTab<Project extends TabProject>(

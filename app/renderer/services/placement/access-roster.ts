@@ -25,8 +25,8 @@ export function loadAccessRoster(
 ): Promise<Member[]> {
   const key = JSON.stringify([accountId, scope, kind, id]);
   const now = Date.now();
-  const known = rosters.get(key);
-  if (known && known.expiresAt > now) return known.value;
+  const cachedRoster = rosters.get(key);
+  if (cachedRoster && cachedRoster.expiresAt > now) return cachedRoster.value;
   for (const [otherKey, { expiresAt }] of rosters) if (expiresAt <= now) rosters.delete(otherKey);
   const value = requestRoster(kind, id);
   rosters.set(key, { value, expiresAt: now + CACHE_MS });

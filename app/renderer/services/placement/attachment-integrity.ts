@@ -13,7 +13,7 @@ export async function verifyAttachmentIntegrity(
   if (!/^[0-9a-f]{64}$/.test(expected)) {
     throw new Error('The recorded attachment content hash is invalid.');
   }
-  // Browsers provide `crypto.subtle` only to pages from a secure address.
+  // `crypto.subtle` is only available on pages with a secure address.
   if (!globalThis.crypto?.subtle) throw new Error('File integrity verification is unavailable.');
   if ((await sha256Hex(bytes)) !== expected) {
     throw new Error('Attachment bytes do not match the recorded content hash.');

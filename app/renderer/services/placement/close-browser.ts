@@ -10,8 +10,8 @@ export function closeBrowserTabs(conversationId: string): void {
 }
 
 /**
- * The archived chats whose development servers were already stopped. A server that runs for one of them was started
- * after that, so it is left alone.
+ * The archived chats whose development servers were already stopped. If one of these chats has a running server, it was
+ * started later, and must not be stopped.
  */
 const stoppedChats = new Set<string>();
 
@@ -33,8 +33,8 @@ export function handleArchivedChange(conversationId: string, isArchived: boolean
 }
 
 /**
- * Stops the development servers of chats that were archived or deleted while the window was offline. Keeps their
- * browser tabs: a chat that can't be found may simply belong to another account.
+ * Stops the development servers of chats that were archived or deleted while the window was offline. Keeps the browser
+ * tabs of these chats, because a chat that can't be found may belong to another account.
  */
 export async function stopAbandonedPreviews(): Promise<void> {
   const answer = await getBrowserWorkspacesApi()?.listBusyConversations?.();
@@ -55,8 +55,8 @@ async function ignoreMissingChat(change: Promise<unknown>): Promise<void> {
 }
 
 /**
- * Deletes a chat and then closes its browser tabs. Doesn't wait for the tabs, so that the deleted chat disappears at
- * once. Otherwise, its page would report that the user has lost access.
+ * Deletes a chat and then closes its browser tabs. Doesn't wait until the tabs are closed. Otherwise, the chat's page
+ * would stay open for a moment and report that the user has lost access.
  */
 export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
   await ignoreMissingChat(cloudApi.deleteConversation(conversationId));

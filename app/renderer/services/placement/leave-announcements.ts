@@ -1,6 +1,6 @@
 /**
- * Creates a function that sends an event within this window, and one that listens for it. Event: the user has left a
- * project, or archived or deleted a chat.
+ * Creates a function that sends an event within this window, and a function that listens for it. The events below say
+ * that the user has left a project, or archived or deleted a chat.
  */
 function createAnnouncement<Key extends string>(name: string, key: Key) {
   return {

@@ -21,7 +21,7 @@ type SurfaceFacts = Omit<ProjectSurface, 'hasProjectSurface' | 'canUseProjectSur
   previousSurface?: ProjectSurface | null;
 };
 
-/** Returns the open chat's project, which may be none. If no chat is open, returns the selected project. */
+/** Returns the project of the open chat, if it has one. If no chat is open, returns the selected project. */
 export const surfaceProject = <Project>(
   conversationId: string | null,
   selectedProject: Project,

@@ -9,14 +9,14 @@ const MAX_WAIT_MS = 20_000;
 const RETRY_INTERVAL_MS = 500;
 
 async function describeFolder(path: string, maxWaitMs: number) {
-  const end = performance.now() + maxWaitMs;
+  const deadline = performance.now() + maxWaitMs;
   for (;;) {
     const folder = await getProjectFoldersApi()?.getProjectCheckoutRegistration(path);
     if (!folder?.success) {
       throw new Error(folder?.error || 'Selected folder could not be inspected.');
     }
     if (folder.checkout.origin_runtime_id) return folder;
-    if (performance.now() > end) {
+    if (performance.now() > deadline) {
       throw new Error('Vostrel is still getting ready. Try again in a moment.');
     }
     await new Promise((resolve) => setTimeout(resolve, RETRY_INTERVAL_MS));

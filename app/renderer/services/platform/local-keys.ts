@@ -52,7 +52,7 @@ async function saveApiKeys(keys: ApiKeys, validations: Validations = {}): Promis
       last_validated_at: result.checked_at,
     };
   }
-  // Another user may have signed in during the validation. The keys would be stored for that user.
+  // Doesn't store the keys if another user has signed in during the validation, because they would belong to that user.
   if (!isSameAccount())
     throw new Error('The account changed while the keys were being checked. Try again.');
   await save(keys, checked);

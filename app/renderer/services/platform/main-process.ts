@@ -31,7 +31,7 @@ export const getWindowApi = () => window.DesktopBridge?.window;
 
 /** Sets whether native elements such as the window's frame are light, dark, or follow the system. */
 export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): void {
-  // If this fails, only native elements such as the frame keep their old look.
+  // Ignores errors, because only native elements such as the frame would keep their old look.
   Promise.resolve(window.DesktopBridge?.setThemeSource?.(mode)).catch(() => {});
 }
 

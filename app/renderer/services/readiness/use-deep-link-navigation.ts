@@ -26,8 +26,8 @@ export function useDeepLinkNavigation(): void {
       openPrompt(link);
       auth.consumePendingPromptLink(link).catch(ignoreFailure);
     });
-    // The main process deletes a link as soon as it is requested. So it has to be opened even if the component has been
-    // unmounted by the time it arrives.
+    // Opens the link even if the component has been unmounted in the meantime, because the main process deletes a link
+    // as soon as it is requested.
     auth.consumePendingInviteLink().then((token) => {
       if (token) openInvite(token);
     }, ignoreFailure);

@@ -62,7 +62,7 @@ export function subscribeCatalogChannel(client: QueryClient): () => void {
     ({ catalog_channel: name }) => {
       if (name && !hasStopped) subscribe(name);
     },
-    // Without the channel, the data is still reloaded each time the window becomes visible.
+    // Ignores errors, because the data is also reloaded whenever the window becomes visible.
     () => {},
   );
 

@@ -11,8 +11,8 @@ export class ConversationTransportPool {
   private readonly resetListeners = new Set<() => void>();
 
   /**
-   * Returns the realtime connection for a chat's ID. A component whose chat hasn't been created yet uses an ID of its
-   * own.
+   * Returns the realtime connection for a chat's ID. For a chat that hasn't been created yet, the component passes a
+   * temporary ID.
    */
   get(key: string): ConversationRealtimeTransport {
     const pooled = this.pool.get(key);
@@ -42,8 +42,8 @@ export class ConversationTransportPool {
   }
 
   /**
-   * Calls `setUp` with the chat's realtime connection and keeps the connection open. After a reset, does the same with
-   * the new connection. Returns a function that ends this, and calls the cleanup function from `setUp`.
+   * Keeps the chat's realtime connection open, and calls `setUp` with it. Calls `setUp` again for the new connection
+   * after a reset. Returns a function that releases the connection and calls the cleanup function from `setUp`.
    */
   attach(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const attach = () => {

@@ -82,7 +82,7 @@ describe('ConversationTransportPool', () => {
     expect(pool.get('c')).not.toBe(transport);
   });
 
-  it('keeps the new transport open when one from before a reset is released', async () => {
+  it('keeps the current transport open when a transport from before a reset is released', async () => {
     vi.useFakeTimers();
     const older = pool.get('c');
     pool.reset();

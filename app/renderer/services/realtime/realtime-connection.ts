@@ -48,7 +48,7 @@ export class RealtimeConnectionOwner {
   private readonly resetListeners = new Set<() => void>();
 
   constructor() {
-    // Events of this computer's agent runtime reach the chats in the same way as those of the cloud service.
+    // Passes events of this computer's agent runtime to the chats in the same way as events of the cloud service.
     getAgentRuntimeApi()?.sidecar?.onEvent?.((event) => this.routeRuntimeEvent(event));
   }
 
@@ -67,8 +67,8 @@ export class RealtimeConnectionOwner {
   }
 
   /**
-   * Creates a subscription to a channel, and removes an earlier one to the same channel. It only starts when the caller
-   * has added its listeners and calls `subscribe`.
+   * Creates a subscription to a channel, and removes an earlier subscription to the same channel. The caller must add
+   * its listeners and then call `subscribe`.
    */
   newSubscription(channel: string): ChannelSubscription {
     this.ensureConnected();
@@ -80,9 +80,7 @@ export class RealtimeConnectionOwner {
     this.client.removeSubscription(subscription);
   }
 
-  /**
-   * Calls the listener after each reset. A reset ends all subscriptions, so the listener has to create its own again.
-   */
+  /** Calls the listener after each reset. A reset ends all subscriptions, so the listener has to create new ones. */
   onReset(listener: () => void): () => void {
     this.resetListeners.add(listener);
     return () => {

@@ -41,7 +41,7 @@ export const authApi = {
 
   async updateMe(changes: object): Promise<UserAnswer> {
     const answer = await apiJson<UserAnswer>('/auth/me', jsonRequest('PATCH', changes));
-    // Another user may have signed in during the request.
+    // Ignores the response if another user has signed in during the request.
     if (answer.user.id === authSession.getState().user?.id) authSession.updateUser(answer.user);
     return answer;
   },

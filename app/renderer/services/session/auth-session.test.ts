@@ -60,7 +60,7 @@ describe('AuthSessionStore in the application', () => {
     ]);
   });
 
-  it('sends one request for several callers, and another one if some force it', async () => {
+  it('shares one request between several callers, and sends a second request if a caller forces it', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot());
     answer(authChannels.reportUnauthorized, () =>

@@ -24,7 +24,7 @@ export interface AuthState {
 export interface RefreshOptions {
   /** Requests a new token even if the current one hasn't expired yet. */
   force?: boolean;
-  /** The token that the service has refused. It isn't renewed again if the session already has a newer one. */
+  /** The token that the service has refused. If the session already has a newer token, that one is returned instead. */
   refusedToken?: string | null;
   /** Renews the token even during the delay after a failed attempt, because the user wants to try again now. */
   bypassBackoff?: boolean;
@@ -42,13 +42,9 @@ const COMPARED_USER_FIELDS = [
   'profession',
 ] as const;
 
-export function isSameAuthUser(one: AuthUser | null, other: AuthUser | null): boolean {
-  if (one === other) return true;
-  return (
-    one !== null &&
-    other !== null &&
-    COMPARED_USER_FIELDS.every((field) => one[field] === other[field])
-  );
+export function isSameAuthUser(a: AuthUser | null, b: AuthUser | null): boolean {
+  if (a === b) return true;
+  return a !== null && b !== null && COMPARED_USER_FIELDS.every((field) => a[field] === b[field]);
 }
 
 /**

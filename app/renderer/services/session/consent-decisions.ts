@@ -1,4 +1,7 @@
 import { createSnapshotStore } from '../snapshot-store';
 
-/** A counter that increases when the user decides outside of the settings whether to share logs. */
+/**
+ * Increases when the user decides outside of the settings whether to share logs, so that the settings load the new
+ * status.
+ */
 export const consentDecisions = createSnapshotStore(0);

@@ -157,7 +157,7 @@ describe('fetchWithOfflineCache for a read request', () => {
 });
 
 describe('a saved projection', () => {
-  it('is also used for requests with another limit, and for copies of earlier versions', async () => {
+  it('is also returned for requests with another limit, even if an earlier version has saved it', async () => {
     const offline = new Error('offline');
     texts.set(`${keyOf(PROJECTION)}?limit=50`, '"old"');
     expect((await fetchPath(`${PROJECTION}?limit=5`, offline)).body).toBe('old');

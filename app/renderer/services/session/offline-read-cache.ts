@@ -46,8 +46,8 @@ const COPY_HEADER = 'X-Vostrel-Offline';
 export const isSavedCopy = ({ headers }: Response): boolean => headers.has(COPY_HEADER);
 
 /**
- * Counts how often `saveOfflineProjectCopy` has replaced the copy under each key. If the number has changed during a
- * request, its response is outdated and isn't saved.
+ * Counts how often `saveOfflineProjectCopy` has replaced the copy under each key. If the number changes during a
+ * request, the response is outdated and isn't saved.
  */
 const writeGenerations = new Map<string, number>();
 const getGeneration = (key: string) => writeGenerations.get(key) ?? 0;

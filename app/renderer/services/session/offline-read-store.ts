@@ -45,7 +45,7 @@ function transact<Value>(
         // Ends the transaction at once. Otherwise, it would wait until the page has handled its events, which takes
         // long while the page is rendering.
         transaction.commit();
-        // If the disk is full, the requests succeed, and only the transaction as a whole fails.
+        // If the disk is full, the transaction fails as a whole, although each of its requests succeeds.
         transaction.onabort = giveUp;
         transaction.oncomplete = () => end(request.result);
       };
@@ -55,7 +55,7 @@ function transact<Value>(
   });
 }
 
-/** The last list that was written. The next one is compared with it, so that only changed items have to be written. */
+/** The list that was written last. The next list is compared with it, so that only changed items are written. */
 let lastList: { key: string; items: readonly string[] } | null = null;
 
 /** Runs the writes of lists one after the other, because each list is compared with the previous one. */
@@ -66,13 +66,13 @@ const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index)
 
 export const offlineReadCache: OfflineReadCache = {
   async read(key) {
-    // The entry under `key` is either a text, or the length of a list whose items follow under the next keys. There may
-    // be more items than that, left over from a longer list.
+    // The entry under `key` is either a text or the length of a list, whose items are stored under the next keys. The
+    // store may contain further items that belonged to a longer list.
     const readAll = (store: IDBObjectStore) =>
       store.getAll(IDBKeyRange.bound(key, itemKey(key, MAX_INDEX)));
-    const [first, ...items] = (await transact('readonly', readAll)) ?? [];
-    if (typeof first === 'number') return items.slice(0, first).join();
-    return typeof first === 'string' ? first : undefined;
+    const [textOrLength, ...items] = (await transact('readonly', readAll)) ?? [];
+    if (typeof textOrLength === 'number') return items.slice(0, textOrLength).join();
+    return typeof textOrLength === 'string' ? textOrLength : undefined;
   },
   writeList: (key, items) =>
     queue.run('lists', async () => {

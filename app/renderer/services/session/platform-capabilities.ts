@@ -7,8 +7,8 @@ const notOffered = <Offer>(): Offer | null => null;
 const bridge = () => window.DesktopBridge;
 
 /**
- * The features of the desktop application, grouped by the part of the window that uses them. Other variants may have
- * different ones.
+ * The features of the desktop application, grouped by the part of the window that uses them. Other variants of the
+ * application may have other features.
  */
 const desktopCapabilities = {
   capabilities: {

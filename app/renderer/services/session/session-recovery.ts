@@ -50,7 +50,7 @@ const UNKNOWN_USER: AuthUser = {
 };
 
 async function beginSession(accessToken: string, expiresIn: number): Promise<AuthUser | null> {
-  // The request for the profile needs the token in the session.
+  // Stores the token first, because the request for the profile needs it.
   authSession.setSession(UNKNOWN_USER, accessToken, expiresIn);
   try {
     const { user } = await authApi.me();

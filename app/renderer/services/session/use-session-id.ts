@@ -50,7 +50,7 @@ export function createSessionIdStore(bridge: Bridge): SessionIdStore {
       bridge.onReconnecting(clearId),
       bridge.onReconnected(fetchId),
       bridge.onReady(fetchId),
-      // There is no `reconnected` event if the runtime has connected for the first time, after a failed start.
+      // After a failed start, the runtime connects for the first time, which causes no `reconnected` event.
       bridge.onRuntimeAvailability(({ runtimeConnected }) => {
         if (runtimeConnected && id.getSnapshot() === null) fetchId();
       }),

@@ -40,7 +40,7 @@ function PictureButton({
   const chooser = useRef<HTMLInputElement>(null);
   const choose = ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
     const file = currentTarget.files?.[0];
-    // Allows the user to choose the same file again.
+    // Without this, the browser would send no event if the user chose the same file again.
     currentTarget.value = '';
     if (file) onChoose(file);
   };

@@ -25,7 +25,7 @@ export interface KnownMethods {
 interface LoginMethods {
   known: KnownMethods | null;
   error: string | null;
-  /** The method that is being linked. The user signs in in the browser meanwhile. */
+  /** The method that is being linked, while the user is signing in in the browser. */
   connecting: AuthErrorProvider | null;
 }
 
@@ -65,11 +65,12 @@ export function createLoginMethods(email: string) {
     error: null,
     connecting: null,
   });
-  const change = (changes: Partial<LoginMethods>) => publish((held) => ({ ...held, ...changes }));
+  const change = (changes: Partial<LoginMethods>) =>
+    publish((current) => ({ ...current, ...changes }));
   let loads = 0;
   /**
-   * Whether the linking of a login method has just begun. This changes the session, which doesn't mean that the method
-   * is linked yet.
+   * Whether a login method is just starting to be linked. The session changes at that moment, although the method isn't
+   * linked yet.
    */
   let isBeginning = false;
 
@@ -83,8 +84,8 @@ export function createLoginMethods(email: string) {
       ]);
       if (!isNewest()) return;
       const { error } = getSnapshot();
-      const known = { linked, offered };
-      change({ known, connecting: null, error: error === NOT_LOADED ? null : error });
+      const knownMethods = { linked, offered };
+      change({ known: knownMethods, connecting: null, error: error === NOT_LOADED ? null : error });
     } catch {
       if (isNewest()) change({ error: NOT_LOADED });
     }
@@ -121,7 +122,7 @@ export function createLoginMethods(email: string) {
     },
 
     async connect(provider: AuthErrorProvider): Promise<void> {
-      // Makes `load` ignore the response to a request that was sent before the link.
+      // Makes `load` ignore the response to a request that was sent before the login method was linked.
       loads++;
       change({ connecting: provider, error: null });
       isBeginning = true;

@@ -43,22 +43,32 @@ export function createProfileDraft(user: AuthUser) {
     error: null,
     isSaveRefused: false,
   });
-  let sent: ProfileFields | null = null;
+  let sentProfile: ProfileFields | null = null;
   let pictures = 0;
   let cancelSavedMarkTimer = () => {};
 
   const change = (changes: Partial<ProfileDraft>) =>
-    publish((held) => ({ ...held, error: null, isSaveRefused: false, isSaved: false, ...changes }));
+    publish((current) => ({
+      ...current,
+      error: null,
+      isSaveRefused: false,
+      isSaved: false,
+      ...changes,
+    }));
 
   const edit = (fields: Partial<ProfileFields>) =>
     change({ fields: { ...getSnapshot().fields, ...fields } });
 
   function follow(account: AuthUser): void {
-    const next = getProfileFields(account);
-    publish((held) => ({
-      ...held,
-      record: next,
-      fields: mergeProfileFields(held.fields, sent ? [held.record, sent] : [held.record], next),
+    const newProfile = getProfileFields(account);
+    publish((current) => ({
+      ...current,
+      record: newProfile,
+      fields: mergeProfileFields(
+        current.fields,
+        sentProfile ? [current.record, sentProfile] : [current.record],
+        newProfile,
+      ),
     }));
   }
 
@@ -85,21 +95,21 @@ export function createProfileDraft(user: AuthUser) {
 
     async save(): Promise<void> {
       const { fields, record } = getSnapshot();
-      sent = fields;
+      sentProfile = fields;
       cancelSavedMarkTimer();
       change({ isSaving: true });
       try {
         const { user: saved } = await authApi.updateMe(getProfileChanges(fields, record));
         follow(saved);
-        publish((held) => ({ ...held, isSaving: false, isSaved: true }));
+        publish((current) => ({ ...current, isSaving: false, isSaved: true }));
         cancelSavedMarkTimer = runLater(SAVED_MARK_MS, () =>
-          publish((held) => ({ ...held, isSaved: false })),
+          publish((current) => ({ ...current, isSaved: false })),
         );
       } catch (failure) {
         const error = getFailureMessage(failure, 'Failed to save account settings');
         change({ isSaving: false, error, isSaveRefused: true });
       }
-      sent = null;
+      sentProfile = null;
     },
   };
 }

@@ -34,8 +34,8 @@ export const getProfileChanges = (fields: ProfileFields, savedFields: ProfileFie
   ...(fields.picture !== savedFields.picture && { avatar_url: fields.picture || null }),
 });
 
-export const isSameProfile = (one: ProfileFields, other: ProfileFields): boolean =>
-  one.name === other.name && one.profession === other.profession && one.picture === other.picture;
+export const isSameProfile = (a: ProfileFields, b: ProfileFields): boolean =>
+  a.name === b.name && a.profession === b.profession && a.picture === b.picture;
 
 /**
  * Returns the fields to show after the account's profile has changed. Fields that the user has edited stay unchanged. A

@@ -32,9 +32,9 @@ export function ArchivedChatsSettings(section: SettingsSectionProps) {
   );
   const [openGroups, setOpenGroups] = useState<ReadonlySet<string | null>>(new Set());
   const toggle = (projectId: string | null) => {
-    const next = new Set(openGroups);
-    if (!next.delete(projectId)) next.add(projectId);
-    setOpenGroups(next);
+    const newOpenGroups = new Set(openGroups);
+    if (!newOpenGroups.delete(projectId)) newOpenGroups.add(projectId);
+    setOpenGroups(newOpenGroups);
   };
 
   return (

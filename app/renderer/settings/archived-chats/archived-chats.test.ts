@@ -102,7 +102,7 @@ it('shows chats that are archived while the user is looking at the list', async 
       title: null,
       isArchived: true,
     });
-  // The first answer doesn't contain the third chat yet.
+  // The first response doesn't contain the third chat yet.
   list.mockResolvedValueOnce([chat('1'), chat('2')]);
   list.mockResolvedValue([chat('1'), chat('2'), chat('3')]);
   tell('2');

@@ -16,7 +16,7 @@ const REQUESTS_AT_A_TIME = 4;
 export interface ArchivedChatsState {
   conversations: readonly Conversation[];
   projects: readonly Project[];
-  /** "partial" means that the first page of results has been loaded, but not the others. */
+  /** "partial" means that only the first page of results has been loaded so far. */
   reading: 'begun' | 'partial' | 'complete' | 'failed';
   loadError: string | null;
   projectNamesError: string | null;
@@ -57,8 +57,8 @@ export class ArchivedChats {
   }
 
   /**
-   * Loads the chats and keeps the list up to date until the returned function is called. Doesn't load them while some
-   * are being unarchived.
+   * Loads the chats, and keeps the list up to date until the returned function is called. Doesn't load the list while
+   * chats are being unarchived.
    */
   open = (): (() => void) => {
     if (this.getSnapshot().restoringIds.size === 0) void this.load();
@@ -70,14 +70,13 @@ export class ArchivedChats {
   };
 
   /**
-   * Loads the list again when a chat is archived or unarchived outside of this section. This also happens when the user
-   * archives a chat and opens the section right away, because archiving only takes effect after the time for undoing
-   * it.
+   * Loads the list again when a chat is archived or unarchived outside of this section. This includes a chat that the
+   * user archived right before opening the section, because archiving only takes effect after the time for undoing it.
    */
   private follow = async (event: UserChannelEvents['conversationUpdated'][0]): Promise<void> => {
     const { current } = this;
     const before = this.getSnapshot();
-    // This chat is being unarchived here, and `restoreArchivedChats` will remove it from the list.
+    // Ignores a chat that is being unarchived here, because `restoreArchivedChats` will remove it from the list.
     if (before.restoringIds.has(event.conversationId)) return;
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
     if (before.reading !== 'complete' || (event.isArchived ?? isShown) === isShown) return;
@@ -85,7 +84,7 @@ export class ArchivedChats {
       console.warn('Failed to reload the archived chats:', error);
     });
     if (!conversations || this.current !== current) return;
-    // The list has changed while it was being loaded, so the response may be outdated.
+    // Starts again if the list has changed in the meantime, because the response may be outdated.
     if (this.getSnapshot() !== before) return this.follow(event);
     this.change({ conversations: conversations.filter(isListed) });
   };
@@ -127,16 +126,16 @@ export class ArchivedChats {
   /** Unarchives chats. Only their host may do that, so chats of other hosts are left out. */
   restoreArchivedChats = async (chats: readonly Conversation[]): Promise<void> => {
     const { reading, restoringIds } = this.getSnapshot();
-    const own = chats.filter(isOwnChat);
-    if (own.length === 0 || reading !== 'complete' || restoringIds.size > 0) return;
+    const ownChats = chats.filter(isOwnChat);
+    if (ownChats.length === 0 || reading !== 'complete' || restoringIds.size > 0) return;
     this.change({
-      restoringIds: new Set(own.map(({ id }) => id)),
+      restoringIds: new Set(ownChats.map(({ id }) => id)),
       restoreError: null,
       restoreNotice: null,
     });
 
     const restored = new Set<string>();
-    await mapWithConcurrency(REQUESTS_AT_A_TIME, own, async ({ id }) => {
+    await mapWithConcurrency(REQUESTS_AT_A_TIME, ownChats, async ({ id }) => {
       try {
         await cloudApi.updateConversation(id, { status: 'active' });
         restored.add(id);
@@ -146,7 +145,7 @@ export class ArchivedChats {
     });
 
     if (restored.size > 0) this.onRestored();
-    const failures = own.length - restored.size;
+    const failures = ownChats.length - restored.size;
     this.change({
       conversations: this.getSnapshot().conversations.filter(({ id }) => !restored.has(id)),
       restoringIds: NONE,

@@ -30,9 +30,8 @@ export function groupArchivedChats(
     if (isOwnChat(chat)) group.ownChats.push(chat);
   }
   return [...groups.values()].sort(
-    (one, other) =>
-      Number(one.projectId === null) - Number(other.projectId === null) ||
-      one.name.localeCompare(other.name),
+    (a, b) =>
+      Number(a.projectId === null) - Number(b.projectId === null) || a.name.localeCompare(b.name),
   );
 }
 

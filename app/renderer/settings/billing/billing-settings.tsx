@@ -19,7 +19,7 @@ const DESCRIPTION = 'Compare plans, track usage, and manage model credits.';
 const FREE_ON_THIS_COMPUTER =
   'On this computer, Vostrel doesn’t measure usage or charge anything. You pay your AI provider directly.';
 
-/** Returns the amount in the field, which is initially the one that the service proposes. */
+/** Returns the amount in the field. Initially, this is the amount that the service proposes. */
 function useTopUpAmount(proposedCents: number | undefined) {
   const [typed, setTyped] = useState<string>();
   if (typed === undefined && proposedCents) setTyped(String(proposedCents / 100));

@@ -36,7 +36,7 @@ export function createCouponRedemption(onRedeemed: () => void) {
     success: null,
   });
   const change = (changes: Partial<CouponRedemption>) =>
-    publish((held) => ({ ...held, ...changes }));
+    publish((current) => ({ ...current, ...changes }));
   /**
    * The coupon code that was sent last, and the id of that request. They are sent again until the service has accepted
    * or rejected them.

@@ -105,7 +105,7 @@ export function CreditsGroup({ refresh, spending, ...topUp }: CreditsGroupProps)
             aria-label="Use credits automatically"
             checked={spending.isOn}
             disabled={spending.isLocked}
-            // While the choice is being saved, the switch ignores clicks, but isn't `disabled`, because it would lose
+            // While the choice is being saved, the switch ignores clicks. It isn't `disabled`, because it would lose
             // the focus.
             aria-disabled={spending.isSaving}
             onCheckedChange={(isOn) => spending.isSaving || spending.onChange(isOn)}

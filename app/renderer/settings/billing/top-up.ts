@@ -17,10 +17,10 @@ export function describeTopUp(amount: string, feePercent: number): string | null
   const payment = parseCents(amount);
   if (payment === null) return null;
   const fee = Math.floor((payment * feePercent + 50) / 100);
-  const [paid, kept, received] = [payment, fee, payment - fee].map((cents) =>
-    formatCredits(cents / 100),
+  const [formattedPayment, formattedFee, formattedCredits] = [payment, fee, payment - fee].map(
+    (cents) => formatCredits(cents / 100),
   );
-  return `Payment: ${paid} · Platform fee: ${kept} · Credits received: ${received}`;
+  return `Payment: ${formattedPayment} · Platform fee: ${formattedFee} · Credits received: ${formattedCredits}`;
 }
 
 type TopUpTerms = Pick<

@@ -15,16 +15,16 @@ export function usageResetText(
   if (!resetAt) {
     return usedPercent > 0 ? 'Updates as active requests finish' : 'No usage to reset';
   }
-  const left = Date.parse(resetAt) - now;
-  if (!(left > 0)) return 'Refreshing now';
-  const minutes = Math.ceil(left / MINUTE_MS);
+  const remainingMs = Date.parse(resetAt) - now;
+  if (!(remainingMs > 0)) return 'Refreshing now';
+  const minutes = Math.ceil(remainingMs / MINUTE_MS);
   const days = Math.floor(minutes / DAY);
   const hours = Math.floor((minutes % DAY) / HOUR);
-  const rest = minutes % HOUR;
+  const remainingMinutes = minutes % HOUR;
   const parts = [
     days > 0 && `${days}d`,
     hours > 0 && `${hours} hr`,
-    days === 0 && rest > 0 && `${rest} min`,
+    days === 0 && remainingMinutes > 0 && `${remainingMinutes} min`,
   ];
   return `Resets in ${parts.filter(Boolean).join(' ')}`;
 }

@@ -150,7 +150,7 @@ export function GitHubCliDialog({
   );
 }
 
-/** Asks for confirmation before disconnecting the GitHub App, and stays open until that is done. */
+/** Asks for confirmation before disconnecting the GitHub App, and stays open until the App is disconnected. */
 export function DisconnectDialog({
   open,
   github,

@@ -25,7 +25,7 @@ export function useGitHubConnection(isSectionOpen: boolean) {
   const [operation, setOperation] = useState<GitHubOperation | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const [approval, setApproval] = useState<GitHubDeviceApproval | null>(null);
-  /** Whether the GitHub App is already being disconnected, so that the user can no longer cancel this. */
+  /** Whether the GitHub App is already being disconnected. The user can no longer cancel this. */
   const [isCommitted, setIsCommitted] = useState(false);
   const running = useRef<GitHubOperation | null>(null);
   const { isOffered, status, error, isRefreshing, refresh } = useCodeBackupStatus(
@@ -38,7 +38,7 @@ export function useGitHubConnection(isSectionOpen: boolean) {
   useEffect(() => {
     const ends = [
       github?.onDisconnectCommitted?.(() => setIsCommitted(true)),
-      github?.onDeviceApproval?.((shown) => latest().active && setApproval(shown)),
+      github?.onDeviceApproval?.((newApproval) => latest().active && setApproval(newApproval)),
     ];
     return () => {
       for (const end of ends) end?.();

@@ -17,7 +17,7 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
   const latest = useRef(0);
 
   /** Sends a request and shows its result, unless another request was sent in the meantime. */
-  const ask = useCallback(
+  const sendRequest = useCallback(
     async (
       request: (api: DiagnosticsApi) => Promise<DiagnosticsConsentStatus>,
       failure: string,
@@ -34,12 +34,12 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     [],
   );
 
-  // Changes when the consent that the user gave at sign-in takes effect. The status then has to be read again.
+  // Changes when the consent that the user gave at sign-in takes effect. The status is then requested again.
   const decisions = useSyncExternalStore(consentDecisions.subscribe, consentDecisions.getSnapshot);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must read the status again after each decision
   useEffect(() => {
-    if (isSectionOpen) void ask(read, 'Diagnostics consent is currently unavailable.');
-  }, [isSectionOpen, ask, decisions]);
+    if (isSectionOpen) void sendRequest(read, 'Diagnostics consent is currently unavailable.');
+  }, [isSectionOpen, sendRequest, decisions]);
 
   // Requests the status regularly until it is known, and until the cloud service has confirmed the last change.
   const isUnread = status === null && error !== null;
@@ -64,13 +64,15 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     isChanging,
     retry() {
       setError(null);
-      void ask(read, 'Cannot check diagnostic sharing. Please try again.');
+      void sendRequest(read, 'Cannot check diagnostic sharing. Please try again.');
     },
     async change(enabled: boolean) {
       setError(null);
       setIsChanging(true);
-      if (enabled) await ask((door) => door.setConsent(true), 'Could not enable diagnostics.');
-      else await ask(disable, 'Diagnostics are disabled locally and will retry server sync.');
+      if (enabled)
+        await sendRequest((door) => door.setConsent(true), 'Could not enable diagnostics.');
+      else
+        await sendRequest(disable, 'Diagnostics are disabled locally and will retry server sync.');
       setIsChanging(false);
     },
   };

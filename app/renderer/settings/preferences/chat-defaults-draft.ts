@@ -61,7 +61,7 @@ export function createPreferenceDraft(
     error: null,
   });
   const change = (changes: Partial<PreferenceDraft>) =>
-    publish((held) => ({ ...held, ...changes }));
+    publish((current) => ({ ...current, ...changes }));
   let stored = initialDefaults;
   /** Increases whenever the results of earlier saves have to be ignored. */
   let sequence = 0;
@@ -132,12 +132,15 @@ export function createPreferenceDraft(
     retry: scheduleSave,
 
     /** Must be called when the stored defaults have changed. Shows them, unless the user has made another choice. */
-    follow(next: StoredDefaults): void {
+    follow(newDefaults: StoredDefaults): void {
       const couldSave = canSave();
-      stored = next;
+      stored = newDefaults;
       const { isDirty, error } = getSnapshot();
       if (!isDirty)
-        change({ ...getUsableDefaults(next), error: next.isUsingFallback ? error : null });
+        change({
+          ...getUsableDefaults(newDefaults),
+          error: newDefaults.isUsingFallback ? error : null,
+        });
       else if (canSave() !== couldSave) scheduleSave();
     },
 

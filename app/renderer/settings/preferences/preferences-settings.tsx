@@ -33,7 +33,8 @@ function usePreferenceDraft(providers: ProviderAvailability) {
   const [draft] = useState(() => {
     const isSameAccount = createFence(() => authSession.getState().user?.id);
     const save = async (defaults: ChatDefaults) => {
-      // Saving can begin when the settings close. If they close because another user signs in, nothing may be saved.
+      // The settings also close when another user signs in. The previous user's choice must not be saved for the new
+      // user.
       if (!isSameAccount()) throw new Error('The account has changed.');
       return (await savePreferences(defaults)).preferences;
     };

@@ -47,7 +47,8 @@ export function ModelVisibilityList({
                   aria-describedby={help ? `${controlId}-help` : undefined}
                   checked={isEnabled}
                   disabled={isLocked || isLast}
-                  // Not `disabled`, so that the switch keeps the focus while the choice is being saved.
+                  // Uses `aria-disabled`, because with `disabled`, the switch would lose the focus while the choice is
+                  // being saved.
                   aria-disabled={isSaving}
                   onCheckedChange={(value) => isSaving || onToggle(id, value)}
                 />

@@ -52,7 +52,7 @@ function ProviderKeyAction({
       title={name}
       aria-label={name}
       className={isSave ? undefined : 'icon-button'}
-      // Not `disabled`, so that the button keeps the focus while the key is being saved.
+      // Uses `aria-disabled`, because with `disabled`, the button would lose the focus while the key is being saved.
       aria-disabled={isDisabled}
       onClick={isSave || isDisabled ? undefined : onRemove}
     >

@@ -3,7 +3,7 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 
 export interface SignInStatus {
   connected: boolean;
-  /** If the account is connected but can't be used, the reason. */
+  /** Why a connected account can't be used. */
   connectionError?: string;
 }
 
@@ -61,7 +61,7 @@ export function createProviderSignIn<Status extends SignInStatus>(
     },
   );
   const change = (changes: Partial<SignInState<Status>>) =>
-    publish((held) => ({ ...held, ...changes }));
+    publish((current) => ({ ...current, ...changes }));
 
   /**
    * Starts an operation. Responses to earlier ones are ignored from now on. Returns a function that tells whether this

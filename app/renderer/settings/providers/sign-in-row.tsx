@@ -21,7 +21,7 @@ export function SignInRow({
 }) {
   const button = useRef<HTMLButtonElement>(null);
   const startRemedy = () => {
-    // Moves the focus to the row's main button, because this button disappears together with the error.
+    // Moves the focus to the row's main button, because the clicked button disappears together with the error.
     button.current?.focus();
     onRemedy();
   };

@@ -27,9 +27,9 @@ export function KeyboardShortcutsSettings({ active }: SettingsSectionProps) {
   const [editedId, setEditedId] = useState<keyof KeyboardShortcuts | null>(null);
   if (!active && editedId) setEditedId(null);
 
-  const take = (next: KeyboardShortcuts) => {
-    setShortcuts(next);
-    saveKeyboardShortcuts(next);
+  const take = (newShortcuts: KeyboardShortcuts) => {
+    setShortcuts(newShortcuts);
+    saveKeyboardShortcuts(newShortcuts);
     setEditedId(null);
   };
   const hasVoice = useIsVoiceInputAvailable();

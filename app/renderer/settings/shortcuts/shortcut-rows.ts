@@ -109,11 +109,11 @@ export function filterShortcuts<Row extends ShortcutRow>(
   query: string,
   isMac: boolean,
 ): Row[] {
-  const wanted = createSearchPattern(query.trim());
+  const pattern = createSearchPattern(query.trim());
   return rows.filter(({ label, description, binding }) =>
     containsMatch(
       [label, description, ...getKeyCaps(binding, isMac).map(getKeyCapName)].join(' '),
-      wanted,
+      pattern,
     ),
   );
 }

@@ -13,7 +13,7 @@ export async function renameChat(
   try {
     await renameConversation(client, conversation, title);
   } catch (error) {
-    // The chat has been deleted on another computer, so its row will disappear.
+    // Shows no error if the chat was deleted on another computer, because its row will disappear.
     if (isNotFound(error)) return;
     console.error('Failed to rename conversation:', error);
     showAlert(getFailureMessage(error, 'Failed to rename this chat. Please try again.'));

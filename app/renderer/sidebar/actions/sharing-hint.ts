@@ -28,8 +28,8 @@ export function shareActionDisabledReason(
 }
 
 /**
- * Returns additional information on why the project can't be shared. The header's menu shows none while a check is
- * running.
+ * Returns additional information on why the project can't be shared. While a check is running, only the menu in the
+ * project selector shows this information.
  */
 export function getSharingHint(
   project: Project,

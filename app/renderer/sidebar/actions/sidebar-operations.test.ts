@@ -118,7 +118,7 @@ it('removeChat keeps the chat if the user has sent a prompt since the question',
     statuses.mockResolvedValue({ c1: { running } } as never);
     await operations.removeChat(chats[0] as never);
     incrementSentPromptCount('c1');
-    // The agent has finished its answer to the prompt by now.
+    // The agent has finished its response by now.
     statuses.mockResolvedValue({});
     await closeSnackbars();
     expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” stays')]);
@@ -165,7 +165,7 @@ it('archiveChat keeps the chat if an agent starts to work while the user can sti
   expect(vi.mocked(cloudApi.updateConversation).mock.calls.map(([id]) => id)).toEqual(['c2']);
   vi.mocked(cloudApi.updateConversation).mockClear();
 
-  // The user has already been told that the running work will end.
+  // The user has already confirmed that running work will be stopped.
   await operations.archiveChat(chats[0] as never);
   await closeSnackbars();
   expect(inputs.confirm).toHaveBeenCalledOnce();
@@ -257,7 +257,7 @@ it('removing or archiving many chats sends only a few requests at the same time'
   sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
   const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
   for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
-  // The deletion of this project never ends.
+  // This project is being deleted forever, because the request never ends.
   await operations.removeProject({ id: 'endless', name: 'Endless', access_role: 'owner' } as never);
   await operations.archiveProjectChats(project);
   await closeSnackbars();

@@ -74,8 +74,8 @@ async function deleteIfExists(id: string): Promise<void> {
 }
 
 /**
- * Deletes or leaves a project. If the service says that the project doesn't exist for the user, it counts as removed,
- * unless the list of projects still contains it.
+ * Deletes or leaves a project. If the service says that the project doesn't exist, this counts as success, unless the
+ * list of projects still contains the project.
  */
 async function endProjectAccess(
   { id }: Project,
@@ -91,7 +91,7 @@ async function endProjectAccess(
 
 /** Returns whether the project has a published app, which is deleted together with everything that it has saved. */
 async function hasPublishedApp({ id }: Project): Promise<boolean> {
-  // Ignores errors. Removing the project would fail as well, so the missing warning does no harm.
+  // Ignores errors. If the service is unavailable, the project can't be removed either, so the warning isn't needed.
   const runs = await deploymentsApi
     .list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS))
     .catch(() => []);
@@ -112,13 +112,15 @@ async function removeProjectText(project: Project, chats: readonly Conversation[
     return `${heading}\nThis will remove the project from Vostrel. ${consequences}`;
   }
   const deleted = `This will remove the project from Vostrel and permanently delete ${formatChatCount(chats.length)} in it.${areAtWork ? ` ${RUNNING_AGENTS_WARNING}` : ''}`;
-  const end = sandboxes.includes(true) ? SANDBOX_WARNING : 'Deleted chats cannot be recovered.';
-  return `${heading}\n${unmerged}${deleted} ${consequences} ${end}`;
+  const finalWarning = sandboxes.includes(true)
+    ? SANDBOX_WARNING
+    : 'Deleted chats cannot be recovered.';
+  return `${heading}\n${unmerged}${deleted} ${consequences} ${finalWarning}`;
 }
 
 /**
- * Creates the operations that archive, remove or leave chats and projects. The user has to confirm those that can't be
- * reverted later, and can undo each operation for a few seconds.
+ * Creates the operations that archive, remove or leave chats and projects. Each operation can be undone for a few
+ * seconds. Operations that can't be reverted after that also ask for confirmation.
  */
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;
@@ -138,9 +140,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   };
 
   /**
-   * Asks for confirmation, and removes the chat or project a few seconds later, unless the user undoes it. Removes
-   * nothing if the user has sent a prompt since the question, or an agent has started to work. Further calls for the
-   * same item are ignored until then.
+   * Asks for confirmation, and removes the chat or project after a few seconds, unless the user clicks “Undo”. Cancels
+   * the removal if the user has sent a prompt or an agent has started to work since the question. Ignores further calls
+   * for an item that is already being removed.
    */
   const askToRemove = async (
     { id, name, message, failure }: Record<'id' | 'name' | 'message' | 'failure', string>,
@@ -207,10 +209,11 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const chats = all.filter(canManageChat);
     const count = chats.length;
     if (all.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
-    const wish = count > 0 && (await askToArchive(chats, confirm));
-    if (!wish) return;
+    const confirmation = count > 0 && (await askToArchive(chats, confirm));
+    if (!confirmation) return;
     const archive = async (id: string) => {
-      if (!(await mayStillArchive(wish, id))) throw new Error('An agent is working in this chat.');
+      if (!(await mayStillArchive(confirmation, id)))
+        throw new Error('An agent is working in this chat.');
       await archiveConversationWithBrowser(id);
     };
     const message = `Archiving ${formatChatCount(count)} of ${project.name}…`;
@@ -260,7 +263,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
         await showMessageIfSlow(message, removeListedProject(project, chats));
       } catch (error) {
         showError(error, PROJECT_NOT_REMOVED);
-        // Lists the chats that couldn't be deleted again, so that the user can retry.
+        // Loads the list again, so that it contains the chats that couldn't be deleted and the user can retry.
         await inputs.sidebar().refreshConversationGroup(id);
       }
     };

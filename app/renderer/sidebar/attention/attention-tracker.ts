@@ -36,8 +36,8 @@ export class AttentionTracker {
   private readonly inputs = new Map<string, AttentionItem | null>();
   private readonly results = new Map<string, AttentionItem | null>();
   /**
-   * For each chat, the revision that its result belongs to. A result is only loaded again after the revision has
-   * changed.
+   * For each chat, the revision for which its result was loaded. The result is only loaded again when the chat has a
+   * new revision.
    */
   private readonly revisions = new Map<string, number>();
   private readonly waiting = new Set<string>();
@@ -52,7 +52,7 @@ export class AttentionTracker {
   /** Sets which chats are listed, which of them are running, and which one is open. */
   list(chats: readonly Chat[], running: ReadonlySet<string>, openId: string | null): void {
     const added = chats.filter(({ id }) => !this.chats.has(id));
-    const ended = [...this.running].filter((id) => !running.has(id));
+    const endedIds = [...this.running].filter((id) => !running.has(id));
     this.chats = new Map(chats.map((chat) => [chat.id, chat]));
     this.running = running;
     this.openId = openId;
@@ -60,7 +60,7 @@ export class AttentionTracker {
       void this.check(added.map(({ id }) => id));
       void mapWithConcurrency(MAX_CONCURRENT_READS, added, this.loadInputRequest);
     }
-    for (const id of ended) this.handleActivity(id);
+    for (const id of endedIds) this.handleActivity(id);
     this.publish();
   }
 
@@ -119,7 +119,7 @@ export class AttentionTracker {
 
   private loadInputRequest = async (chat: Chat): Promise<void> => {
     const requestId = await this.readInput(chat.id).catch(() => null);
-    // An event has set a newer value during the request.
+    // While the request was running, an event has set a newer value.
     if (this.inputs.has(chat.id)) return;
     const item = requestId === null ? null : createInputAttention(requestId);
     this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, getCreationTime(chat));
@@ -128,8 +128,8 @@ export class AttentionTracker {
   };
 
   publish = (): void => {
-    const next = new Map<string, ConversationAttention>();
-    const before = this.attention.getSnapshot();
+    const newAttention = new Map<string, ConversationAttention>();
+    const previousAttention = this.attention.getSnapshot();
     for (const id of this.chats.keys()) {
       const result = this.running.has(id) ? null : this.results.get(id);
       const item = this.permissions.get(id) ?? this.inputs.get(id) ?? result;
@@ -139,12 +139,12 @@ export class AttentionTracker {
         this.seen.markAsSeen(slotKey, item.key);
       }
       const unread = this.seen.isUnread(slotKey, item.key);
-      const known = before.get(id);
-      // Unchanged entries stay the same objects, so that their rows don't render again.
-      const isSame = known?.key === item.key && known.unread === unread;
-      next.set(id, isSame ? known : { ...item, unread });
+      const previousItem = previousAttention.get(id);
+      // Reuses the objects of unchanged entries, so that their rows don't render again.
+      const isSame = previousItem?.key === item.key && previousItem.unread === unread;
+      newAttention.set(id, isSame ? previousItem : { ...item, unread });
     }
-    this.attention.publish(next);
+    this.attention.publish(newAttention);
   };
 
   private loadNextResults(): void {
@@ -171,7 +171,8 @@ export class AttentionTracker {
       this.results.set(id, item);
       this.publish();
     } catch {
-      // Without a result, the chat has no marker. Removing its revision makes the next check load the result again.
+      // If the result can't be loaded, the chat has no marker. Without a stored revision, the next check loads the
+      // result again.
       this.revisions.delete(id);
     }
   }

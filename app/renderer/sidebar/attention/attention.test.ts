@@ -62,7 +62,7 @@ it('a chat gets a marker if its agent has responded while the chat was closed', 
   await vi.waitFor(() => expect(getMarker(later)).toBe('Unread response'));
   later.list([chat], idle, 'c');
   expect(getMarker(later)).toBe('Unread response, seen');
-  // The seen entries are stored in a microtask.
+  // Waits for the microtask that stores which markers the user has seen.
   await Promise.resolve();
   const last = createTracker();
   last.list([chat], idle, null);

@@ -10,8 +10,8 @@ export interface ConversationAttention {
 }
 
 /**
- * Returns whether the marker should be shown. A question has one until it is answered, everything else until the user
- * has opened the chat.
+ * Returns whether the marker should be shown. The marker of a question stays until the question is answered, and any
+ * other marker until the user opens the chat.
  */
 export const needsAttention = ({ tone, unread }: ConversationAttention): boolean =>
   unread || tone === 'yellow';

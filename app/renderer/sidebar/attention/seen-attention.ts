@@ -47,8 +47,8 @@ export class SeenAttention {
   }
 
   /**
-   * Stores what was the first known marker for a chat, in case the chat has had none before. It counts as seen, unless
-   * its cause has occurred while the window was open, or the chat itself is new.
+   * Stores the first known marker of a chat, unless one was stored before. This marker counts as seen, except if its
+   * cause has occurred while the window was open, or if the chat is new.
    */
   observe(
     slotKey: string,

@@ -5,7 +5,7 @@ const NO_CHATS: readonly Conversation[] = [];
 
 /**
  * Returns the chats that are checked for markers: those in the visible lists, and all that have been running since the
- * start. Checking takes a request for each chat, and there may be thousands.
+ * start. Checking a chat takes a request, so that checking all of them would take too long.
  */
 export function useWatchedChats(
   pinned: readonly Conversation[],
@@ -16,8 +16,11 @@ export function useWatchedChats(
   const [everRunning] = useState(() => new Set<string>());
   return useMemo(() => {
     for (const id of Object.keys(busyMap)) if (busyMap[id]) everRunning.add(id);
-    const shown = [...pinned, ...recent];
-    const shownIds = new Set(shown.map(({ id }) => id));
-    return [...shown, ...loaded.filter(({ id }) => everRunning.has(id) && !shownIds.has(id))];
+    const visibleChats = [...pinned, ...recent];
+    const shownIds = new Set(visibleChats.map(({ id }) => id));
+    return [
+      ...visibleChats,
+      ...loaded.filter(({ id }) => everRunning.has(id) && !shownIds.has(id)),
+    ];
   }, [pinned, recent, loaded, busyMap, everRunning]);
 }

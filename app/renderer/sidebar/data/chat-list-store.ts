@@ -16,8 +16,8 @@ export function createChatListStore() {
   });
   const take = (change: (sections: Sections) => Sections) =>
     publish((current) => {
-      const next = change(current.sections);
-      return next === current.sections ? current : { ...current, sections: next };
+      const newSections = change(current.sections);
+      return newSections === current.sections ? current : { ...current, sections: newSections };
     });
 
   return {

@@ -3,16 +3,16 @@ const BUDGET_MS = 4;
 
 /** Limits how long updates block the page. Once `isSpent` returns true, the caller has to wait for `nextFrame`. */
 export function createFrameBudget() {
-  let end = performance.now() + BUDGET_MS;
+  let deadline = performance.now() + BUDGET_MS;
   return {
-    isSpent: () => performance.now() >= end,
+    isSpent: () => performance.now() >= deadline,
     async nextFrame(): Promise<void> {
       await new Promise<void>((resolve) => {
-        // A hidden page has no animation frames.
+        // Uses a timer in a hidden page, which has no animation frames.
         if (document.hidden) setTimeout(resolve);
         else requestAnimationFrame(() => resolve());
       });
-      end = performance.now() + BUDGET_MS;
+      deadline = performance.now() + BUDGET_MS;
     },
   };
 }

@@ -13,25 +13,25 @@ export interface CompletedSection {
 
 /** Loads further pages of a section until no more chats are missing. */
 export async function loadMissingPages(
-  first: SidebarSection,
+  firstPage: SidebarSection,
   countMissing: (known: ReadonlySet<string>, total: number) => number,
   loadPage: (cursor: string, limit: number) => Promise<SidebarResponse>,
   isCurrent: () => boolean,
 ): Promise<CompletedSection> {
-  let section = first;
-  const known = new Set(first.items.map(({ id }) => id));
+  let section = firstPage;
+  const loadedIds = new Set(firstPage.items.map(({ id }) => id));
   while (section.next_cursor && isCurrent()) {
     const cursor = section.next_cursor;
-    const missing = countMissing(known, section.total);
+    const missing = countMissing(loadedIds, section.total);
     if (missing <= 0) break;
     try {
       const { sections } = await loadPage(cursor, Math.min(PAGE_SIZE, missing));
       const page = sections.find(
-        ({ kind, project_id }) => kind === first.kind && project_id === first.project_id,
+        ({ kind, project_id }) => kind === firstPage.kind && project_id === firstPage.project_id,
       );
       if (!page) throw new Error('Sidebar continuation omitted the requested section');
-      const added = page.items.filter(({ id }) => !known.has(id));
-      for (const { id } of added) known.add(id);
+      const added = page.items.filter(({ id }) => !loadedIds.has(id));
+      for (const { id } of added) loadedIds.add(id);
       section = { ...page, items: [...section.items, ...added] };
       if (page.next_cursor === cursor) throw new Error('Sidebar continuation did not advance');
     } catch (error) {

@@ -1,10 +1,10 @@
 /** Makes sure that an asynchronous function doesn't run twice at the same time. Simultaneous callers share a run. */
 export function createNonOverlappingRunner(work: () => Promise<void>) {
   let running: Promise<void> | null = null;
-  let next: Promise<void> | null = null;
+  let nextRun: Promise<void> | null = null;
 
   const start = (): Promise<void> => {
-    next = null;
+    nextRun = null;
     running = work().finally(() => {
       running = null;
     });
@@ -14,12 +14,12 @@ export function createNonOverlappingRunner(work: () => Promise<void>) {
   return {
     /** Waits for a run that starts after this call, so that its result isn't outdated. */
     fresh(): Promise<void> {
-      if (!next && !running) return start();
-      next ??= (running ?? Promise.resolve()).then(start, start);
-      return next;
+      if (!nextRun && !running) return start();
+      nextRun ??= (running ?? Promise.resolve()).then(start, start);
+      return nextRun;
     },
 
-    /** Waits for the current run. If there is none, starts one. */
-    any: (): Promise<void> => running ?? next ?? start(),
+    /** Waits for the current run, or starts a run if there is none. */
+    any: (): Promise<void> => running ?? nextRun ?? start(),
   };
 }

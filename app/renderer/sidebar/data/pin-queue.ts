@@ -20,9 +20,9 @@ export function createPinQueue(
     const scope = getActiveProjectId();
     const isCurrent = sections.invalidate();
     const groups = getExpandedGroups();
-    const [first] = batchExpandedProjectIds(groups, scope);
+    const [firstBatch] = batchExpandedProjectIds(groups, scope);
     try {
-      const answer = await cloudApi.setConversationPinned(id, isPinned, first ?? [], scope);
+      const answer = await cloudApi.setConversationPinned(id, isPinned, firstBatch ?? [], scope);
       sections.pinSaved(id, isPinned, scope);
       if (wantedStates.get(id) === isPinned) wantedStates.delete(id);
       if (wantedStates.size === 0) void sections.refresh(groups, isCurrent() ? answer : undefined);
@@ -32,7 +32,7 @@ export function createPinQueue(
       wantedStates.delete(id);
       if (wantedStates.size > 0) return;
       void sections.refresh(getExpandedGroups()).then(() => {
-        // Only the response was lost, and the service has saved the change.
+        // Shows no error if the service has saved the change and only its response was lost.
         if (sections.isPinned(id) === isPinned) return;
         const change = isPinned ? 'pin' : 'unpin';
         showAlert(getFailureMessage(error, `Failed to ${change} this chat. Please try again.`));

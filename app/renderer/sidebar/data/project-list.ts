@@ -24,8 +24,10 @@ export function applyLocalChanges(
   requestedAt: number,
 ): Project[] {
   const newer = new Map([...changes].filter(([, { at }]) => at > requestedAt));
-  const known = new Set(loadedProjects.map(({ id }) => id));
-  const added = [...newer].flatMap(([id, { project }]) => (known.has(id) ? [] : (project ?? [])));
+  const loadedIds = new Set(loadedProjects.map(({ id }) => id));
+  const added = [...newer].flatMap(([id, { project }]) =>
+    loadedIds.has(id) ? [] : (project ?? []),
+  );
   const listed = loadedProjects.flatMap((project) => {
     const change = newer.get(project.id);
     return change ? (change.project ?? []) : project;
@@ -55,7 +57,7 @@ export function createProjectList() {
         /^\/projects\?/,
         cloudApi.listProjects,
       );
-      // Applies all changes to a saved copy, because it may be older than any of them.
+      // A saved copy may be older than all changes, so all of them are applied to it.
       const read = applyLocalChanges(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
         projects: replaceEqualDeep(projects, read) as Project[],
@@ -64,7 +66,7 @@ export function createProjectList() {
       }));
     } catch (error) {
       console.error('Failed to load projects:', error);
-      publish((held) => ({ ...held, isLoading: false, projectsLoadFailed: true }));
+      publish((current) => ({ ...current, isLoading: false, projectsLoadFailed: true }));
     }
   });
 

@@ -13,7 +13,7 @@ interface Activity {
   running: boolean;
   /** Whether the agent waits for someone's permission. */
   awaitsAnswer?: boolean;
-  /** The revision of the chat's state that contained this. Older reports are ignored. */
+  /** The revision of the chat's state that contained this information. Reports with a lower revision are ignored. */
   revision: number;
 }
 
@@ -21,14 +21,16 @@ interface Activity {
 export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEnded: () => void) {
   const store = createSnapshotStore<BusyMap>({});
   const awaiting = createSnapshotStore<BusyMap>({});
-  let known = new Map<string, Activity>();
+  let activities = new Map<string, Activity>();
   let isReconciling = false;
 
   const publishFlags = (target: typeof store, hasFlag: (activity: Activity) => boolean) =>
     target.publish((current) => {
-      const next = Object.fromEntries([...known].map(([id, activity]) => [id, hasFlag(activity)]));
+      const next = Object.fromEntries(
+        [...activities].map(([id, activity]) => [id, hasFlag(activity)]),
+      );
       const isSame =
-        Object.keys(current).length === known.size &&
+        Object.keys(current).length === activities.size &&
         Object.entries(next).every(([id, flag]) => current[id] === flag);
       return isSame ? current : next;
     });
@@ -43,8 +45,8 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
     isReconciling = true;
     try {
       const statuses = ids.length > 0 ? await cloudApi.getActorStatuses(ids) : {};
-      const before = known;
-      known = new Map(
+      const before = activities;
+      activities = new Map(
         ids.map((id) => {
           const { actorRevision, ...activity } = statuses[id] ?? {
             running: false,
@@ -56,7 +58,9 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
         }),
       );
       updates.ask();
-      if ([...before].some(([id, { running }]) => running && known.get(id)?.running === false)) {
+      if (
+        [...before].some(([id, { running }]) => running && activities.get(id)?.running === false)
+      ) {
         onChatEnded();
       }
     } catch (error) {
@@ -75,8 +79,8 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
     running: boolean;
     actorRevision: number;
   }): void {
-    if (actorRevision < (known.get(conversationId)?.revision ?? -1)) return;
-    known.set(conversationId, { running, revision: actorRevision });
+    if (actorRevision < (activities.get(conversationId)?.revision ?? -1)) return;
+    activities.set(conversationId, { running, revision: actorRevision });
     updates.ask();
     if (!running) onChatEnded();
   }
@@ -89,12 +93,12 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
 
     /** Called with the listed chats. If there are new ones, requests at once which chats are running. */
     listed(conversations: readonly { id: string }[]): void {
-      if (conversations.some(({ id }) => !known.has(id))) void reconcile();
+      if (conversations.some(({ id }) => !activities.has(id))) void reconcile();
     },
 
     /** Sets whether the open chat is running, because its page knows this earlier than the sidebar. */
     setRunning(id: string, running: boolean): void {
-      known.set(id, { revision: known.get(id)?.revision ?? -1, running });
+      activities.set(id, { revision: activities.get(id)?.revision ?? -1, running });
       updates.ask();
     },
 

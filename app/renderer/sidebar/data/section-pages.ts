@@ -59,8 +59,10 @@ export function batchExpandedProjectIds(
 
 /** Reuses the objects of unchanged chats, so that their rows don't render again. */
 function reuseUnchanged(current: Conversation[], page: readonly Conversation[]): Conversation[] {
-  const known = new Map(current.map((conversation) => [conversation.id, conversation]));
-  const adopted = page.map((item) => replaceEqualDeep(known.get(item.id), item) as Conversation);
+  const currentById = new Map(current.map((conversation) => [conversation.id, conversation]));
+  const adopted = page.map(
+    (item) => replaceEqualDeep(currentById.get(item.id), item) as Conversation,
+  );
   const isSame =
     adopted.length === current.length && adopted.every((item, index) => item === current[index]);
   return isSame ? current : adopted;
@@ -71,13 +73,13 @@ export function mergeSectionPage(
   { items, total, next_cursor }: SidebarSection,
   { append = false } = {},
 ): SidebarSectionState {
-  const held = state.conversations;
-  const known = new Set(append ? held.map(({ id }) => id) : []);
+  const currentChats = state.conversations;
+  const currentIds = new Set(append ? currentChats.map(({ id }) => id) : []);
   return {
     ...state,
     conversations: append
-      ? [...held, ...items.filter(({ id }) => !known.has(id))]
-      : reuseUnchanged(held, items),
+      ? [...currentChats, ...items.filter(({ id }) => !currentIds.has(id))]
+      : reuseUnchanged(currentChats, items),
     total,
     nextCursor: next_cursor,
     hasLoadedConversations: true,
@@ -88,7 +90,8 @@ export function mergeSectionPage(
 }
 
 /**
- * Changes the state of some groups. Returns the same objects if nothing is different, so that nothing renders again.
+ * Changes the state of some groups. Returns the same objects if nothing has changed, so that no component renders
+ * again.
  */
 export function updateSections(
   sections: Sections,
@@ -133,9 +136,10 @@ export const removeConversation = (
 /** Returns each chat only once, in the order in which the groups contain them. */
 export function listLoadedConversations(sections: Sections): Conversation[] {
   const { [PINNED]: pinned, ...groups } = sections;
-  const found = new Map<string, Conversation>();
+  const chatsById = new Map<string, Conversation>();
   for (const state of [pinned, ...Object.values(groups)]) {
-    for (const conversation of state?.conversations ?? []) found.set(conversation.id, conversation);
+    for (const conversation of state?.conversations ?? [])
+      chatsById.set(conversation.id, conversation);
   }
-  return [...found.values()];
+  return [...chatsById.values()];
 }

@@ -12,7 +12,7 @@ export const loadSidebarPage = (cursor: string, limit: number) =>
 
 /**
  * Shows lists that were loaded again, without making them shorter than before. If a list needs further pages for that,
- * it is shown after these have been loaded.
+ * these pages are loaded first.
  */
 export async function showLoadedSections(
   loadedSections: readonly SidebarSection[],
@@ -22,18 +22,20 @@ export async function showLoadedSections(
   isCurrent: () => boolean,
 ): Promise<void> {
   /**
-   * Returns how many chats have to be loaded until the list is as long as before. The list of pinned chats also has to
-   * contain those that the user has just pinned.
+   * Returns how many chats are missing until the list is as long as before. The list of pinned chats must also contain
+   * the chats that the user has just pinned.
    */
-  const countMissing = (key: string) => (known: ReadonlySet<string>, total: number) => {
-    const depth = Math.min(store.sections()[key]?.conversations.length ?? 0, total) - known.size;
-    const isUnseen = key === PINNED && recentPins.of(projectId).some((id) => !known.has(id));
+  const countMissing = (key: string) => (loadedIds: ReadonlySet<string>, total: number) => {
+    const depth =
+      Math.min(store.sections()[key]?.conversations.length ?? 0, total) - loadedIds.size;
+    const isUnseen = key === PINNED && recentPins.of(projectId).some((id) => !loadedIds.has(id));
     return isUnseen ? PAGE_SIZE : depth;
   };
   const isIncomplete = (section: SidebarSection) => {
-    const known = new Set(section.items.map(({ id }) => id));
+    const loadedIds = new Set(section.items.map(({ id }) => id));
     return (
-      section.next_cursor !== null && countMissing(getSectionKey(section))(known, section.total) > 0
+      section.next_cursor !== null &&
+      countMissing(getSectionKey(section))(loadedIds, section.total) > 0
     );
   };
 

@@ -142,7 +142,7 @@ it('togglePinnedConversation only saves the final state if the user clicks repea
   sidebar.togglePinnedConversation(chat);
   second.release();
   await vi.waitFor(() => expect(pins()).toBe(3));
-  // Until the last state is saved, the previous one is shown.
+  // The list shows the previous state until the last state is saved.
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual([chat]));
   await vi.waitFor(() => expect(sidebar.group('pinned')?.isLoading).toBe(false));
   expect(sidebar.pinned()).toEqual([chat]);
@@ -242,8 +242,8 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   tell(false, 4);
   data.activity.setRunning(assumed, true);
   await vi.waitFor(() => expect(busy()).toEqual([true, true]));
-  // The service says that neither chat is running. This is newer than the assumed state, but older than the reported
-  // one.
+  // The service says that neither chat is running. This response is older than the reported state of the first chat, but
+  // newer than the assumed state of the second one.
   userRealtimeChannel.emit('reconcileRequired');
   await vi.waitFor(() => expect(busy()).toEqual([true, false]));
   await vi.waitFor(() => expect(lines.at(-1)).toContain('/chat/sidebar'));

@@ -30,16 +30,16 @@ async function listAllProjectConversations(
   projectId: string,
   status?: ConversationStatus,
 ): Promise<Conversation[]> {
-  const found: Conversation[] = [];
+  const loadedChats: Conversation[] = [];
   for (;;) {
     const { conversations, total } = await cloudApi.listConversations({
       limit: LIST_PAGE_SIZE,
-      offset: found.length,
+      offset: loadedChats.length,
       status,
       projectId,
     });
-    found.push(...conversations);
-    if (conversations.length === 0 || found.length >= total) return found;
+    loadedChats.push(...conversations);
+    if (conversations.length === 0 || loadedChats.length >= total) return loadedChats;
   }
 }
 
@@ -58,8 +58,8 @@ export function createSidebarData(getInputs: () => SidebarInputs) {
   let needsProjectList = false;
   let fullReadCount = 0;
   /**
-   * Loads all lists. Further calls wait until the current request has finished. If they canceled it instead, frequent
-   * events could prevent the lists from ever loading.
+   * Loads all lists. Further calls wait until the current request has finished. If each call canceled the current
+   * request instead, frequent events could prevent the lists from ever loading.
    */
   const refreshes = createNonOverlappingRunner(async () => {
     if (needsProjectList) {
@@ -81,13 +81,13 @@ export function createSidebarData(getInputs: () => SidebarInputs) {
     append ? sections.loadMore(key) : sections.refresh([key]);
 
   /**
-   * Returns whether all lists are being requested anyway, so that no separate request is needed. Waits a moment before,
-   * because this is the case after the list of projects has loaded.
+   * Returns whether a request for all lists starts within the next moment, so that no separate request is needed. Such
+   * a request follows when the list of projects has loaded.
    */
   const isFullReadStarted = async (): Promise<boolean> => {
-    const before = fullReadCount;
+    const countBefore = fullReadCount;
     await new Promise((resolve) => setTimeout(resolve));
-    return fullReadCount > before;
+    return fullReadCount > countBefore;
   };
   const isLoadedOrLoading = (key: string): boolean => {
     const state = sections.getSnapshot().sections[key];

@@ -29,16 +29,19 @@ export function createSidebarSections(
   getActiveProjectId: () => string | null,
   onCountsChange: (counts: Readonly<Record<string, number>>) => void,
 ) {
-  const held = createChatListStore();
-  const { getSnapshot, subscribe, sections, take, changeAll } = held;
+  const store = createChatListStore();
+  const { getSnapshot, subscribe, sections, take, changeAll } = store;
   const pins = createRecentPins();
   let revision = 0;
-  /** The groups whose responses will be ignored because of a change. The next refresh loads them again. */
+  /**
+   * The groups whose current responses will be ignored, because the user has changed something. The next refresh loads
+   * these groups again.
+   */
   const interrupted = new Set<string>();
 
   /**
-   * Makes sure that the responses to all current requests are ignored. Returns a function with which the next request
-   * can check whether this has happened to it, too.
+   * Makes sure that the responses to all current requests are ignored. Returns a function for the next request, which
+   * tells whether the response to that request should be used.
    */
   function invalidate(): () => boolean {
     revision++;
@@ -49,8 +52,8 @@ export function createSidebarSections(
   }
 
   /**
-   * Forgets pins that the service has confirmed but doesn't list. Shows an error if the user has just pinned one of
-   * these chats.
+   * Stops showing chats as pinned that the service has pinned but doesn't list. Shows an error if the user has just
+   * pinned one of these chats.
    */
   function forgetUnseenPins(scope: string | null, wasJustPinned: boolean): void {
     const ids = pins.of(scope);
@@ -61,7 +64,7 @@ export function createSidebarSections(
   }
 
   const updateCounts = ({ visible_conversation_counts: counts }: SidebarResponse) => {
-    take((shown) => setVisibleCounts(shown, counts));
+    take((current) => setVisibleCounts(current, counts));
     onCountsChange(counts);
   };
 
@@ -71,15 +74,15 @@ export function createSidebarSections(
     invalidate,
 
     /**
-     * Loads the groups from their beginning. After a change of a pinned chat, its response is passed as `pinAnswer`,
-     * which saves the first request.
+     * Loads the first page of each group. If a chat was just pinned or unpinned, `pinAnswer` contains the response to
+     * that change, which replaces the first request.
      */
     async refresh(keys: readonly string[], pinAnswer?: SidebarResponse): Promise<void> {
       const scope = getActiveProjectId();
       const isCurrent = invalidate();
       const groups = [...new Set([...keys, ...interrupted])].filter((key) => key !== PINNED);
       interrupted.clear();
-      held.showPinnedOf(scope);
+      store.showPinnedOf(scope);
       changeAll([PINNED, ...groups], { isLoading: true, error: null });
 
       for (const [index, batch] of batchExpandedProjectIds(groups, scope).entries()) {
@@ -89,10 +92,10 @@ export function createSidebarSections(
             (index === 0 && pinAnswer) ||
             (await cloudApi.getSidebar({ expandedProjectIds: batch, pinnedProjectId: scope }));
           if (!isCurrent()) return;
-          // All responses contain the pinned chats, so those in the later ones are ignored.
+          // Each response contains the pinned chats, but only those in the first one are used.
           const isWanted = ({ kind }: SidebarSection) => index === 0 || kind !== PINNED;
           updateCounts(answer);
-          await showLoadedSections(answer.sections.filter(isWanted), held, pins, scope, isCurrent);
+          await showLoadedSections(answer.sections.filter(isWanted), store, pins, scope, isCurrent);
           if (!isCurrent()) return;
           const remaining = requested.filter((key) => sections()[key]?.isLoading);
           changeAll(remaining, { isLoading: false, error: 'Failed to load chats' });
@@ -118,9 +121,9 @@ export function createSidebarSections(
         updateCounts(answer);
         const page = answer.sections.find((section) => getSectionKey(section) === key);
         if (!page) throw new Error('Sidebar continuation omitted the requested section');
-        take((shown) => ({
-          ...shown,
-          [key]: mergeSectionPage(shown[key], page, { append: true }),
+        take((current) => ({
+          ...current,
+          [key]: mergeSectionPage(current[key], page, { append: true }),
         }));
       } catch (error) {
         if (isCurrent()) changeAll([key], { isLoadingMore: false, error: getErrorText(error) });
@@ -138,13 +141,13 @@ export function createSidebarSections(
       if (isPinned) pins.add(id, scope);
       else {
         pins.forget([id]);
-        take((shown) => removeConversation(shown, id, [PINNED]));
+        take((current) => removeConversation(current, id, [PINNED]));
       }
     },
 
     removeConversation(id: string): void {
       invalidate();
-      take((shown) => removeConversation(shown, id));
+      take((current) => removeConversation(current, id));
     },
 
     removeGroup(key: string): void {

@@ -21,13 +21,13 @@ export function applyLatestTitle(
 }
 
 function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
-  const known = new Map(
+  const knownChats = new Map(
     client
       .getQueriesData<Conversation>({ queryKey: [CONVERSATION_METADATA] })
       .flatMap(([, record]) => (record ? [[record.id, record] as const] : [])),
   );
   const withTitle = (conversation: Conversation) => {
-    const record = known.get(conversation.id);
+    const record = knownChats.get(conversation.id);
     return record
       ? applyLatestTitle(conversation, record, getConversationTitleRecord(client, record.id))
       : conversation;

@@ -33,13 +33,16 @@ export function useSidebarState({
   const inputs = useLatest<SidebarInputs>({ activeProjectId, collapsedProjects });
   const [data] = useState(() => createSidebarData(inputs));
   const { projects, sections, activity, operations, readEverything, follow } = data;
-  const held = useSyncExternalStore(sections.subscribe, sections.getSnapshot);
+  const chatLists = useSyncExternalStore(sections.subscribe, sections.getSnapshot);
   const projectList = useSyncExternalStore(projects.subscribe, projects.getSnapshot);
   const busyMap = useSyncExternalStore(activity.subscribe, activity.getSnapshot);
   const { awaiting } = activity;
   const awaitingMap = useSyncExternalStore(awaiting.subscribe, awaiting.getSnapshot);
-  const shown = useSidebarTitleOverlay(held.sections);
-  const loadedConversations = useMemo(() => listLoadedConversations(shown), [shown]);
+  const titledSections = useSidebarTitleOverlay(chatLists.sections);
+  const loadedConversations = useMemo(
+    () => listLoadedConversations(titledSections),
+    [titledSections],
+  );
 
   useEffect(follow, [follow]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key changes when the lists are outdated
@@ -56,8 +59,8 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // The page of a chat that was just opened doesn't know yet whether the chat is running. Its “not running” only
-    // counts after it has reported “running” before.
+    // The page of a chat that was just opened reports “not running” until the chat's state has loaded. This report only
+    // counts if the page has reported “running” before.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {
@@ -66,14 +69,14 @@ export function useSidebarState({
   }, [activity, activeConversationId, activeConversationBusy]);
 
   const [pinned, projectConversationStates] = useMemo(() => {
-    const { [PINNED]: first, ...groups } = shown;
+    const { [PINNED]: first, ...groups } = titledSections;
     return [first, groups];
-  }, [shown]);
+  }, [titledSections]);
   const expandedProjectIds = useMemo(
     () => expandedGroups(projectList.projects, collapsedProjects, activeProjectId),
     [projectList.projects, collapsedProjects, activeProjectId],
   );
-  const pinnedState = (held.pinnedScope === activeProjectId && pinned) || NOTHING_PINNED;
+  const pinnedState = (chatLists.pinnedScope === activeProjectId && pinned) || NOTHING_PINNED;
   return {
     ...operations,
     ...projectList,

@@ -32,7 +32,7 @@ export function SidebarNoticeStack({
     0,
     present.findIndex(({ id }) => id === selected),
   );
-  const next = present[(index + 1) % present.length];
+  const nextNotice = present[(index + 1) % present.length];
   return (
     <section
       className="sidebar-notice-stack"
@@ -44,14 +44,14 @@ export function SidebarNoticeStack({
           {notice}
         </div>
       ))}
-      {next && present.length > 1 && (
+      {nextNotice && present.length > 1 && (
         <Button
           variant="ghost"
           size="xs"
           className="sidebar-notice-stack__next"
           title="Next notice"
           aria-label={`Next notice, ${index + 1} of ${present.length}`}
-          onClick={() => setSelected(next.id)}
+          onClick={() => setSelected(nextNotice.id)}
         >
           <span aria-hidden="true">
             {index + 1}/{present.length}

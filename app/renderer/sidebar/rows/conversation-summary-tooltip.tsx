@@ -81,8 +81,7 @@ export function ConversationSummaryTooltip({
         data-testid="sidebar-conversation-summary"
         className="chat-hover"
         style={{ pointerEvents: 'auto' }}
-        // Screen readers read this text instead of the tooltip's content. Otherwise, its button would be announced
-        // twice.
+        // The text that screen readers read instead of the tooltip's content, whose button would be announced twice.
         aria-label={summaryText(summary)}
       >
         <ChatHoverPreview {...summary} />

@@ -52,8 +52,8 @@ export function fetchHostAvatar(
   viewerUserId: string,
 ): Promise<string | null> {
   const key = JSON.stringify([viewerUserId, hostUserId, sourceUrl]);
-  const known = hostAvatarCache.get(key);
-  if (known) return known;
+  const cachedAvatar = hostAvatarCache.get(key);
+  if (cachedAvatar) return cachedAvatar;
   const picture = readAvatar(conversationId);
   hostAvatarCache.set(key, picture);
   const forget = () => hostAvatarCache.delete(key);

@@ -7,7 +7,10 @@ interface RowText {
   title: string;
   preview: string;
   isGeneratingTitle: boolean;
-  /** Whether the row shows that the chat is running. If something needs the user's attention, that is shown instead. */
+  /**
+   * Whether the row shows that the chat is running. False if the row shows a marker that needs the user's attention
+   * instead.
+   */
   showsBusy: boolean;
 }
 
@@ -28,7 +31,9 @@ const isSameText = (title: string, prompt: string): boolean =>
   prompt.startsWith(title.endsWith('…') ? title.slice(0, -1) : title) &&
   (title.endsWith('…') || prompt.length === title.length);
 
-/** If the prompt begins with the title, returns only the rest of it, because the row shows both one below the other. */
+/**
+ * Removes the title from the beginning of a prompt, because the row shows the title and the prompt one below the other.
+ */
 const removeTitle = (title: string, prompt: string): string =>
   prompt.startsWith(`${title} `) ? prompt.slice(title.length).trim() : prompt;
 
@@ -49,10 +54,10 @@ function getStatusText(
   prompt: string | null,
   { isBusy, awaitsPermission, hasAttention }: RowState,
 ): string {
-  // The only marker that a running chat can have is that of a question.
+  // While a chat is running, a marker can only mean that the agent has asked a question.
   if (isBusy && hasAttention) return 'Waiting for your answer';
   if (isBusy) return awaitsPermission ? 'Waiting for permission' : WORKING_LABEL;
-  // If the user has only sent files, there is no prompt text, but `last_message_at` is set.
+  // Also checks `last_message_at`, because there is no prompt text if the user has only sent files.
   if (!prompt && !last_message_at) return 'No prompts yet';
   const time = parseServiceTimestamp(last_message_at ?? updated_at);
   if (time === null) return '';

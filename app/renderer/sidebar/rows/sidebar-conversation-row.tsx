@@ -82,7 +82,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
                   conversation={conversation}
                   label={`Rename ${title || 'chat'}`}
                   className="u-nav-row__input"
-                  onRename={(next) => handlers.onRename(conversation, next)}
+                  onRename={(newTitle) => handlers.onRename(conversation, newTitle)}
                   onEnd={handlers.onEndRename}
                 />
               }

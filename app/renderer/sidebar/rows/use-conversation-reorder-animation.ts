@@ -15,7 +15,8 @@ const getRows = (scroller: HTMLElement) =>
   scroller.querySelectorAll<HTMLElement>('[data-rows] > [data-conversation-id]');
 
 /**
- * Returns how far each row has moved. Returns nothing if there are new rows, because those move all rows below them.
+ * Returns how far each row has moved. Returns an empty map if there are new rows, because they move all rows below
+ * them.
  */
 export function getRowMoves(
   oldPositions: ReadonlyMap<string, number> | null,
@@ -43,12 +44,12 @@ function getRowPositions(scroller: HTMLElement, order: RowOrder): Map<string, nu
 
 /** Animates rows to their new positions. `order` must be a new object only if it has changed. */
 export function useConversationReorderAnimation(scroller: HTMLElement | null, order: RowOrder) {
-  const before = useRef<Map<string, number> | null>(null);
+  const oldPositions = useRef<Map<string, number> | null>(null);
   useLayoutEffect(() => {
     if (!scroller) return;
-    const after = getRowPositions(scroller, order);
-    const moves = getRowMoves(before.current, after);
-    before.current = after;
+    const newPositions = getRowPositions(scroller, order);
+    const moves = getRowMoves(oldPositions.current, newPositions);
+    oldPositions.current = newPositions;
     if (moves.size === 0 || prefersReducedMotion()) return;
     for (const row of getRows(scroller)) {
       const distance = moves.get(row.dataset.conversationId ?? '');

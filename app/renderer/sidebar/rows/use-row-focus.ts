@@ -29,8 +29,8 @@ function findFocusedRow(target: EventTarget | null, order: RowOrder): FocusedRow
 }
 
 /**
- * Keeps the keyboard focus on a row when it moves to another list or its renaming ends. If the row was removed, focuses
- * the one that takes its place.
+ * Keeps the keyboard focus on a row when the row moves to another list, or when its renaming ends. If the row was
+ * removed, focuses the row that takes its place.
  */
 export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOrder): void {
   const latestOrder = useLatest(order);
@@ -52,9 +52,9 @@ export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOr
   }, [latestOrder]);
 
   useLayoutEffect(() => {
-    const lost = focused.current;
-    if (!scroller || !lost || lost.element.isConnected) return;
-    const control = lost.element.matches('.u-nav-row__main, [data-more]') ? 'main' : 'more';
+    const lastFocus = focused.current;
+    if (!scroller || !lastFocus || lastFocus.element.isConnected) return;
+    const control = lastFocus.element.matches('.u-nav-row__main, [data-more]') ? 'main' : 'more';
     const focus = (id = '') => {
       const row = `[data-rows] > [data-conversation-id="${CSS.escape(id)}"]`;
       const next = scroller.querySelector<HTMLElement>(`${row} .u-nav-row__${control}`);
@@ -64,14 +64,15 @@ export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOr
     let attempts = 0;
     const timer = setInterval(() => {
       attempts++;
-      if (focus(lost.id)) return clearInterval(timer);
+      if (focus(lastFocus.id)) return clearInterval(timer);
       if (attempts < MAX_ATTEMPTS) return;
       clearInterval(timer);
       focused.current = null;
-      const remaining = latestOrder()[lost.list] ?? [];
-      // If the row is still in the list, it is only outside the visible part, and the focus doesn't have to move.
-      if (!remaining.includes(lost.id))
-        focus(remaining[Math.min(lost.index, remaining.length - 1)]);
+      const remaining = latestOrder()[lastFocus.list] ?? [];
+      // If the list still contains the row, the row is only outside the visible part, and the focus doesn't have to
+      // move.
+      if (!remaining.includes(lastFocus.id))
+        focus(remaining[Math.min(lastFocus.index, remaining.length - 1)]);
     }, ATTEMPT_INTERVAL_MS);
     return () => clearInterval(timer);
   });

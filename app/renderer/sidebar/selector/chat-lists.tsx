@@ -39,7 +39,7 @@ function MoreButton({
 }) {
   const isBusy = isLoading || isLoadingMore || isRefreshing;
   /**
-   * Whether the user has clicked the button while a list was being refreshed. The click then takes effect afterwards.
+   * Whether the user has clicked the button while a list was being refreshed. The click takes effect after the refresh.
    */
   const [isRequested, setIsWanted] = useState(false);
   const loadMore = useEffectEvent(onClick);
@@ -150,7 +150,7 @@ export function ChatLists({
             {(index, top) => {
               if (index < optimisticCount && optimisticChat) {
                 const { id, title } = optimisticChat;
-                // Doesn't contain the chat's ID, which changes when the chat has been created.
+                // Uses a fixed key, because the chat's ID changes when the chat has been created.
                 return <OptimisticChatRow key="started" id={id} title={title} top={top} />;
               }
               const conversation = recent.conversations[index - optimisticCount];

@@ -8,7 +8,7 @@ it.each([
   ['/home/ada/shop-vostrel-worktrees/totals', ['shop']],
   ['/home/ada/shop-two', []],
   ['', []],
-])('an agent’s question from the folder "%s" belongs to these projects: %j', (projectPath, ids) => {
+])('a question by an agent that works in "%s" is shown for the projects %j', (projectPath, ids) => {
   const projects = [{ id: 'shop', path: '/home/ada/shop' }, { id: 'elsewhere' }] as Project[];
   expect([...findProjectsWithQuestions(projects, [{ projectPath }])]).toEqual(ids);
 });

@@ -2,8 +2,8 @@ import type { PermissionPrompt } from '../../../shared/permission-prompt';
 import type { Project } from '../../services/cloud/projects/project';
 
 /**
- * Matches the rest of a path that begins with the project's folder. Worktrees are in a folder next to it, whose name
- * begins with the same words.
+ * Matches the part of a path after the path of the project folder. Also matches worktrees, whose folder is next to the
+ * project folder and has the same name with a suffix.
  */
 const PROJECT_SUBPATH = /^(?:-vostrel-worktrees)?(?:[/\\]|$)/;
 

@@ -124,8 +124,8 @@ export function ProjectHeader({
         </Button>
       )}
       <ProjectSelectorPanel
-        // Replaces the panel after the user has selected a project, so that it disappears at once. Fading out, it would
-        // cover the new project's chats.
+        // A new key replaces the panel after the user has selected a project. If the panel faded out, it would cover
+        // the new project's chats.
         key={choiceCount}
         {...choices}
         asking={asking}

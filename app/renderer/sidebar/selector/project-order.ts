@@ -8,7 +8,7 @@ const createdAt = ({ created_at }: Project) => parseServiceTimestamp(created_at)
 export const compareProjectsNewestFirst = (a: Project, b: Project): number =>
   createdAt(b) - createdAt(a);
 
-/** The maximum number of projects without a search field. */
+/** The maximum number of projects that are listed without a search field. */
 const MAX_WITHOUT_SEARCH = 8;
 
 export const needsSearchField = (projects: readonly Project[]): boolean =>
@@ -18,6 +18,6 @@ export function filterProjects<Named extends { name: string }>(
   projects: readonly Named[],
   query: string,
 ): readonly Named[] {
-  const wanted = createSearchPattern(query.trim());
-  return projects.filter(({ name }) => containsMatch(name, wanted));
+  const pattern = createSearchPattern(query.trim());
+  return projects.filter(({ name }) => containsMatch(name, pattern));
 }

@@ -69,14 +69,14 @@ function Choices({
 }: Omit<ProjectSelectorPanelProps, 'anchor' | 'isOpen'> & { isSearched: boolean }) {
   const [search, setSearch] = useState('');
   const newestFirst = useMemo(() => projects.toSorted(compareProjectsNewestFirst), [projects]);
-  const found = filterProjects(newestFirst, isSearched ? search : '');
+  const matchingProjects = filterProjects(newestFirst, isSearched ? search : '');
   // First renders as many entries as fit into the window, and then the same number again in each further step.
   const [renderedCount, setDrawn] = useState(getVisibleEntryCount);
   useEffect(() => {
-    if (renderedCount >= found.length) return;
+    if (renderedCount >= matchingProjects.length) return;
     const timer = setTimeout(() => setDrawn(renderedCount + getVisibleEntryCount()));
     return () => clearTimeout(timer);
-  }, [renderedCount, found.length]);
+  }, [renderedCount, matchingProjects.length]);
   const role = isSearched ? 'button' : 'menuitem';
   const select = useLatestCallback((project: Project) => {
     onChoose();
@@ -98,10 +98,10 @@ function Choices({
           placeholder="Search projects"
           value={search}
           onChange={({ target }) => setSearch(target.value)}
-          onKeyDown={chooseFirstOnEnter(found, select)}
+          onKeyDown={chooseFirstOnEnter(matchingProjects, select)}
         />
       )}
-      {found.slice(0, renderedCount).map((project) => (
+      {matchingProjects.slice(0, renderedCount).map((project) => (
         <ProjectChoice
           key={project.id}
           project={project}
@@ -115,7 +115,7 @@ function Choices({
           onToggleMenu={toggleOptions}
         />
       ))}
-      {isSearched && found.length === 0 && <p role="status">No projects found</p>}
+      {isSearched && matchingProjects.length === 0 && <p role="status">No projects found</p>}
       {projects.length > 0 && <hr className="dropdown-menu__separator" />}
       <AddProjectItems
         {...beginnings}

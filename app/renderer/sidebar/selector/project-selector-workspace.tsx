@@ -16,7 +16,7 @@ interface ProjectSelectorWorkspaceProps extends ProjectHeaderProps {
   state: SidebarState;
   optimisticChat: OptimisticChat | null;
   scroller: HTMLElement | null;
-  /** Loads everything again that couldn't be loaded. */
+  /** Repeats all requests that have failed. */
   onRetry(): void;
   onNewConversation(project: Project | null): void;
   renderRow(conversation: Conversation, top: number): ReactNode;

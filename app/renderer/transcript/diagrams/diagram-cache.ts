@@ -1,26 +1,27 @@
 const BUDGET = 2_000_000;
 
 /**
- * Creates a cache for rendered diagrams. When they exceed the budget, which is in characters, the oldest are removed.
+ * Creates a cache for rendered diagrams. Removes the oldest diagrams when all together have more characters than
+ * `budget`.
  */
 export function createDiagramCache(budget = BUDGET) {
-  const kept = new Map<string, string>();
+  const diagrams = new Map<string, string>();
   let size = 0;
   const drop = (key: string) => {
-    const svg = kept.get(key);
+    const svg = diagrams.get(key);
     if (svg === undefined) return;
-    kept.delete(key);
+    diagrams.delete(key);
     size -= key.length + svg.length;
   };
   return {
-    get: (key: string) => kept.get(key),
+    get: (key: string) => diagrams.get(key),
     set(key: string, svg: string) {
       drop(key);
       const needed = key.length + svg.length;
       if (needed > budget) return;
-      kept.set(key, svg);
+      diagrams.set(key, svg);
       size += needed;
-      for (const oldest of kept.keys()) {
+      for (const oldest of diagrams.keys()) {
         if (size <= budget) break;
         drop(oldest);
       }

@@ -44,11 +44,11 @@ function useDiagramZoom(natural: { width: number; height: number }) {
     if (viewport) setZoom(fitZoom(viewport, natural));
     scrollToStart();
   }
-  function zoomTo(next: number, point?: MouseEvent): void {
+  function zoomTo(newZoom: number, point?: MouseEvent): void {
     setFitted(false);
-    if (next === zoom || !viewport) return;
+    if (newZoom === zoom || !viewport) return;
     anchor.current = getZoomAnchor(viewport, point);
-    setZoom(next);
+    setZoom(newZoom);
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the effect must run after each change of the zoom
@@ -63,7 +63,8 @@ function useDiagramZoom(natural: { width: number; height: number }) {
   const onWheel = useEffectEvent((event: WheelEvent) => {
     if (!viewport || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    // A large diagram can only fit into the window at a zoom below `MIN_ZOOM`. In that case, the wheel has no minimum.
+    // Allows any smaller zoom with the wheel if the diagram is so large that it only fits into the window below
+    // `MIN_ZOOM`.
     const clampWheel = zoom < MIN_ZOOM ? createClamp(Number.EPSILON, MAX_ZOOM) : clamp;
     zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
   });
@@ -117,7 +118,7 @@ function usePanning() {
       currentTarget.scrollLeft = left + x - clientX;
       currentTarget.scrollTop = top + y - clientY;
     },
-    // The event handler doesn't have to release the captured pointer, because the browser does.
+    // Doesn't release the captured pointer, because the browser does this automatically.
     onPointerUp: end,
     onPointerCancel: end,
   };

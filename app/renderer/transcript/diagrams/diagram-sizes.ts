@@ -43,10 +43,10 @@ export function storeDiagramSize(source: string, svg: string): void {
   runWhenIdle(() => {
     const picture = prepareDiagramSvg(svg);
     if (!picture) return;
-    const known = knownSizes();
-    known.delete(keyOf(source));
-    known.set(keyOf(source), { width: picture.width, height: picture.height });
-    const latest = [...known].slice(-MOST_KEPT);
+    const storedSizes = knownSizes();
+    storedSizes.delete(keyOf(source));
+    storedSizes.set(keyOf(source), { width: picture.width, height: picture.height });
+    const latest = [...storedSizes].slice(-MOST_KEPT);
     writeStoredText(getWindowStorage('localStorage'), KEY, JSON.stringify(latest));
   });
 }

@@ -27,7 +27,8 @@ export function parseSafeSvg(svgText: string): SVGSVGElement | null {
 }
 
 /**
- * The renderer leaves an empty strip below these types of diagrams. The next constant is its height, which is cut off.
+ * The types of diagrams below which the renderer leaves an empty strip. The strip is cut off; the next constant is its
+ * height.
  */
 const TYPES_WITH_EMPTY_STRIP = ['sequence', 'pie'];
 const EMPTY_STRIP_HEIGHT = 24;

@@ -1,6 +1,9 @@
 import mermaid from 'mermaid';
 
-/** Renders diagrams in a worker, so that large ones don't block the window and hanging ones can be terminated. */
+/**
+ * Renders diagrams in a worker, so that a large diagram doesn't block the window, and rendering can be terminated if it
+ * takes too long.
+ */
 
 export interface DiagramRequest {
   id: string;

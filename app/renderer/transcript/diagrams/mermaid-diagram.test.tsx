@@ -61,7 +61,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('terminates a hanging diagram after 10 seconds, shows its source and renders the next one', async () => {
+it('shows the source of a diagram that can’t be rendered within 10 seconds, and renders the next diagram', async () => {
   draw('hang', 'next');
   await act(() => vi.advanceTimersByTimeAsync(9999));
   expect(StandInWorker.asked).toEqual(['hang']);
@@ -70,7 +70,7 @@ it('terminates a hanging diagram after 10 seconds, shows its source and renders 
   expect(screen.getByText('hang').closest('pre')).not.toBeNull();
   expect(screen.getByText('next').closest('svg')).not.toBeNull();
 
-  // This diagram is in the cache, so the worker isn't needed again.
+  // The cache contains this diagram, so the worker isn't needed again.
   draw('next');
   expect(screen.getAllByText('next')).toHaveLength(2);
   expect(StandInWorker.asked).toEqual(['hang', 'next']);
@@ -119,7 +119,7 @@ it("shows the source until the diagram is rendered, keeps its height, and rememb
   expect(findDiagramSize('another')).toBeUndefined();
 });
 
-it('only accepts diagrams below the limits of length and statements', () => {
+it('rejects diagrams that are too long or have too many statements', () => {
   expect(withinDiagramLimits('x'.repeat(20_000))).toBe(true);
   expect(withinDiagramLimits('x'.repeat(20_001))).toBe(false);
   expect(withinDiagramLimits('a;b\r\nc\n'.repeat(333))).toBe(true);

@@ -23,7 +23,8 @@ interface RenderedDiagram {
   /** Null if the diagram can't be rendered. */
   svg: string | null;
   /**
-   * The height of the source text that was shown before. A smaller diagram gets the same height, so that nothing moves.
+   * The height of the source text, which is shown until the diagram is rendered. A smaller diagram gets the same
+   * height, so that the text below doesn't move.
    */
   leastHeight?: number;
 }
@@ -37,19 +38,19 @@ function findRendered(code: string | null, theme: DiagramTheme): RenderedDiagram
  * Returns null until the diagram is rendered. When the theme changes, returns the old picture until the new one is
  * ready.
  */
-function useDrawnDiagram(code: string | null, place: RefObject<HTMLElement | null>) {
+function useDrawnDiagram(code: string | null, container: RefObject<HTMLElement | null>) {
   const theme = useTheme().resolvedTheme;
   const holdReader = useContext(KeepReadingPositionContext);
   const [latest, setLatest] = useState(() => findRendered(code, theme));
-  const drawn = latest?.code === code ? latest : null;
-  const isMissing = code !== null && drawn?.theme !== theme;
+  const currentDiagram = latest?.code === code ? latest : null;
+  const isMissing = code !== null && currentDiagram?.theme !== theme;
   useEffect(() => {
     if (!isMissing) return;
     const request = new AbortController();
     const { signal } = request;
     const draw = async () => {
       const svg = withinDiagramLimits(code) ? await renderDiagram(code, theme, signal) : null;
-      const element = place.current;
+      const element = container.current;
       if (signal.aborted || !element) return;
       if (svg) storeDiagramSize(code, svg);
       const source = element.querySelector<HTMLElement>('.markdown-code-block');
@@ -59,8 +60,8 @@ function useDrawnDiagram(code: string | null, place: RefObject<HTMLElement | nul
     };
     void draw();
     return () => request.abort();
-  }, [code, theme, isMissing, place, holdReader]);
-  return drawn;
+  }, [code, theme, isMissing, container, holdReader]);
+  return currentDiagram;
 }
 
 const Fallback = ({ code }: { code: string }) => (
@@ -120,23 +121,23 @@ interface MermaidDiagramProps {
 
 /** Shows a diagram as a picture that can be enlarged, or its source if the diagram can't be rendered. */
 export function MermaidDiagram({ code, children }: MermaidDiagramProps) {
-  const place = useRef<HTMLDivElement>(null);
-  const drawn = useDrawnDiagram(code, place);
+  const container = useRef<HTMLDivElement>(null);
+  const diagram = useDrawnDiagram(code, container);
   // If the diagram was rendered before the last restart, reserves space for it.
   const [reservedSize] = useState(() => (code === null ? undefined : findDiagramSize(code)));
   return (
-    <div ref={place}>
-      {drawn?.svg === null && <Fallback code={drawn.code} />}
-      {(drawn?.svg || (!drawn && reservedSize)) && (
-        <figure className="mermaid-diagram" style={{ minHeight: drawn?.leastHeight }}>
-          {drawn?.svg ? (
-            <Picture svg={drawn.svg} />
+    <div ref={container}>
+      {diagram?.svg === null && <Fallback code={diagram.code} />}
+      {(diagram?.svg || (!diagram && reservedSize)) && (
+        <figure className="mermaid-diagram" style={{ minHeight: diagram?.leastHeight }}>
+          {diagram?.svg ? (
+            <Picture svg={diagram.svg} />
           ) : (
             reservedSize && <Placeholder {...reservedSize} />
           )}
         </figure>
       )}
-      {!drawn && !reservedSize && children}
+      {!diagram && !reservedSize && children}
     </div>
   );
 }

@@ -77,8 +77,8 @@ export function renderDiagram(
   signal: AbortSignal,
 ): Promise<string | null> {
   const render = async () => {
-    const known = findCachedDiagram(source, theme);
-    if (known !== undefined || signal.aborted) return known ?? null;
+    const cachedDiagram = findCachedDiagram(source, theme);
+    if (cachedDiagram !== undefined || signal.aborted) return cachedDiagram ?? null;
     try {
       const svg = await draw(source, theme);
       if (!parseSafeSvg(svg)) {

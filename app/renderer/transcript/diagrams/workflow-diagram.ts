@@ -68,14 +68,14 @@ function createIdReader(
   nodes: readonly Fields[],
   isEndAllowed = false,
 ): (value: unknown) => string {
-  const known = new Set<unknown>();
+  const knownIds = new Set<unknown>();
   for (const { id } of nodes) {
-    assertValid(typeof id === 'string' && ID.test(id) && !known.has(id));
+    assertValid(typeof id === 'string' && ID.test(id) && !knownIds.has(id));
     assertValid(isEndAllowed || id !== 'end');
-    known.add(id);
+    knownIds.add(id);
   }
   return (value) => {
-    assertValid(typeof value === 'string' && known.has(value));
+    assertValid(typeof value === 'string' && knownIds.has(value));
     return value;
   };
 }

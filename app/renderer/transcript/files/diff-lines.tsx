@@ -12,21 +12,21 @@ const NEAR_PX = 900;
 
 /** Returns the number of lines to render. It increases when the user scrolls near the end of the rendered lines. */
 function useLinesShown(total: number, end: RefObject<HTMLElement | null>): number {
-  const [shown, setShown] = useState(total < MANY_LINES ? total : FIRST_LINES);
-  const isMore = shown < total;
+  const [shownCount, setShownCount] = useState(total < MANY_LINES ? total : FIRST_LINES);
+  const isMore = shownCount < total;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the end has moved when more lines are shown
   useEffect(() => {
     if (!isMore || !end.current) return;
     const near = new IntersectionObserver(
       ([entry]) => {
-        if (entry?.isIntersecting) setShown((count) => Math.min(count + MORE_LINES, total));
+        if (entry?.isIntersecting) setShownCount((count) => Math.min(count + MORE_LINES, total));
       },
       { rootMargin: `${NEAR_PX}px 0px` },
     );
     near.observe(end.current);
     return () => near.disconnect();
-  }, [end, isMore, shown, total]);
-  return shown;
+  }, [end, isMore, shownCount, total]);
+  return shownCount;
 }
 
 interface DiffLineRowProps {
@@ -51,7 +51,7 @@ const DiffLineRow = memo(function DiffLineRow({ line, ...part }: DiffLineRowProp
 /** Shows the lines of one file's diff. Needs a new `key` for each diff. */
 export function DiffLines({ lines, language }: { lines: DiffLine[]; language: string }) {
   const end = useRef<HTMLParagraphElement>(null);
-  const shown = useLinesShown(lines.length, end);
+  const shownCount = useLinesShown(lines.length, end);
   const { before, after, places } = useMemo(() => splitDiffSides(lines), [lines]);
   const sides = {
     before: { code: before, words: useCodeWords(before, language) },
@@ -62,16 +62,16 @@ export function DiffLines({ lines, language }: { lines: DiffLine[]; language: st
   ).length;
   return (
     <div style={{ '--digits': digits } as React.CSSProperties}>
-      {lines.slice(0, shown).map((line, index) => {
+      {lines.slice(0, shownCount).map((line, index) => {
         const { side, from, to } = places[index] ?? { side: 'after' as const, from: 0, to: 0 };
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a diff never change
           <DiffLineRow key={index} line={line} {...sides[side]} from={from} to={to} />
         );
       })}
-      {shown < lines.length && (
+      {shownCount < lines.length && (
         <p ref={end} className="diff-viewer__more">
-          Showing {shown.toLocaleString()} of {lines.length.toLocaleString()} diff lines
+          Showing {shownCount.toLocaleString()} of {lines.length.toLocaleString()} diff lines
         </p>
       )}
     </div>

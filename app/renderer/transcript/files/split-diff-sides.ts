@@ -7,8 +7,8 @@ export interface LinePosition {
 }
 
 /**
- * Returns the text before and after the change, as far as the diff contains it, and each line's position in one of
- * these texts. They are needed for syntax highlighting, which can't highlight single lines.
+ * Returns the file's text before and after the change, as far as the diff contains it, and the position of each diff
+ * line in one of these texts. Syntax highlighting needs these texts, because it can't highlight single lines.
  */
 export function splitDiffSides(lines: readonly DiffLine[]) {
   const text = { before: '', after: '' };

@@ -15,7 +15,7 @@ it('restarts a stopped file watch once, and again after the next change', async 
   const stop = watchFileWithRetry({ watchFile }, '/a', changed);
   const settle = () => vi.advanceTimersByTimeAsync(250);
   await settle();
-  // A change is reported when watching begins, because the file may have changed before.
+  // `onChange` is called when the watch begins, because the file may have changed before.
   expect(changed).toHaveBeenCalledTimes(1);
 
   sendEvent({ kind: 'stopped', error: 'Gone' });
@@ -30,7 +30,7 @@ it('restarts a stopped file watch once, and again after the next change', async 
   await settle();
   expect(watchFile).toHaveBeenCalledTimes(3);
 
-  // If `stop` is called while watching is being started again, it ends immediately, and no change is reported.
+  // If `stop` is called while the watch is starting again, the watch ends immediately and reports no change.
   sendEvent({ kind: 'change' });
   watchFile.mockRejectedValueOnce(new Error('No'));
   sendEvent({ kind: 'stopped', error: '' });

@@ -79,7 +79,7 @@ function TargetLine({ target }: { target: { line: number } }) {
   const element = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new `target` can request the same line again
   useEffect(() => {
-    // `void`, because some browsers return a promise here, and an effect must not return one.
+    // Uses `void`, because an effect must not return the promise that some browsers return here.
     void element.current?.scrollIntoView({ block: 'center' });
   }, [target]);
   return (

@@ -43,8 +43,8 @@ const FIFTY_LINES = /(?:.*\n){50}|[\s\S]+/g;
 const LONG_CODE = 12_000;
 
 /**
- * Returns the number of lines and the length of the longest one. The browser reserves this space until the lines are
- * scrolled into view.
+ * Returns the number of lines and the length of the longest line. The browser reserves space for this size until the
+ * lines are scrolled into view.
  */
 function sizeOf(lines: string): CSSProperties {
   const each = lines.replace(/\n$/, '').split('\n');
@@ -53,8 +53,8 @@ function sizeOf(lines: string): CSSProperties {
 }
 
 /**
- * Renders code in blocks of 50 lines. While code arrives, the browser lays out only the last block again; of long code,
- * it lays out only the visible blocks.
+ * Renders code in blocks of 50 lines. While code is still arriving, the browser only has to lay out the last block
+ * again. For long code, it only lays out the visible blocks.
  */
 const CodeInBlocks = ({ code }: { code: string }) =>
   code.match(FIFTY_LINES)?.map((lines, index) => (

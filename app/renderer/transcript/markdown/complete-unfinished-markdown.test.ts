@@ -6,13 +6,13 @@ it.each([
   ['Use `npm run', 'Use `npm run`'],
   ['a ~~gone', 'a ~~gone~~'],
   ['**bold and *both', '**bold and *both***'],
-  // The text ends in the middle of the mark that ends the bold text.
+  // The text ends between the two characters that close the bold text.
   ['**bold*', '**bold**'],
   ['**bold** and `code` here ', '**bold** and `code` here '],
   ['这是**粗体', '这是**粗体**'],
   ['先看，**注意', '先看，**注意**'],
   ['- **one\n- **two', '- **one\n- **two**'],
-  // These characters are no markup and stay unchanged.
+  // These characters aren't markup and stay unchanged.
   [
     '2 * 3 * 4, 5*3, snake_case, src/**/*.ts and so on',
     '2 * 3 * 4, 5*3, snake_case, src/**/*.ts and so on',

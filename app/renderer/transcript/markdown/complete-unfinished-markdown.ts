@@ -20,11 +20,11 @@ const MOST_OPEN = 6;
 function closingMarks(text: string): string {
   const open: string[] = [];
   MARKS.lastIndex = 0;
-  for (let found = MARKS.exec(text); found; found = MARKS.exec(text)) {
-    let [mark] = found;
+  for (let match = MARKS.exec(text); match; match = MARKS.exec(text)) {
+    let [mark] = match;
     const [sign = ''] = mark;
-    const before = text.charAt(found.index - 1);
-    const after = text.charAt(MARKS.lastIndex);
+    const characterBefore = text.charAt(match.index - 1);
+    const characterAfter = text.charAt(MARKS.lastIndex);
     if (sign === '`') {
       const closing = new RegExp(`(?<!\`)${mark}(?!\`)`, 'g');
       closing.lastIndex = MARKS.lastIndex;
@@ -34,23 +34,24 @@ function closingMarks(text: string): string {
     }
     if (sign === '\\' || (sign === '~' && mark !== '~~')) continue;
 
-    const place = open.findIndex((other) => other.startsWith(sign));
-    if (place >= 0 && /\S/.test(before) && !(sign === '_' && WORD.test(after))) {
-      const [left = ''] = open.splice(0, place + 1).slice(-1);
+    const index = open.findIndex((openMark) => openMark.startsWith(sign));
+    if (index >= 0 && /\S/.test(characterBefore) && !(sign === '_' && WORD.test(characterAfter))) {
+      const [left = ''] = open.splice(0, index + 1).slice(-1);
       if (left.length > mark.length) open.unshift(left.slice(mark.length));
       mark = mark.slice(left.length);
     }
     const isOpening =
-      BEFORE_OPENING.test(before) || (mark.length > 1 && sign !== '_' && /\p{L}/u.test(before));
-    if (mark && isOpening && /\S/.test(after)) open.unshift(mark);
+      BEFORE_OPENING.test(characterBefore) ||
+      (mark.length > 1 && sign !== '_' && /\p{L}/u.test(characterBefore));
+    if (mark && isOpening && /\S/.test(characterAfter)) open.unshift(mark);
     if (open.length > MOST_OPEN) return '';
   }
   return open.join('');
 }
 
 /**
- * Returns the index of a table's first line if the line below it, which makes it a table, is missing or incomplete.
- * Returns null if there is no such table.
+ * Returns the index of a table's first line if the second line is still missing or incomplete. Only the second line
+ * shows that this is a table. Returns null if there is no such table.
  */
 function findUnfinishedTable(lines: readonly string[]): number | null {
   const isWhole = lines.at(-1) === '';
@@ -72,11 +73,11 @@ export function completeUnfinishedMarkdown(text: string): string {
   let paragraph = 0;
   let block = 0;
   let isFenced = false;
-  for (const [place, line] of lines.entries()) {
+  for (const [lineIndex, line] of lines.entries()) {
     isFenced = fences.isFenced(line);
-    const isLast = place === lines.length - 1;
-    if (isFenced || (!line.trim() && !isLast)) paragraph = block = place + 1;
-    else if (BLOCK_START.test(line) || TABLE_ROW.test(line)) block = place;
+    const isLast = lineIndex === lines.length - 1;
+    if (isFenced || (!line.trim() && !isLast)) paragraph = block = lineIndex + 1;
+    else if (BLOCK_START.test(line) || TABLE_ROW.test(line)) block = lineIndex;
   }
   if (isFenced) return text;
 

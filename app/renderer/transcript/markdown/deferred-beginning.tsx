@@ -14,8 +14,8 @@ import { KeepReadingPositionContext } from '../scrolling/keep-reading-position';
 import { LONG_TEXT, type TextPiece } from './split-text';
 
 /**
- * A long text is rendered from the end, because the chat is scrolled down. This number of characters always fills the
- * window.
+ * The length of the part of a long text that is rendered first. This is the end of the text, because the chat is
+ * scrolled down. This many characters always fill the window.
  */
 const END_LENGTH = 10_000;
 const PIECES_PER_STEP = 10;
@@ -30,7 +30,7 @@ const MAX_HEIGHTS = 20;
 const heights = new Map<string, number>();
 
 function keepHeight(text: string, height: number): void {
-  // The element has no height because its chat is hidden.
+  // Waits until the chat is visible, because elements in a hidden chat have no height.
   if (height === 0) return;
   heights.delete(text);
   heights.set(text, height);
@@ -57,8 +57,7 @@ export function countDeferredPieces(pieces: readonly TextPiece[]): number {
     count -= 1;
     endLength += lengths[count] ?? 0;
   }
-  // If the first piece of the end contains very many links, it is rendered later, too, because it would block the
-  // window.
+  // Also defers the first piece of the end if it contains very many links, because it would block the window.
   return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 
@@ -94,7 +93,7 @@ interface LongBeginningProps {
  * first, so that the visible end of the text doesn't move.
  */
 export function DeferredBeginning({ text, pieces, className, children }: LongBeginningProps) {
-  const place = useRef<HTMLDivElement>(null);
+  const container = useRef<HTMLDivElement>(null);
   const holdReader = useContext(KeepReadingPositionContext);
   const [expectedHeight] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
   const [count, setCount] = useState(0);
@@ -102,25 +101,25 @@ export function DeferredBeginning({ text, pieces, className, children }: LongBeg
   const isDrawn = count >= children.length;
 
   useEffect(() => {
-    // Each step is a transition, which React interrupts if the user opens another chat.
+    // Renders each step in a transition, which React interrupts if the user opens another chat.
     if (!isDrawn) {
-      const next = countNext(pieces, count, text.length);
-      return runWhenIdle(() => startTransition(() => setCount(next)));
+      const nextCount = countNext(pieces, count, text.length);
+      return runWhenIdle(() => startTransition(() => setCount(nextCount)));
     }
     const timer = setTimeout(() => {
-      if (place.current) holdReader(place.current, () => flushSync(() => setWhole(true)));
+      if (container.current) holdReader(container.current, () => flushSync(() => setWhole(true)));
     });
     return () => clearTimeout(timer);
   }, [count, pieces, text, isDrawn, holdReader]);
 
   useLayoutEffect(() => {
-    const element = place.current;
+    const element = container.current;
     if (isWhole && element) return () => keepHeight(text, element.offsetHeight);
   }, [isWhole, text]);
 
   return (
     <div
-      ref={place}
+      ref={container}
       className={classNames(className, 'markdown-content__beginning')}
       data-drawing={!isWhole || undefined}
       style={isWhole ? undefined : { height: expectedHeight, contain: 'size' }}

@@ -1,6 +1,6 @@
 /**
- * Checks whether a project file exists. All texts of a chat share one `schedulerScope`. When the function is replaced,
- * the scope's `current` is the new one, and checks that are still waiting for the old one are skipped.
+ * Checks whether a project file exists. All texts of a chat share one `schedulerScope`, whose `current` is the latest
+ * version of this function. Checks that are still waiting for an earlier version are skipped.
  */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;

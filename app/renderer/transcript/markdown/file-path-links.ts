@@ -73,12 +73,12 @@ function visitMentions(
 
 /** Returns all paths that a text may mention, without duplicates, in the order of the text. */
 export function findPathCandidates(tree: Root, projectPath?: string): string[] {
-  const found = new Set<string>();
+  const paths = new Set<string>();
   visitMentions(tree, projectPath, ({ candidate }) => {
-    found.add(candidate);
+    paths.add(candidate);
     return false;
   });
-  return [...found];
+  return [...paths];
 }
 
 export const filePathLinksPlugin =

@@ -9,11 +9,11 @@ import {
 const KEY = 'vostrel.foundFiles.v1';
 const MOST_KEPT = 1000;
 
-let found: Set<unknown> | undefined;
+let foundPaths: Set<unknown> | undefined;
 
 function foundFiles(): Set<unknown> {
-  found ??= new Set(parseStoredList(readStoredText(getWindowStorage('localStorage'), KEY)));
-  return found;
+  foundPaths ??= new Set(parseStoredList(readStoredText(getWindowStorage('localStorage'), KEY)));
+  return foundPaths;
 }
 
 const save = () =>

@@ -14,10 +14,11 @@ export const createHeadingId = (text: string): string =>
 export function scrollToHeading(container: Element | null, fragment: string): boolean {
   const id = safeDecodeURIComponent(fragment);
   const places = [...(container?.querySelectorAll('[id], h1, h2, h3, h4, h5, h6') ?? [])];
-  // In chats, headings have no IDs, because the same page shows many answers.
-  const place =
-    places.find((one) => one.id === id) ??
-    places.find((one) => !one.id && createHeadingId(one.textContent ?? '') === id);
-  place?.scrollIntoView({ behavior: 'smooth' });
-  return place !== undefined;
+  // Compares the text of headings without an ID. In chats, headings have no IDs, because the same page shows many
+  // answers.
+  const target =
+    places.find((element) => element.id === id) ??
+    places.find((element) => !element.id && createHeadingId(element.textContent ?? '') === id);
+  target?.scrollIntoView({ behavior: 'smooth' });
+  return target !== undefined;
 }

@@ -12,8 +12,9 @@ const FILE_OR_SITE = /\.(?:com|org|net|io|dev|ai|co|md|txt|html|js|ts|py|json|cs
 export function isCodeIdentifier(text: string): boolean {
   if (!text.includes('.')) return true;
   const parts = text.split('.');
-  const last = parts.at(-1) ?? '';
-  const isClassName = /^[A-Z][A-Za-z\d]*$/.test(last) && !/Error|Exception|Warning$/.test(last);
+  const lastPart = parts.at(-1) ?? '';
+  const isClassName =
+    /^[A-Z][A-Za-z\d]*$/.test(lastPart) && !/Error|Exception|Warning$/.test(lastPart);
   return !FILE_OR_SITE.test(text) && parts.every((part) => part.length > 1) && !isClassName;
 }
 

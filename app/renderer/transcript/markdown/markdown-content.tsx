@@ -207,8 +207,8 @@ export const MarkdownContent = memo(function MarkdownContent({
     if (isTyped) return { pieces: [{ text: content }], isStructured: true, references: null };
     const text = unwrapMarkdownFence(content, isGrowing);
     const pieces = splitIntoPieces(text, isGrowing);
-    const last = pieces.at(-1);
-    if (isGrowing && last) last.text = completeUnfinishedMarkdown(last.text);
+    const lastPiece = pieces.at(-1);
+    if (isGrowing && lastPiece) lastPiece.text = completeUnfinishedMarkdown(lastPiece.text);
     const isStructured = isGrowing || hasMarkdownStructure(text);
     // Links and footnotes can be defined at the end of a text, so they are only resolved when the text is complete.
     const references = isGrowing ? null : findReferencesBetweenPieces(text, pieces, isStructured);
@@ -231,7 +231,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     getTextDirectionClass(content),
   );
   const common = { isStructured, options, fileExists, links };
-  const drawn = pieces.map((piece, index) => (
+  const renderedPieces = pieces.map((piece, index) => (
     <GrowingPieceContext
       // biome-ignore lint/suspicious/noArrayIndexKey: pieces are only added at the end
       key={index}
@@ -251,10 +251,10 @@ export const MarkdownContent = memo(function MarkdownContent({
       <div className={className}>
         {beginning > 0 && (
           <DeferredBeginning text={content} pieces={pieces} className={className}>
-            {drawn.slice(0, beginning)}
+            {renderedPieces.slice(0, beginning)}
           </DeferredBeginning>
         )}
-        {drawn.slice(beginning)}
+        {renderedPieces.slice(beginning)}
         {references?.ofNotes && (
           <MarkdownPiece
             {...common}

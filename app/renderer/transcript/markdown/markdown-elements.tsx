@@ -85,7 +85,10 @@ function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
 }
 
 interface TableProps extends ComponentProps<'table'> {
-  /** If a long table was split into several ones, the widths of its columns, separated by spaces. */
+  /**
+   * The widths of the columns, separated by spaces. Set if the table is a part of a longer one, so that all parts have
+   * the same widths.
+   */
   columns?: string;
 }
 
@@ -98,22 +101,22 @@ function columnsOf({ rows: [head], offsetWidth }: HTMLTableElement): string {
  * Returns the widths of the columns while a table is still arriving, so that they don't change with each new word. They
  * are measured in the first rows, and once more when the table is complete.
  */
-function useStableColumns(place: RefObject<HTMLTableElement | null>) {
+function useStableColumns(tableRef: RefObject<HTMLTableElement | null>) {
   const isGrowing = useContext(GrowingPieceContext);
-  const [kept, setKept] = useState({ columns: '', isWhole: !isGrowing });
+  const [measured, setMeasured] = useState({ columns: '', isWhole: !isGrowing });
   useLayoutEffect(() => {
-    if (kept.isWhole || (isGrowing && kept.columns)) return;
-    const table = place.current;
-    // Tables in a hidden chat have no width yet.
+    if (measured.isWhole || (isGrowing && measured.columns)) return;
+    const table = tableRef.current;
+    // Waits until the chat is visible, because tables in a hidden chat have no width.
     if (!table?.offsetWidth) return;
     const columns = table.querySelector('colgroup');
     if (columns) columns.style.display = 'none';
-    setKept({ columns: columnsOf(table), isWhole: !isGrowing });
+    setMeasured({ columns: columnsOf(table), isWhole: !isGrowing });
     if (columns) columns.style.display = '';
     // Reading the size makes the browser apply the old widths first, so that the change is animated.
     columns?.getBoundingClientRect();
   });
-  return kept.columns;
+  return measured.columns;
 }
 
 function Table({ children, className, columns }: TableProps) {

@@ -27,7 +27,8 @@ function openProjectFile(link: string, options: MarkdownOptions): boolean {
   const kind = linkTargetKind(link);
   if (!kind) return false;
   const { path, hash } = resolveProjectLink(link, documentBasePath, projectPath);
-  // If the link has no hash, passes an empty one. For undefined, the document viewer would search the path for a hash.
+  // Passes an empty hash if the link has none. If the hash were undefined, the document viewer would search the path
+  // for one.
   if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, hash ?? '');
   else if (kind === 'file' && onOpenFile) onOpenFile(path, hash);
   else return false;
@@ -52,7 +53,8 @@ export function MarkdownLink({
   if (!link) return <span>{children}</span>;
 
   const pullRequest = pullRequests?.resolve(link);
-  // Checks for pull requests first, because the address of Vostrel Git can be local and look like that of a preview.
+  // Checks for pull requests first, because Vostrel Git can have a local address that looks like the address of a
+  // preview.
   const preview = pullRequest ? null : previews.resolve(link);
   const isExternal = !pullRequest && EXTERNAL.test(link);
   const isChat = options.variant === 'chat';
@@ -68,7 +70,7 @@ export function MarkdownLink({
   const written = isExternal ? address : typeof label === 'string' ? label : smart?.label;
   const name = request ?? preview?.label ?? ((!options.isTyped && written) || children);
   const url = preview?.url ?? link;
-  // In a prompt, links to files appear a moment after the text. An icon would move the words, so they don't get one.
+  // In a prompt, links to files appear a moment after the text. They get no icon, because an icon would move the text.
   const isLinkedLate = options.isTyped && !isExternal && !request && !preview;
   const hasIcon = icon && !isLinkedLate && !node?.properties[NO_ICON];
 

@@ -21,7 +21,9 @@ export interface MarkdownOptions {
   isGrowing: boolean;
 }
 
-/** Whether the surrounding part of a text is still arriving. Its code is only highlighted when it is complete. */
+/**
+ * Whether the surrounding part of a text is still arriving. Code in this part is highlighted when the part is complete.
+ */
 export const GrowingPieceContext = createContext(false);
 
 const OptionsContext = createContext<MarkdownOptions | null>(null);

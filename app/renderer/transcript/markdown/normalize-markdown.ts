@@ -67,13 +67,13 @@ function firstFenceEnd(lines: readonly string[]): number {
 /** Removes a fence around a whole answer, which then contains markdown and not code. */
 export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const opening = WHOLE_FENCE.exec(text);
-  // While the text is still arriving, a fence without a language could also be a normal code block with more text after
-  // it.
+  // Keeps a fence without a language while the text is still arriving, because more text could follow after the code
+  // block.
   if (!opening || (isGrowing && !opening[1])) return text;
   const lines = text.trimEnd().split('\n');
   const end = firstFenceEnd(lines);
   if (end === lines.length - 1) return lines.slice(1, -1).join('\n');
-  // The fence isn't closed. Removes it only if it says that the content is markdown.
+  // If the fence isn't closed, removes it only if its language is markdown.
   return end === -1 && opening[1] ? text.slice(opening[0].length) : text;
 }
 
@@ -103,26 +103,26 @@ const fenceData = (line: string) => (isData(line) ? ['```', line, '```'] : [line
 
 /** Adds markdown to plain text: recognizes headings, code and diagrams by their wording and indentation. */
 function addStructure(lines: readonly string[]): string[] {
-  const found: string[] = [];
+  const result: string[] = [];
   for (let index = 0; index < lines.length; ) {
     const line = lines[index] ?? '';
     let end = index;
     if (INDENT.test(line)) while (INDENT.test(lines[end] ?? '')) end++;
     if (end - index > 1) {
       const code = lines.slice(index, end).map((indented) => indented.replace(INDENT, ''));
-      found.push(looksLikeDiagram(code[0] ?? '') ? '```mermaid' : '```', ...code, '```');
+      result.push(looksLikeDiagram(code[0] ?? '') ? '```mermaid' : '```', ...code, '```');
       index = end;
     } else if (looksLikeDiagram(line)) {
       end = index;
       while (end < lines.length && lines[end]?.trim()) end++;
-      found.push('```mermaid', ...lines.slice(index, end), '```');
+      result.push('```mermaid', ...lines.slice(index, end), '```');
       index = end;
     } else {
-      found.push(LABEL.test(line) ? `## ${line.slice(0, -1)}` : line);
+      result.push(LABEL.test(line) ? `## ${line.slice(0, -1)}` : line);
       index++;
     }
   }
-  return found;
+  return result;
 }
 
 /** Inserts a blank line before headings and lists, where it is missing. */
@@ -131,10 +131,10 @@ function separateBlocks(lines: readonly string[]): string[] {
   const separated: string[] = [];
   for (const line of lines) {
     if (!fences.isFenced(line)) {
-      const before = separated.at(-1) ?? '';
+      const previousLine = separated.at(-1) ?? '';
       const isHeading = HEADING.test(line);
-      const begins = isHeading || (LIST_ITEM.test(line) && !LIST_ITEM.test(before));
-      if (begins && before.trim()) separated.push('');
+      const startsBlock = isHeading || (LIST_ITEM.test(line) && !LIST_ITEM.test(previousLine));
+      if (startsBlock && previousLine.trim()) separated.push('');
     }
     separated.push(line);
   }

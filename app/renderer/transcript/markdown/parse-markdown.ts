@@ -29,13 +29,13 @@ const LONG_CODE = 10_000;
 const OPENING = /^(?:`{3}|~{3})/;
 
 /**
- * Parses a text, but leaves out the content of long code blocks, and inserts it into the result. The parser would
- * otherwise spend much time on this content.
+ * Parses a text without the content of its long code blocks, because this content would take the parser much time.
+ * Inserts the content into the result.
  */
 function parseAroundCode(text: string): Root {
   if (text.length < LONG_CODE) return parser.parse(text);
   const fences = createFenceFinder();
-  const kept = new Map<number, string>();
+  const removedCode = new Map<number, string>();
   const lines: string[] = [];
   let opening = -1;
   for (const line of text.split('\n')) {
@@ -46,32 +46,33 @@ function parseAroundCode(text: string): Root {
       const code = lines.slice(opening + 1).join('\n');
       if (code.length >= LONG_CODE) {
         lines.length = opening + 1;
-        kept.set(lines.length, code);
+        removedCode.set(lines.length, code);
       }
     }
     lines.push(line);
   }
-  if (kept.size === 0) return parser.parse(text);
+  if (removedCode.size === 0) return parser.parse(text);
   const tree = parser.parse(lines.join('\n'));
   visit(tree, 'code', (node) => {
     const line = node.position?.start.line ?? 0;
-    const code = kept.get(line);
+    const code = removedCode.get(line);
     if (code === undefined || node.value !== '') return;
     node.value = code;
-    kept.delete(line);
+    removedCode.delete(line);
   });
   // If some code couldn't be inserted, the parser didn't recognize the code block, for example because it is within
   // HTML. Parses the whole text in that case.
-  return kept.size === 0 ? tree : parser.parse(text);
+  return removedCode.size === 0 ? tree : parser.parse(text);
 }
 
 /**
- * Parses markdown. An address in quotation marks, as in JSON, ends at the closing mark: the parser would include
- * everything up to the next space. In prompts (`isTyped`), the same applies to addresses in angle brackets.
+ * Parses markdown. Ends an address in quotation marks at the closing mark, as in JSON, because the parser would include
+ * everything up to the next space. In prompts (`isTyped`), also ends an address in angle brackets at the closing
+ * bracket.
  */
 export function parseMarkdown(text: string, isTyped = false): Root {
-  const shown = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
-  const separated = insertAfterUrls(shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
+  const preparedText = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
+  const separated = insertAfterUrls(preparedText.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
   const tree = isTyped ? parsePrompt(separated) : parseAroundCode(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;

@@ -39,20 +39,20 @@ const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
  * Returns whether the composer writes this markup. If not, it is probably plain text, as in `a*b*c`, "*.ts, *.js" and
  * `[key](value)`.
  */
-function isComposerMarkup(node: Nodes, raw: string, before: string): boolean {
+function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean {
   const isWord = IS_UNSPACED.test(raw);
-  const isInWord = !isWord && WORD_END.test(before);
+  const isInWord = !isWord && WORD_END.test(textBefore);
   switch (node.type) {
     case 'emphasis':
     case 'strong':
     case 'delete': {
       const mark = MARKS[node.type];
       const words = raw.slice(mark.length, -mark.length);
-      const isPath = (!isWord && before === '/') || /^[.,:;/)\]}]/.test(words);
+      const isPath = (!isWord && textBefore === '/') || /^[.,:;/)\]}]/.test(words);
       return raw.startsWith(mark) && !isInWord && !isPath && !/\n|\\$/.test(words);
     }
     case 'inlineCode':
-      return before !== '\\' && !/[`\n]/.test(raw.slice(1, -1));
+      return textBefore !== '\\' && !/[`\n]/.test(raw.slice(1, -1));
     case 'image':
     case 'link':
       return (
@@ -78,11 +78,13 @@ const HEADING = /^(#{1,6}) (?=\S)/;
 function markHeading(paragraph: Paragraph, { children }: Parents): void {
   const [first] = paragraph.children;
   const [marks, signs] = (first?.type === 'text' && HEADING.exec(first.value)) || [];
-  const place = paragraph.position;
-  if (first?.type !== 'text' || !marks || !signs || !place) return;
+  const paragraphPosition = paragraph.position;
+  if (first?.type !== 'text' || !marks || !signs || !paragraphPosition) return;
   const isBeside = ({ position }: Nodes) =>
-    position?.end.line === place.start.line - 1 || position?.start.line === place.end.line + 1;
-  if (place.start.line !== place.end.line || children.some(isBeside)) return;
+    position?.end.line === paragraphPosition.start.line - 1 ||
+    position?.start.line === paragraphPosition.end.line + 1;
+  if (paragraphPosition.start.line !== paragraphPosition.end.line || children.some(isBeside))
+    return;
   first.value = first.value.slice(marks.length);
   Object.assign(paragraph, { type: 'heading', depth: signs.length });
 }
@@ -175,8 +177,7 @@ const removeBlanks = (text: string) =>
     .replace(/^>*\n/gm, '')
     .trimEnd();
 
-const isSameExceptBlanks = (one: string, other: string) =>
-  removeBlanks(one) === removeBlanks(other);
+const isSameExceptBlanks = (a: string, b: string) => removeBlanks(a) === removeBlanks(b);
 
 /** Creates a paragraph that shows the text as typed, with links for the addresses in it. */
 function createPlainParagraph(text: string): Paragraph {

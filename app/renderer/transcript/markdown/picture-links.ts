@@ -6,8 +6,8 @@ const isPicture = ['image', 'imageReference'];
 const isLink = ['link', 'linkReference'];
 
 /**
- * Replaces images by links, except for those of the project if they can be shown. Loading an image from another host
- * could send it data from the answer, hidden in the address. The user has to click a link.
+ * Replaces images by links that the user has to click, except for images of the project if they can be shown. Loading
+ * an image from another host automatically could send data from the answer to this host, hidden in the address.
  */
 export const replaceImagesByLinksPlugin = (showsProjectPictures: boolean) => () => (tree: Root) => {
   let hasPictures = false;

@@ -9,8 +9,8 @@ import { getLinkIdentity } from './smart-link-labels';
  */
 
 /**
- * Links by their short name, and then by what distinguishes them, such as their folder. Several links to the same file
- * count once.
+ * The links in a text, grouped by their short name, and then by what distinguishes them, such as their folder. Several
+ * links to the same file count once.
  */
 type Namesakes = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
@@ -22,15 +22,15 @@ export interface PieceLinks {
 const NOTHING: ReadonlyMap<number, string> = new Map();
 
 function findNamesakes(links: readonly string[]): Namesakes {
-  const found = new Map<string, Map<string, string>>();
+  const linksByName = new Map<string, Map<string, string>>();
   for (const link of links) {
     const identity = getLinkIdentity(link);
     if (!identity) continue;
-    const places = found.get(identity.name) ?? new Map<string, string>();
+    const places = linksByName.get(identity.name) ?? new Map<string, string>();
     if (!places.has(identity.place)) places.set(identity.place, link);
-    found.set(identity.name, places);
+    linksByName.set(identity.name, places);
   }
-  return found;
+  return linksByName;
 }
 
 export function usePieceLinks(): PieceLinks {
@@ -42,8 +42,8 @@ export function usePieceLinks(): PieceLinks {
       ),
     [],
   );
-  // A string, so that the memoized value below stays the same if no links were added. Otherwise, all pieces would be
-  // rendered again.
+  // Joined to a string, so that the memoized value below stays the same if no links were added. Otherwise, all pieces
+  // would be rendered again.
   const links = useMemo(() => {
     const all = [...byPiece.values()].flatMap((joined) => joined.split('\n'));
     return [...new Set(all)].join('\n');
@@ -62,9 +62,9 @@ export function useLinksWithSameName(
   { namesakes, report }: PieceLinks,
 ): string {
   const links = useMemo(() => {
-    const found = new Set(existingPaths);
-    visit(tree, 'link', ({ url }) => void found.add(url));
-    return [...found].join('\n');
+    const paths = new Set(existingPaths);
+    visit(tree, 'link', ({ url }) => void paths.add(url));
+    return [...paths].join('\n');
   }, [tree, existingPaths]);
 
   useLayoutEffect(() => {

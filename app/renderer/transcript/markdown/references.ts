@@ -15,8 +15,8 @@ import type { TextPiece } from './split-text';
 const DEFINITION = /^[ \t>*+\d.)-]*\[[^\]\n]+\]:/m;
 const BRACKETS = /\[((?:\\.|[^\\[\]])+)\]/g;
 /**
- * Matches code and the definitions of footnotes. Footnotes are numbered by their first reference in the text, and
- * references in these places don't count.
+ * Matches code and the definitions of footnotes. Footnotes are numbered by their first reference in the text, which
+ * can't be in these parts.
  */
 const NO_REFERENCE = /(`+)[\s\S]*?\1|^ {0,3}\[\^[^\]\n]+\]:(?:.+\n?)*/gm;
 
@@ -79,9 +79,9 @@ function findDefinitions(pieces: readonly TextPiece[], isStructured: boolean) {
   const tree = parseMarkdown(normalizeMarkdown(blocks.join('\n\n'), isStructured));
   visit(tree, (node) => {
     if (node.type !== 'definition' && node.type !== 'footnoteDefinition') return;
-    const found: Map<string, unknown> = node.type === 'definition' ? targets : notes;
+    const definitions: Map<string, unknown> = node.type === 'definition' ? targets : notes;
     const key = keyOf(node.identifier);
-    if (!found.has(key)) found.set(key, node);
+    if (!definitions.has(key)) definitions.set(key, node);
   });
   return { targets, notes };
 }
@@ -107,13 +107,13 @@ export function findReferencesBetweenPieces(
     );
     if (used.length + usedNotes.length === 0) return undefined;
 
-    const before = new Map<string, NoteCount>();
+    const earlierReferences = new Map<string, NoteCount>();
     if (usedNotes.length > 0) {
       for (const name of namesIn(piece.replace(NO_REFERENCE, ''))) {
         const identifier = name.slice(1);
         if (!name.startsWith('^') || !notes.has(identifier)) continue;
         const known = counts.get(identifier) ?? { identifier, place: counts.size, count: 0 };
-        if (!before.has(identifier)) before.set(identifier, known);
+        if (!earlierReferences.has(identifier)) earlierReferences.set(identifier, known);
         counts.set(identifier, { ...known, count: known.count + 1 });
       }
     }
@@ -124,7 +124,7 @@ export function findReferencesBetweenPieces(
         ...used.map(({ identifier }) => `[${identifier}]: #\n\n`),
         END_OF_NAMES,
       ].join(''),
-      nodes: [{ type: 'noteCounts', notes: [...before.values()] }, ...used],
+      nodes: [{ type: 'noteCounts', notes: [...earlierReferences.values()] }, ...used],
     };
   });
   const ofNotes: References | null =

@@ -8,8 +8,8 @@ const NUMBER = /^\d+(?=[.)]\s)/;
 const TEXT = /^\p{L}/u;
 
 /**
- * Replaces the numbers of ordered lists by the ones that markdown renders. Authors can write any numbers, such as "1."
- * for each item. Afterwards, the text can be split within a list.
+ * Replaces the numbers in ordered lists by the numbers that are shown, because authors can write "1." for each item.
+ * Afterwards, a text can be split within a list.
  */
 export function renumberListItems(text: string): string {
   const fences = createFenceFinder();
@@ -20,15 +20,15 @@ export function renumberListItems(text: string): string {
   const numberLine = (line: string) => {
     const isFenced = fences.isFenced(line);
     if (/^\s/.test(line)) return addedIndent + line;
-    const own = isFenced ? undefined : NUMBER.exec(line)?.[0];
-    if (own === undefined) {
+    const writtenNumber = isFenced ? undefined : NUMBER.exec(line)?.[0];
+    if (writtenNumber === undefined) {
       if (isFenced || isAfterBlank || !TEXT.test(line)) number = 0;
       addedIndent = '';
       return line;
     }
-    number = number > 0 ? number + 1 : Number(own);
-    addedIndent = ' '.repeat(Math.max(0, String(number).length - own.length));
-    return number + line.slice(own.length);
+    number = number > 0 ? number + 1 : Number(writtenNumber);
+    addedIndent = ' '.repeat(Math.max(0, String(number).length - writtenNumber.length));
+    return number + line.slice(writtenNumber.length);
   };
   return text
     .split('\n')

@@ -46,14 +46,14 @@ export function getLinkIdentity(link: string): { name: string; place: string } |
 }
 
 function placesByName(links: readonly string[]): Map<string, Set<string>> {
-  const named = new Map<string, Set<string>>();
+  const linksByName = new Map<string, Set<string>>();
   for (const link of links) {
     const identity = getLinkIdentity(link);
     if (!identity) continue;
     const { name, place } = identity;
-    named.set(name, (named.get(name) ?? new Set()).add(place));
+    linksByName.set(name, (linksByName.get(name) ?? new Set()).add(place));
   }
-  return named;
+  return linksByName;
 }
 
 /** Returns the file's name with as many folders as needed to distinguish it from other files of that name. */

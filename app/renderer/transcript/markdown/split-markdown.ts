@@ -1,17 +1,20 @@
 import { createFenceFinder } from './normalize-markdown';
 
-/** The minimum length of a piece. Shorter ones would cost more time than they save. */
+/** The minimum length of a piece. Rendering shorter pieces separately would take more time than it saves. */
 const PIECE_LENGTH = 300;
 
 /** Matches a line that may continue a list after a blank line. */
 const GOES_ON = /^(?:\s|[-*+•◦–—]\s|\d+[.)]\s)/;
 /**
- * Matches a list item before which a list can be split. Excludes items with the number 1: if all items have that
- * number, the list must stay whole to be numbered correctly.
+ * Matches a list item before which a list can be split. Excludes items with the number 1, because a list in which all
+ * items have this number can only be numbered correctly as a whole.
  */
 const NEXT_ITEM = /^(?:[-*+•]|(?!0*1[.)])\d{1,9}[.)])\s/;
 
-/** The length from which a paragraph is split. A longer one, such as a log without a fence, would block the window. */
+/**
+ * The length from which a paragraph is split. Rendering a longer paragraph at once, such as a log without a fence,
+ * would block the window.
+ */
 const LONG_PARAGRAPH = 10_000;
 const HEADING = /^ {0,3}#{1,6}\s/;
 /** Matches a line that can't be part of a paragraph, such as a heading or a list item. */
@@ -37,7 +40,7 @@ export function splitMarkdown(
   let paragraphStart: number | null = null;
   for (let start = 0; start < text.length; ) {
     const lineBreak = text.indexOf('\n', start);
-    // The last line may still change its meaning while it grows.
+    // Doesn't split before the last line while the text grows, because the meaning of this line may still change.
     if (lineBreak < 0 && isGrowing) break;
     const end = lineBreak < 0 ? text.length : lineBreak;
     const line = text.slice(start, end);

@@ -42,8 +42,8 @@ export function useExistingFilePaths(
     () => (canTest ? findPathCandidates(tree, projectPath) : []),
     [canTest, tree, projectPath],
   ).filter((candidate) => canOpen[linkTargetKind(candidate) ?? 'file']);
-  // A string, because the effect below would otherwise run on each rendering.
-  const wanted = candidates.join('\n');
+  // Joined to a string, because a new array would run the effect below on each rendering.
+  const joinedPaths = candidates.join('\n');
 
   /**
    * The checks that were already started, by path. While a text is still arriving, each file is checked once. When it
@@ -57,21 +57,21 @@ export function useExistingFilePaths(
   const fileOf = (candidate: string) =>
     resolveRelativeProjectPath(documentBasePath, parseLinkTarget(candidate).path, projectPath);
   const foundBefore = (candidate: string) => wasFileFound(`${projectPath} ${fileOf(candidate)}`);
-  const [found, setFound] = useState<ReadonlySet<string>>(
+  const [foundPaths, setFoundPaths] = useState<ReadonlySet<string>>(
     () => new Set(candidates.filter(foundBefore)),
   );
-  const [shownFor, setShownFor] = useState(wanted);
-  if (shownFor !== wanted) {
-    setShownFor(wanted);
-    const more = candidates.filter((one) => !found.has(one) && foundBefore(one));
-    if (more.length > 0) setFound(new Set([...found, ...more]));
+  const [shownFor, setShownFor] = useState(joinedPaths);
+  if (shownFor !== joinedPaths) {
+    setShownFor(joinedPaths);
+    const newlyFound = candidates.filter((path) => !foundPaths.has(path) && foundBefore(path));
+    if (newlyFound.length > 0) setFoundPaths(new Set([...foundPaths, ...newlyFound]));
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `fileOf` only depends on the folders in the list
   useEffect(() => {
-    if (!wanted) return;
+    if (!joinedPaths) return;
     let isCurrent = true;
-    const ask = async (candidate: string) => {
+    const checkPath = async (candidate: string) => {
       const file = fileOf(candidate);
       const answer = answers.get(file) ?? checkFileExists(fileExists, file);
       answers.set(file, answer);
@@ -80,19 +80,19 @@ export function useExistingFilePaths(
       return isThere;
     };
     const askAll = async () => {
-      const asked = wanted.split('\n');
-      const existing = await Promise.all(asked.map(ask));
-      const paths = new Set(asked.filter((_, index) => existing[index]));
+      const requestedPaths = joinedPaths.split('\n');
+      const existing = await Promise.all(requestedPaths.map(checkPath));
+      const paths = new Set(requestedPaths.filter((_, index) => existing[index]));
       if (!isCurrent) return;
       // Keeps the same set if the files haven't changed, so that the text isn't rendered again.
-      setFound((known) => ([...known].join() === [...paths].join() ? known : paths));
+      setFoundPaths((known) => ([...known].join() === [...paths].join() ? known : paths));
     };
     void askAll();
     return () => {
       isCurrent = false;
     };
-  }, [wanted, answers, fileExists, documentBasePath, projectPath]);
+  }, [joinedPaths, answers, fileExists, documentBasePath, projectPath]);
 
   // While new checks are running, this still contains the files that were found before, so that their links stay.
-  return found;
+  return foundPaths;
 }

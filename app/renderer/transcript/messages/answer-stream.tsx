@@ -13,15 +13,18 @@ import { useWordReveal } from './use-word-reveal';
 const UNFOLDING_MS = 300;
 
 /**
- * Animates the height of an answer when the rest of its text appears at once at the end. The steps above collapse at
- * the same time, so the content below hardly moves. Returns whether the answer is still rendered as incomplete.
+ * Animates the height of an answer when the rest of its text appears at the end of the turn. The agent's steps collapse
+ * at the same time, so that the content below hardly moves. Returns whether the answer is still rendered as incomplete.
  */
-function useExpansionAtEnd(isStreaming: boolean, place: RefObject<HTMLElement | null>): boolean {
+function useExpansionAtEnd(
+  isStreaming: boolean,
+  container: RefObject<HTMLElement | null>,
+): boolean {
   const [isGrowing, setIsGrowing] = useState(isStreaming);
   const heightBefore = useRef<number>(undefined);
   if (isStreaming && !isGrowing) setIsGrowing(true);
   useLayoutEffect(() => {
-    const element = place.current;
+    const element = container.current;
     if (isStreaming || !element) return;
     if (isGrowing) {
       heightBefore.current = element.offsetHeight;
@@ -30,7 +33,7 @@ function useExpansionAtEnd(isStreaming: boolean, place: RefObject<HTMLElement | 
       animateGrowth(heightBefore.current, element, UNFOLDING_MS);
       heightBefore.current = undefined;
     }
-  }, [isStreaming, isGrowing, place]);
+  }, [isStreaming, isGrowing, container]);
   return isGrowing;
 }
 
@@ -45,18 +48,18 @@ interface AnswerStreamProps {
 export function AnswerStream({ text, isStreaming, onRetry }: AnswerStreamProps) {
   const { onOpenDocument, onOpenFile, projectPath, fileExists, onOpenSettings } =
     useTranscriptActions();
-  const place = useRef<HTMLDivElement>(null);
-  const isGrowing = useExpansionAtEnd(isStreaming, place);
+  const container = useRef<HTMLDivElement>(null);
+  const isGrowing = useExpansionAtEnd(isStreaming, container);
   const revealed = useWordReveal(text.text, isGrowing);
-  const shown = useMemo(() => stripToolActivityMarkup(revealed), [revealed]);
+  const visibleText = useMemo(() => stripToolActivityMarkup(revealed), [revealed]);
   const error = useMemo(
-    () => (text.mayTellError && !isGrowing ? assistantErrorFromText(shown) : null),
-    [text.mayTellError, isGrowing, shown],
+    () => (text.mayTellError && !isGrowing ? assistantErrorFromText(visibleText) : null),
+    [text.mayTellError, isGrowing, visibleText],
   );
-  const content = error ? error.preamble : shown;
+  const content = error ? error.preamble : visibleText;
   return (
     <div
-      ref={place}
+      ref={container}
       className={classNames('answer-stream', isGrowing && 'answer-stream--active')}
       aria-busy={isGrowing || undefined}
       {...getQuotableTextAttributes(text.blockId, text.sourceKind)}

@@ -32,7 +32,7 @@ function useRetry(onRetry: Retry | undefined) {
     try {
       await onRetry();
     } catch {
-      // Nothing to do: the card is still there, and the user can try again.
+      // Ignores the error, because the card is still visible and the user can try again.
     } finally {
       isRunning.current = false;
       setIsRetrying(false);

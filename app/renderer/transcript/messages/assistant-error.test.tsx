@@ -113,7 +113,7 @@ it.each([
   },
 );
 
-it('mentions no provider in an error whose text contains no known one', () => {
+it('mentions no provider if the error’s text contains no known provider', () => {
   const copyOf = (errorText: string) => {
     const info = parseAnswerError(errorText);
     return info && `${assistantErrorCopy(info).title}, ${getAssistantErrorTone(info)}`;

@@ -18,9 +18,9 @@ import './assistant-turn.css';
 
 /** Returns what the agent is doing. Keeps the last label if an update of the turn contains none. */
 function useActivityLabel({ timelineBlocks }: AssistantTranscriptRow, isLive: boolean): string {
-  const [known, setKnown] = useState('');
-  const label = isLive ? ongoingVerb(latestActivityLabel(timelineBlocks)) || known : '';
-  if (label !== known) setKnown(label);
+  const [lastLabel, setLastLabel] = useState('');
+  const label = isLive ? ongoingVerb(latestActivityLabel(timelineBlocks)) || lastLabel : '';
+  if (label !== lastLabel) setLastLabel(label);
   // The model provider has rejected a request, which will be repeated after a pause.
   if (isLive && resolveTurnStatus(timelineBlocks ?? [], true) === 'paused') return 'Waiting';
   return label || (timelineBlocks?.length ? 'Thinking' : 'Churning');
@@ -31,7 +31,7 @@ interface AssistantTurnProps {
   isTurnRunning: boolean;
   showStreamingIndicator: boolean;
   autoModel: AutoModel | null;
-  /** Pass the same function each time. A new one would render the component again. */
+  /** Must be the same function for each render. Otherwise, the component would render again. */
   onRetry?: () => Promise<void>;
 }
 

@@ -170,7 +170,7 @@ describe('a prompt', () => {
     expect(places()).toEqual([]);
   });
 
-  it("can't be edited after Escape, without a handler or while it is being sent", async () => {
+  it('leaves the editor on Escape, and has no edit button without a handler or while it is being sent', async () => {
     const { unmount } = render(row(prompt, { onResubmitMessage: vi.fn() }));
     fireEvent.click(button('Edit prompt'));
     fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Escape' });

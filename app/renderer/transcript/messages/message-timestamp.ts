@@ -2,7 +2,7 @@ import { getRelativeDayName } from '../../identity/relative-day-name';
 
 const MINUTE_MS = 60_000;
 
-// Formatters are created once, because creating one is slow and a chat has many rows.
+// Created only once, because creating a formatter is slow and a chat has many rows.
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const day = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
 const dayAndYear = new Intl.DateTimeFormat(undefined, {

@@ -8,8 +8,8 @@ import { useTranscriptActions } from './transcript-actions';
 const MAX_CHARACTERS = 700;
 const MAX_LINES = 12;
 /**
- * The minimum height of a prompt that is collapsed. It is slightly more than the height of a collapsed prompt, because
- * hiding only a few pixels would be pointless.
+ * The minimum height from which a prompt is collapsed. It is slightly more than the height of a collapsed prompt, so
+ * that more than a few pixels are hidden.
  */
 const MIN_COLLAPSIBLE_PX = 228;
 
@@ -21,7 +21,7 @@ interface PromptBodyProps {
   messageId: string | null;
 }
 
-/** Shows the text of a prompt. A long one is collapsed at first. */
+/** Shows the text of a prompt. A long prompt is collapsed at first. */
 export function PromptBody({ content, messageId }: PromptBodyProps) {
   const { onOpenDocument, onOpenFile, projectPath } = useTranscriptActions();
   const body = useRef<HTMLDivElement>(null);

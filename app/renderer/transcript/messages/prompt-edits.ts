@@ -7,45 +7,45 @@ const changes = createSnapshotStore(0);
 const notifySubscribers = () => changes.publish((times) => times + 1);
 
 /**
- * Stores edits of earlier prompts. Rows are removed from the page while the user scrolls, so an edit must outlast its
- * row. It also survives a restart.
+ * Stores edits of earlier prompts. An edit must be kept when its row is removed from the page while the user scrolls,
+ * and after a restart.
  */
 export const promptEdits = {
   subscribe: changes.subscribe,
 
   /**
-   * Returns the key under which an edit is stored. It ends with the chat's ID, by which the edits of a deleted chat are
-   * found.
+   * Returns the key under which an edit is stored. The key ends with the chat's ID, so that the edits of a deleted chat
+   * can be found.
    */
   placeOf: (turnId: string, conversationId = ''): string => `${turnId}:${conversationId}`,
 
   /** Returns null if the prompt isn't being edited. An empty text is a valid edit. */
-  textAt(place: string): string | null {
-    const kept = getUnsentTexts().read('edit', place);
-    return beingSent.get(place) ?? (kept === null ? null : JSON.parse(kept));
+  textAt(editKey: string): string | null {
+    const storedText = getUnsentTexts().read('edit', editKey);
+    return beingSent.get(editKey) ?? (storedText === null ? null : JSON.parse(storedText));
   },
 
-  isLeaving: (place: string): boolean => beingSent.has(place),
+  isLeaving: (editKey: string): boolean => beingSent.has(editKey),
 
-  keep(place: string, text: string | null): void {
-    getUnsentTexts().write('edit', place, text === null ? null : JSON.stringify(text));
+  keep(editKey: string, text: string | null): void {
+    getUnsentTexts().write('edit', editKey, text === null ? null : JSON.stringify(text));
     notifySubscribers();
   },
 
   /** Sends the edited prompt. Restores the edit and rejects if sending fails. */
-  async send(place: string, text: string, resubmit: (text: string) => Promise<void>) {
-    const kept = getUnsentTexts();
+  async send(editKey: string, text: string, resubmit: (text: string) => Promise<void>) {
+    const unsentTexts = getUnsentTexts();
     const sending = resubmit(text);
-    beingSent.set(place, text);
-    kept.write('edit', place, null);
+    beingSent.set(editKey, text);
+    unsentTexts.write('edit', editKey, null);
     notifySubscribers();
     try {
       await sending;
     } catch (error) {
-      kept.write('edit', place, JSON.stringify(text));
+      unsentTexts.write('edit', editKey, JSON.stringify(text));
       throw error;
     } finally {
-      beingSent.delete(place);
+      beingSent.delete(editKey);
       notifySubscribers();
     }
   },

@@ -9,7 +9,7 @@ import './steering-prompt.css';
 
 /** Shows a prompt that was sent during the turn, at the point where the agent received it. */
 export function SteeringPrompt({ prompt }: { prompt: UserTranscriptRow }) {
-  // In shared chats, the prompt has its author's avatar instead of the icon.
+  // In a shared chat, the author's avatar replaces the icon.
   const { resolvePromptAuthor } = useTranscriptActions();
   const isTarget = useContext(HighlightedKeyContext) === prompt.rowId;
   return (

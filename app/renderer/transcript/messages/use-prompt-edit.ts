@@ -25,7 +25,7 @@ export function usePromptEdit(editKey: string) {
       setOpenedHere(true);
       keep(editKey, content);
     },
-    change: (next: string) => keep(editKey, next),
+    change: (newText: string) => keep(editKey, newText),
     close: () => keep(editKey, null),
     send: (resubmit: (text: string) => Promise<void>) => send(editKey, text ?? '', resubmit),
   };

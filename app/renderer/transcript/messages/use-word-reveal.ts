@@ -8,12 +8,12 @@ const TICK_MS = 80;
 /** The share of the hidden words that each step reveals. A long text therefore appears faster. */
 const SHARE = 1 / 12;
 
-/** The text that was revealed last. A row that is rendered again continues from there. */
+/** The text that was revealed last. If its row is created again, the animation continues from there. */
 let lastRevealed = '';
 
 /**
- * Returns the revealed part of the text. If the text was replaced by a different one, nothing of it has been revealed
- * yet.
+ * Returns the part of the text that was already revealed. Returns an empty text if the text was replaced by a different
+ * one.
  */
 function findValidPart(revealed: string, text: string): string {
   if (text.startsWith(revealed)) return revealed;
@@ -38,11 +38,13 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
 
   useEffect(() => {
     if (!isStreaming) return;
-    let shown = latestRevealed();
+    let visibleText = latestRevealed();
     const timer = setInterval(() => {
-      shown = prefersReducedMotion() ? latestText() : revealMoreWords(latestText(), shown);
-      lastRevealed = shown;
-      setRevealed(shown);
+      visibleText = prefersReducedMotion()
+        ? latestText()
+        : revealMoreWords(latestText(), visibleText);
+      lastRevealed = visibleText;
+      setRevealed(visibleText);
       noteAnswerTextShown();
     }, TICK_MS);
     return () => clearInterval(timer);

@@ -35,8 +35,8 @@ export function UserMessageEditor({
     if (isSending || isBlank) return;
     onSend().catch(() => {
       const { activeElement } = document;
-      // The “Send” button has lost the focus because it was disabled. Focuses the text again, unless the user has
-      // focused another field.
+      // The “Send” button has lost the focus, because it was disabled. Returns the focus to the text, unless the user
+      // has focused another field.
       const isFree =
         activeElement === document.body || field.current?.form?.contains(activeElement);
       if (isFree) field.current?.focus();

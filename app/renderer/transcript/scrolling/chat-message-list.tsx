@@ -32,8 +32,8 @@ export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
 const MANY_ROWS = 30;
 
 /**
- * The share of the window's height that is filled with rows at first. React renders these rows in small steps. All
- * others follow at once, as soon as the real height is known.
+ * The part of the window's height that is filled with rows at first. React renders these rows in small steps. The other
+ * rows follow as soon as the real height is known.
  */
 const INITIAL_HEIGHT_SHARE = 3 / 4;
 
@@ -46,8 +46,8 @@ export interface ChatMessageListProps {
 }
 
 /**
- * Returns a function that reads the keys of rows. As long as the keys stay the same, it returns the same array, because
- * a new one would make the virtualizer measure all rows again.
+ * Returns a function that reads the keys of rows. The function returns the same array until the keys change, because a
+ * new array would make the virtualizer measure all rows again.
  */
 function createKeyReader() {
   let keys: string[] = [];
@@ -70,9 +70,10 @@ function findFocusedRow(list: HTMLElement | null): number | null {
 function listRowsToRender(range: Range, focused: number | null, isRestDue: boolean): number[] {
   if (isRestDue && range.count < MANY_ROWS)
     return Array.from({ length: range.count }, (_, index) => index);
-  const drawn = defaultRangeExtractor(range);
-  if (focused === null || focused >= range.count || drawn.includes(focused)) return drawn;
-  return [...drawn, focused].sort((a, b) => a - b);
+  const renderedIndexes = defaultRangeExtractor(range);
+  if (focused === null || focused >= range.count || renderedIndexes.includes(focused))
+    return renderedIndexes;
+  return [...renderedIndexes, focused].sort((a, b) => a - b);
 }
 
 /**
@@ -95,24 +96,24 @@ function calculateOpeningPosition(
   return { top: Math.max(0, top - (place?.top ?? 0)), rows };
 }
 
-/** How far below the top of the view the virtualizer places a row when it scrolls there. */
+/** The position of a row after the virtualizer has scrolled to it, in pixels below the top of the view. */
 interface Aim {
   distance: number;
 }
 
 /**
- * Replaces the rows that aren't rendered by padding. The last rendered row isn't positioned, so that it determines the
- * list's height. If an answer grows there, the browser has to calculate the layout only once.
+ * Adds padding in place of the rows that aren't rendered. The last rendered row isn't positioned absolutely, so that it
+ * determines the list's height. If an answer grows in this row, the browser has to calculate the layout only once.
  */
 function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
   // Must be called first, because this updates the measurements.
   const height = virtualizer.getTotalSize();
-  // Rows that have just come into view aren't rendered yet.
-  const drawn = list?.lastElementChild as HTMLElement | null | undefined;
-  const last = drawn && virtualizer.measurementsCache[virtualizer.indexFromElement(drawn)];
-  if (!list || !last) return;
-  const above = last.start - virtualizer.options.scrollMargin;
-  const padding = `${above}px 0px ${height - above - last.size}px`;
+  // The last row that is rendered already. Rows that have just come into view follow later.
+  const lastRow = list?.lastElementChild as HTMLElement | null | undefined;
+  const lastItem = lastRow && virtualizer.measurementsCache[virtualizer.indexFromElement(lastRow)];
+  if (!list || !lastItem) return;
+  const above = lastItem.start - virtualizer.options.scrollMargin;
+  const padding = `${above}px 0px ${height - above - lastItem.size}px`;
   if (list.style.padding !== padding) list.style.padding = padding;
 }
 
@@ -148,10 +149,12 @@ function createScrolledRows(
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
       const { scrollElement, elementsCache } = virtualizer;
       if (!row || !scrollElement) return null;
-      // Adds a pixel, because a row that was scrolled to this line may be a fraction of a pixel below it.
+      // Adds a pixel, because the row to which the user has scrolled may begin a fraction of a pixel below this line.
       const line = topOfElement(scrollElement) + distance + 1;
       const prompts = promptsInside(elementsCache.get(row.key));
-      return prompts.findLast((one) => topOfElement(one) <= line)?.dataset.promptKey ?? row.key;
+      return (
+        prompts.findLast((prompt) => topOfElement(prompt) <= line)?.dataset.promptKey ?? row.key
+      );
     },
     rowAt(distance) {
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
@@ -163,7 +166,8 @@ function createScrolledRows(
       aim.distance = top - depth;
       virtualizer.setOptions({ ...virtualizer.options, scrollPaddingStart: aim.distance });
       const arrive = () => {
-        // The prompt was rendered only during this movement, so its exact position wasn't known before.
+        // Scrolls again if the prompt was rendered only during this movement, because its exact position wasn't known
+        // before.
         if (depth === 0 && depthOf(key) > 0) this.scrollToRow(key, top, behavior, onSettled);
         else onSettled();
       };
@@ -171,8 +175,8 @@ function createScrolledRows(
     },
     scrollToEnd: (behavior, onSettled) => virtualizer.scrollToEnd({ behavior, onSettled }),
     scrollBy(distance) {
-      // Measures all rows before scrolling. A row that has become much higher would seem to end above the view if it
-      // was measured only afterwards.
+      // Measures all rows before scrolling. Otherwise, a row that has become much higher would still have its old
+      // height, and seem to end above the view.
       for (const row of virtualizer.elementsCache.values()) {
         virtualizer.resizeItem(virtualizer.indexFromElement(row), row.offsetHeight);
       }
@@ -188,7 +192,7 @@ function createScrolledRows(
 }
 
 /**
- * The distance in the previous transcript. It is usually the same in the next one, which then doesn't have to be
+ * The margin in the previous transcript. The next transcript usually has the same margin, and then doesn't have to be
  * rendered twice.
  */
 let latestMarginTop = 0;
@@ -247,14 +251,14 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     anchorTo: 'end',
     followOnAppend: isFollowing,
     // With a negative threshold, the virtualizer never treats the transcript as being at its end. Content that the user
-    // opens there then grows downwards.
+    // opens at the end then grows downwards.
     scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
     // Moves the rows below a growing answer without rendering them again.
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
     scrollToFn(offset, options, instance) {
       const { scrollElement } = instance;
-      // If a row at the end shrinks, the browser has already scrolled up, and the virtualizer would do so a second
+      // If a row at the end shrinks, the browser has already scrolled up. The virtualizer must not do this a second
       // time.
       const isForShrunkRow = (options.adjustments ?? 0) < 0 && viewport.following.getSnapshot();
       const staysAtEnd = isForShrunkRow && scrollElement && isAtEnd(scrollElement);
@@ -279,8 +283,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const setListElement = useCallback(
     (element: HTMLDivElement | null) => {
       list.current = element;
-      // Gives the virtualizer another element, because it sets the height of its container. The list's height must come
-      // from its last row.
+      // The virtualizer sets the height of its container. It gets an unused element, because the list's height must
+      // come from its last row.
       containerRef(element && document.createElement('div'));
     },
     [containerRef],
@@ -311,7 +315,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
 export function ChatMessageList(props: ChatMessageListProps) {
   const { messages, viewport } = props;
   const holdReader = useMemo(() => createKeepReadingPosition(viewport), [viewport]);
-  // The scroll position at which the transcript opens can only be calculated once there are rows.
+  // Without rows, the scroll position at which the transcript opens can't be calculated yet.
   if (messages.length === 0) return null;
   return (
     <KeepReadingPositionContext value={holdReader}>

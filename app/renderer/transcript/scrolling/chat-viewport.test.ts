@@ -84,7 +84,7 @@ function open() {
 }
 
 describe('opening a transcript', () => {
-  it('begins at the end, and shows the chat after four frames even if rows are still changing', () => {
+  it('scrolls to the end, and shows the chat after four frames even if rows are still changing', () => {
     viewport.attach(rows);
     for (const isReady of [false, false, false, false, true]) {
       expect(viewport.ready.getSnapshot()).toBe(isReady);
@@ -168,7 +168,7 @@ it('reports the active row, and whether the end of the transcript is out of sigh
   ]);
 });
 
-it('stays at the end of a transcript, and follows it again if the transcript shrinks to that point', () => {
+it('follows the end of a transcript, and starts again when a shorter transcript brings the end into view', () => {
   open();
   rows.top = 1400;
   viewport.resized();

@@ -16,7 +16,10 @@ export interface ScrolledRows {
   has(key: string): boolean;
   /** Returns the row at this distance below the top of the view, and its position. */
   rowAt(distance: number): Place | null;
-  /** Returns the key of the same row, or of the last prompt in this row that begins above this point. */
+  /**
+   * Returns the key of the row at this distance below the top of the view. If the row contains prompts that begin above
+   * this point, returns the key of the last one.
+   */
   sectionAt(distance: number): string | null;
   latestKey(): string | null;
   /** Returns whether the latest row is an answer that is still being written. */
@@ -101,15 +104,16 @@ export class ChatViewport {
    * at the end.
    */
   opening({ has, latestKey }: Pick<ScrolledRows, 'has' | 'latestKey'>): Opening {
-    const left = this.#ports.memory.read();
-    if (!left || !has(left.anchorRowKey)) return { place: null };
-    // The position would be above the end if rows have become higher since then.
-    const isEnd = left.endRowKey !== null && left.endRowKey === latestKey();
-    const { anchorRowKey: key, anchorViewportTop: top, rows } = left;
+    const lastPosition = this.#ports.memory.read();
+    if (!lastPosition || !has(lastPosition.anchorRowKey)) return { place: null };
+    // A transcript that was at its end opens at the end again. The stored position may be above it, because rows may
+    // have become higher since then.
+    const isEnd = lastPosition.endRowKey !== null && lastPosition.endRowKey === latestKey();
+    const { anchorRowKey: key, anchorViewportTop: top, rows } = lastPosition;
     return { place: isEnd ? null : { key, top }, rows };
   }
 
-  /** Must be called when the first rows are on the page. Returns a function for the moment when they are removed. */
+  /** Must be called when the first rows are on the page. The returned function must be called when they are removed. */
   attach(rows: ScrolledRows): () => void {
     this.#rows = rows;
     const { place } = this.opening(rows);
@@ -131,10 +135,10 @@ export class ChatViewport {
     }
     this.#afterFrames(OPENING_FRAMES, open);
     return () => {
-      // If the user leaves right after scrolling, the new position hasn't been read yet.
-      const place = this.#place && this.#isFrameRequested ? rows.rowAt(0) : this.#place;
-      if (place) {
-        const { key, top } = place;
+      // Reads the position again if the user has scrolled right before leaving the chat.
+      const position = this.#place && this.#isFrameRequested ? rows.rowAt(0) : this.#place;
+      if (position) {
+        const { key, top } = position;
         const isEnd = this.following.getSnapshot() && !rows.isGrowing();
         this.#ports.memory.store({
           anchorRowKey: key,
@@ -166,7 +170,7 @@ export class ChatViewport {
 
   /** Must be called whenever rows were rendered, before they are painted. */
   readonly drawn = (): void => {
-    // The rows have been measured now, which may have moved the target.
+    // Scrolls again, because measuring the new rows may have moved the target.
     if (this.#movement?.isUnseen) this.#movement.restart();
     if (!this.#press && this.#expected && this.#rows?.has(this.#expected.key)) {
       this.#expected.arrive();
@@ -187,7 +191,8 @@ export class ChatViewport {
         this.#startMovement((onEnd) => this.#rows?.scrollToEnd('auto', onEnd));
       }
     } else if (isShorter && !this.isMoving && isAtEnd(metrics)) {
-      // The user has closed something at the end, such as the details of a step.
+      // The transcript has become shorter, because the user has closed something at its end, such as the details of a
+      // step.
       this.following.publish(true);
     }
     this.update();
@@ -219,9 +224,9 @@ export class ChatViewport {
     const press = this.#press;
     if (!press) return;
     if (press.followsAfterwards) this.following.publish(true);
-    // Waits for the click, which may open a field that has to stay in place.
+    // Waits until the click event has been handled, because the click may open a field that has to stay in place.
     setTimeout(() => {
-      // Another press may have begun in the meantime.
+      // Does nothing if the user has pressed another control in the meantime.
       if (this.#press !== press) return;
       this.#press = null;
       this.drawn();
@@ -272,8 +277,8 @@ export class ChatViewport {
     this.#rows?.scrollBy(distance);
   };
 
-  #motion(wanted: Motion): Motion {
-    return this.#ports.prefersReducedMotion() ? 'auto' : wanted;
+  #motion(motion: Motion): Motion {
+    return this.#ports.prefersReducedMotion() ? 'auto' : motion;
   }
 
   #startMovement(start: (onEnd: () => void) => void, arrive = () => {}): void {
@@ -305,12 +310,12 @@ export class ChatViewport {
     if (!rows || !metrics) return;
     this.#place = rows.rowAt(0);
     this.scrollState.publish((state) => {
-      const next = getScrollState(
+      const newState = getScrollState(
         metrics,
         this.following.getSnapshot(),
         this.#activeSection(rows, metrics, state),
       );
-      return isSameJson(state, next) ? state : next;
+      return isSameJson(state, newState) ? state : newState;
     });
   }
 

@@ -94,18 +94,18 @@ function useOutlineView(viewport: RefObject<HTMLElement | null>) {
  * preview.
  */
 function useHotTick() {
-  const [hot, setHot] = useState<number | null>(null);
+  const [activeIndex, setActiveIndex] = useState<number | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
   const keep = useCallback((tick?: number) => {
     clearTimeout(timer.current);
-    if (tick !== undefined) setHot(tick);
+    if (tick !== undefined) setActiveIndex(tick);
   }, []);
   const leave = useCallback(() => {
     clearTimeout(timer.current);
-    timer.current = setTimeout(() => setHot(null), HIDE_DELAY_MS);
+    timer.current = setTimeout(() => setActiveIndex(null), HIDE_DELAY_MS);
   }, []);
-  return { hot, keep, leave };
+  return { hot: activeIndex, keep, leave };
 }
 
 const FOCUS_MOVES: Readonly<Record<string, (current: number, last: number) => number>> = {
@@ -118,10 +118,10 @@ const FOCUS_MOVES: Readonly<Record<string, (current: number, last: number) => nu
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   const ticks = [...event.currentTarget.querySelectorAll('button')];
   const focused = ticks.findIndex((tick) => tick.matches(':focus'));
-  const next = FOCUS_MOVES[event.key]?.(focused, ticks.length - 1);
-  if (next === undefined) return;
+  const newIndex = FOCUS_MOVES[event.key]?.(focused, ticks.length - 1);
+  if (newIndex === undefined) return;
   event.preventDefault();
-  ticks[next]?.focus({ preventScroll: true });
+  ticks[newIndex]?.focus({ preventScroll: true });
 }
 
 interface MarkProps {
@@ -131,7 +131,7 @@ interface MarkProps {
   /** How many pixels longer than usual the mark is. The closer it is to the pointer, the longer. */
   boost: number;
   isActive: boolean;
-  /** Whether the tab key reaches this mark. From there, the arrow keys lead to the others. */
+  /** Whether the tab key focuses this mark. The arrow keys move the focus from there to the other marks. */
   isTabStop: boolean;
   onShow(place: number, top: number): void;
   onLeave(): void;
@@ -186,9 +186,9 @@ function Outline({
     if (top !== null) viewport.current?.scrollTo({ top, behavior: 'smooth' });
   }, []);
   const show = useCallback(
-    (place: number, top: number) => {
+    (index: number, top: number) => {
       showTick(top);
-      keep(place);
+      keep(index);
     },
     [showTick, keep],
   );
@@ -213,16 +213,16 @@ function Outline({
         onKeyDown={moveFocus}
       >
         <div className="chat-minimap__rail" style={{ height: rail.height }}>
-          {ticks.map((tick, place) => (
+          {ticks.map((tick, index) => (
             <Mark
               // biome-ignore lint/suspicious/noArrayIndexKey: IDs would move all marks when older prompts load
-              key={place}
+              key={index}
               tick={tick}
-              place={place}
+              place={index}
               top={tick.top + rail.inset}
-              boost={hot === null ? 0 : Math.max(0, MAX_BOOST - Math.abs(place - hot))}
-              isActive={place === active}
-              isTabStop={place === Math.max(0, active)}
+              boost={hot === null ? 0 : Math.max(0, MAX_BOOST - Math.abs(index - hot))}
+              isActive={index === active}
+              isTabStop={index === Math.max(0, active)}
               onShow={show}
               onLeave={leave}
               onNavigate={onNavigate}

@@ -4,25 +4,24 @@ import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 
 const DESCRIPTION_LENGTH = 320;
 
-/**
- * Returns a function that finds the prompts in rows. As long as the prompts stay the same, it returns the same array.
- */
+/** Returns a function that finds the prompts in rows. The function returns the same array until the prompts change. */
 export function createPromptReader() {
   let prompts: UserTranscriptRow[] = [];
   return (rows: readonly TranscriptRow[]) => {
-    const next = rows.flatMap(listPromptsInRow);
-    const isSame = next.length === prompts.length && next.every((row, i) => row === prompts[i]);
-    if (!isSame) prompts = next;
+    const newPrompts = rows.flatMap(listPromptsInRow);
+    const isSame =
+      newPrompts.length === prompts.length && newPrompts.every((row, i) => row === prompts[i]);
+    if (!isSame) prompts = newPrompts;
     return prompts;
   };
 }
 
 /** Returns the key of the prompt to which a row belongs. The key of a prompt is returned unchanged. */
 export function findPromptKey(rows: readonly TranscriptRow[], key: string | null): string | null {
-  const place = rows.findIndex((row) => key !== null && containsRowKey(row, key));
-  const row = rows[place];
+  const index = rows.findIndex((row) => key !== null && containsRowKey(row, key));
+  const row = rows[index];
   if (!row || row.type === 'user' || row.rowId !== key) return row ? key : null;
-  return rows.slice(0, place).flatMap(listPromptsInRow).at(-1)?.rowId ?? null;
+  return rows.slice(0, index).flatMap(listPromptsInRow).at(-1)?.rowId ?? null;
 }
 
 /** Returns the beginning of the answer to a prompt. */

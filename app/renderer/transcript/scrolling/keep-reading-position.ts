@@ -18,9 +18,9 @@ const EASING = 'cubic-bezier(0.23, 1, 0.32, 1)';
 
 /** Animates an element that has just become higher, beginning with its former height. */
 export function animateGrowth(formerHeight: number, element: Element, duration: number): void {
-  const { height: now } = element.getBoundingClientRect();
-  if (now <= formerHeight || prefersReducedMotion()) return;
-  const frames = [formerHeight, now].map((height) => ({
+  const { height: newHeight } = element.getBoundingClientRect();
+  if (newHeight <= formerHeight || prefersReducedMotion()) return;
+  const frames = [formerHeight, newHeight].map((height) => ({
     height: `${height}px`,
     overflowY: 'clip',
   }));
@@ -49,8 +49,8 @@ export const createKeepReadingPosition =
     if (viewport.following.getSnapshot()) {
       return animationMs > 0 ? changeWithAnimation(element, change, animationMs) : change();
     }
-    const before = element.getBoundingClientRect();
+    const boundsBefore = element.getBoundingClientRect();
     change();
-    const grown = element.getBoundingClientRect().height - before.height;
-    if (before.top < getVisibleExtent(scroller).top) viewport.scrollBy(grown);
+    const heightDifference = element.getBoundingClientRect().height - boundsBefore.height;
+    if (boundsBefore.top < getVisibleExtent(scroller).top) viewport.scrollBy(heightDifference);
   };

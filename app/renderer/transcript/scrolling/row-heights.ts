@@ -20,26 +20,26 @@ export function estimateRowHeight(row: TranscriptRow): number {
 }
 
 /**
- * Returns whether the next rows on this side were already on the page. Rows that were added together with this one are
- * skipped.
+ * Returns whether the rows next to this one were already on the page. Skips neighboring rows that were added together
+ * with this one.
  */
 function hasKnownRow(
   row: HTMLElement,
   side: 'previousElementSibling' | 'nextElementSibling',
-  known: WeakSet<HTMLElement>,
+  knownRows: WeakSet<HTMLElement>,
 ): boolean {
-  const next = row[side];
-  if (!(next instanceof HTMLElement)) return false;
-  // A row that isn't adjacent is on the page only because it has the focus.
-  const isBeside = Math.abs(Number(next.dataset.index) - Number(row.dataset.index)) === 1;
-  return isBeside && (known.has(next) || hasKnownRow(next, side, known));
+  const neighbor = row[side];
+  if (!(neighbor instanceof HTMLElement)) return false;
+  // Ignores a row that isn't adjacent. Such a row is only rendered because it has the focus.
+  const isBeside = Math.abs(Number(neighbor.dataset.index) - Number(row.dataset.index)) === 1;
+  return isBeside && (knownRows.has(neighbor) || hasKnownRow(neighbor, side, knownRows));
 }
 
 /** Measures rows, and decides whether the transcript has to scroll when a row's height changes. */
 export function createRowMeasurement() {
   const measured = new WeakSet<HTMLElement>();
   let isFirstMeasure = false;
-  /** Whether the measured row was added above rows that were already on the page. */
+  /** Whether the row that is being measured was added above rows that were already on the page. */
   let isAbove = false;
   return {
     measure(
@@ -59,7 +59,7 @@ export function createRowMeasurement() {
         isFirstMeasure &&
         hasKnownRow(row, 'nextElementSibling', measured) &&
         !hasKnownRow(row, 'previousElementSibling', measured);
-      // Waits until the end of this task, in which all rows that were added together are measured.
+      // Waits until the end of this task, because all rows that were added together are measured in the same task.
       if (entry && isFirstMeasure) {
         queueMicrotask(() => {
           measured.add(row);
@@ -70,9 +70,9 @@ export function createRowMeasurement() {
       return measureElement(row, entry, virtualizer);
     },
     /**
-     * Returns whether the transcript must scroll by the difference, so that the visible text stays in place. The
-     * virtualizer's own rule doesn't do this while the user scrolls up. If a row was just added above others, its lower
-     * end stays in place, because the user comes from there.
+     * Returns whether the transcript must scroll by the difference in height, so that the visible text stays in place.
+     * The virtualizer's own rule doesn't do this while the user scrolls up. If the row was just added above others, its
+     * lower end stays in place, because the user is scrolling up from there.
      */
     movesTranscript(
       { start, end }: { start: number; end: number },
@@ -80,7 +80,7 @@ export function createRowMeasurement() {
       { scrollOffset }: RowVirtualizer,
     ): boolean {
       const top = scrollOffset ?? 0;
-      // At the very beginning of the transcript, the first row stays in view.
+      // Doesn't apply at the very beginning of the transcript, where the first row has to stay in view.
       if (isAbove && top > 0) return true;
       return (isFirstMeasure ? start : end - 1) < top;
     },

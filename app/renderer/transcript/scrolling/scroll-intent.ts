@@ -44,8 +44,8 @@ function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: Key
 }
 
 /**
- * Watches how the user moves in the transcript. Scrolling up, opening something, or moving the focus with the tab key
- * stops following the end. Returning to the end starts it again.
+ * Watches how the user moves in the transcript. The transcript stops following its end when the user scrolls up, opens
+ * something, or moves the focus with the tab key. It starts again when the user returns to the end.
  */
 export function watchScrollIntent(
   scroller: HTMLElement,
@@ -58,8 +58,8 @@ export function watchScrollIntent(
   const capture = { capture: true, signal: listeners.signal };
   const isReady = () => viewport.ready.getSnapshot();
   /**
-   * Set for one frame after the user has scrolled up. The event of the transcript's own last movement to the end may
-   * arrive only then, and must be ignored.
+   * Set for one frame after the user has scrolled up. During this time, a late scroll event of the transcript's own
+   * movement to the end may arrive, and must be ignored.
    */
   let isTurningBack = false;
   const act = (intent: ScrollIntent) => {
@@ -78,7 +78,7 @@ export function watchScrollIntent(
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
     endUnfolding = scrollToOpeningContent(scroller, line, viewport, (distance) => {
-      // The user is still reading, even if this movement reaches the end.
+      // This movement may reach the end of the transcript. The transcript must not follow its end because of that.
       act('stay');
       viewport.scrollBy(distance);
     });
@@ -137,7 +137,7 @@ export function watchScrollIntent(
   scroller.addEventListener(
     'focusin',
     ({ target }) => {
-      // Otherwise, the transcript would follow its end, and the focused element would leave the view.
+      // Stops following the end of the transcript, because new text would move the focused element out of view.
       const isField = (target as Element).matches(EDITABLE);
       if (isField || (isTabbing && target !== scroller)) act('stay');
     },
@@ -148,8 +148,8 @@ export function watchScrollIntent(
     (event) => {
       const { key, shiftKey, altKey, metaKey } = event;
       if (shiftKey || altKey || metaKey || !isKeyForTranscript(scroller, event)) return;
-      // The browser would scroll through all rows, and stop too early because their heights change when they are
-      // measured.
+      // Replaces the browser's own movement. It would scroll through all rows, and stop too early because their heights
+      // change when they are measured.
       if (key === 'Home') viewport.scrollBy(-scroller.scrollTop);
       else if (key === 'End') viewport.followLatest();
       else return;

@@ -24,7 +24,10 @@ export const isNearTop = ({ scrollTop }: ScrollMetrics) => scrollTop < NEAR_TOP;
 export const isTooShortToScroll = ({ scrollHeight, clientHeight }: ScrollMetrics) =>
   clientHeight > 0 && scrollHeight - clientHeight <= 1;
 
-/** Returns how far below the top of the view users are assumed to read. The row there is the active one. */
+/**
+ * Returns the distance between the top of the view and the line that the user is assumed to be reading. The row at this
+ * line is the active one.
+ */
 export const readingLineOffset = (clientHeight: number) =>
   Math.min(180, Math.max(72, 0.2 * clientHeight));
 
@@ -69,9 +72,9 @@ export function getDistanceToShowOpenedContent(
 ): number {
   if (above <= 0 && below <= 0) return 0;
   const { top, bottom } = removeMargin(view);
-  const begins = line.top - Math.max(0, above);
-  const ends = line.bottom + Math.max(0, below);
+  const contentTop = line.top - Math.max(0, above);
+  const contentBottom = line.bottom + Math.max(0, below);
   // If a long text was opened above its line, the user continues reading where the text was cut off.
-  if (above > 0 && ends - begins > bottom - top) return 0;
-  return Math.max(0, Math.min(ends - bottom, begins - top));
+  if (above > 0 && contentBottom - contentTop > bottom - top) return 0;
+  return Math.max(0, Math.min(contentBottom - bottom, contentTop - top));
 }

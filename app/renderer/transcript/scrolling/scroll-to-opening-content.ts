@@ -2,7 +2,7 @@ import type { ChatViewport } from './chat-viewport';
 import { getDistanceToShowOpenedContent } from './scroll-rules';
 import { getVisibleExtent } from './visible-extent';
 
-/** Long enough for the content to open completely, but short enough not to mistake a growing answer for it. */
+/** How long to wait for the content to open. A longer time could include the growth of an answer. */
 const OPENING_MS = 600;
 
 /** Returns the height of the parts of a row above and below one of its lines. */

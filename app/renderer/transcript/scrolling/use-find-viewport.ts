@@ -70,11 +70,11 @@ export function useFindViewport(
           reveal();
           return;
         }
-        // Waits until React has finished rendering. Only then can the prompt expand immediately.
+        // Waits until React has finished rendering, because the prompt can't expand immediately before that.
         queueMicrotask(() => {
           collapsedPrompt.dispatchEvent(new Event('beforematch'));
-          // Waits for a second frame, because in the first one, the rows still compensate for the height that the
-          // prompt has gained.
+          // Waits for a second frame. In the first one, the transcript still compensates for the additional height of
+          // the prompt.
           requestAnimationFrame(() => requestAnimationFrame(reveal));
         });
       },
@@ -100,7 +100,7 @@ export function useFindViewport(
             viewport.drawing.subscribe(listener),
             latest().thread.subscribe(listener),
           ];
-          // The text of an answer appears gradually, without new rows.
+          // Observes the text, because the text of an answer grows without new rows.
           const words = new MutationObserver(listener);
           const shown = {
             childList: true,

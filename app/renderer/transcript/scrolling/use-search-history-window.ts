@@ -117,18 +117,18 @@ export function useSearchHistoryWindow({
     async (messageId: string | null | undefined, before: number, after: number) => {
       if (!conversationId || !messageId) return;
       request.current?.abort();
-      const own = new AbortController();
-      request.current = own;
+      const controller = new AbortController();
+      request.current = controller;
       setHistory((history) => ({ ...history, loading: true, error: null }));
       try {
-        const { signal } = own;
+        const { signal } = controller;
         const { getMessagesAround } = searchRequests;
         const answer = await getMessagesAround(conversationId, messageId, before, after, signal);
-        if (request.current !== own) return;
+        if (request.current !== controller) return;
         applySearchWindow(answer as unknown as SearchWindow);
         setHistory({ loading: false, error: null, highlight: { messageId } });
       } catch {
-        if (request.current !== own) return;
+        if (request.current !== controller) return;
         const error = 'This message is no longer available.';
         setHistory((history) => ({ ...history, loading: false, error }));
       }

@@ -31,14 +31,14 @@ interface CountedLabel {
   ongoingVerb?: string;
   one: string;
   many: string;
-  /** The verbs of calls whose summary says how many items they have processed. */
+  /** The verbs of calls whose summary contains the number of items, such as files. */
   counting: readonly string[];
 }
 
-const counted = (verb: string, one: string, many: string, ...counting: string[]) => ({
+const counted = (verb: string, singular: string, plural: string, ...counting: string[]) => ({
   verb,
-  one,
-  many,
+  one: singular,
+  many: plural,
   counting,
 });
 
@@ -135,10 +135,10 @@ const lowerCaseFirst = (text: string) => text.charAt(0).toLowerCase() + text.sli
 
 export function toolCallSummaryLine(calls: readonly ToolCall[]): string {
   const labels = countToolCallCategories(calls).map(labelOf);
-  const shown = labels
+  const shownLabels = labels
     .slice(0, MAX_IN_LINE)
-    .map((label, place) => (place === 0 ? label : lowerCaseFirst(label)));
-  return [...shown, ...(labels.length > MAX_IN_LINE ? ['and more'] : [])].join(', ');
+    .map((label, index) => (index === 0 ? label : lowerCaseFirst(label)));
+  return [...shownLabels, ...(labels.length > MAX_IN_LINE ? ['and more'] : [])].join(', ');
 }
 
 export const toolCallSummaryIsCut = (calls: readonly ToolCall[]): boolean =>

@@ -16,7 +16,9 @@ export function currentActivityLabel(blocks: readonly TimelineBlock[], running: 
     .flatMap((block) => block.groups ?? [])
     .reverse();
   for (const { tool_calls = [] } of groups) {
-    const call = tool_calls.findLast((one) => isVisibleToolCall(one) && isRunningToolCall(one));
+    const call = tool_calls.findLast(
+      (toolCall) => isVisibleToolCall(toolCall) && isRunningToolCall(toolCall),
+    );
     if (call) return toolCallLiveLabel(call);
   }
   return groups.map(getGroupText).find(Boolean) ?? '';

@@ -11,10 +11,10 @@ export function DelegatedAgentActivity({ activity }: { activity: DelegatedTaskAc
   return (
     <>
       {'Started '}
-      {agents.map(({ name, role, title }, place) => (
+      {agents.map(({ name, role, title }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: names can repeat, and the order never changes
-        <Fragment key={place}>
-          {getListSeparator(place, agents.length)}
+        <Fragment key={index}>
+          {getListSeparator(index, agents.length)}
           <Icon icon={getAgentIcon(role, title)} size={ICON_SIZE} className="trace__agent-icon" />
           <b>{name}</b>
         </Fragment>

@@ -31,7 +31,7 @@ export const getListSeparator = (itemIndex: number, itemCount: number): string =
   return itemIndex === itemCount - 1 ? ', and ' : ', ';
 };
 const joined = (parts: readonly string[]) =>
-  parts.map((part, place) => getListSeparator(place, parts.length) + part).join('');
+  parts.map((part, index) => getListSeparator(index, parts.length) + part).join('');
 
 function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): DelegatedAgent | null {
   if (tool_name.toLowerCase() !== 'delegate_task') return null;

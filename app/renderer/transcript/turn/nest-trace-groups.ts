@@ -85,8 +85,8 @@ function narrationOf({ narration, tool_calls: [first] = [] }: TraceGroup): strin
 }
 
 /**
- * Arranges groups of tool calls as a tree: a group that belongs to another call is placed below that call. Omits groups
- * that belong to one of their own calls.
+ * Arranges groups of tool calls as a tree. A group that belongs to a tool call is placed below that call. Leaves out
+ * groups that contain the call to which they belong.
  */
 export function nestTraceGroups(groups: readonly TraceGroup[]): TraceGroupNode[] {
   const calls = groups.flatMap(({ tool_calls = [] }) => tool_calls);

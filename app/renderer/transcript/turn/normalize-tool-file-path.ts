@@ -21,8 +21,8 @@ export function normalizeToolFilePath(text: string | undefined): string | null {
   const segments: string[] = [];
   for (const segment of path.split('/')) {
     if (segment === '' || segment === '.') continue;
-    const last = segments.at(-1);
-    if (segment === '..' && last !== undefined && last !== '..') segments.pop();
+    const lastSegment = segments.at(-1);
+    if (segment === '..' && lastSegment !== undefined && lastSegment !== '..') segments.pop();
     else segments.push(segment);
   }
   const key = (path.startsWith('/') ? '/' : '') + segments.join('/');

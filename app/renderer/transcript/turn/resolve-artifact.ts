@@ -10,15 +10,15 @@ export function getArtifactDetails(
   data: TimelineBlockData,
   metadata: ArtifactMetadata | null,
 ): { path?: string; options: ArtifactOpenOptions } {
-  const known = !data.path || data.path === metadata?.path ? metadata : null;
-  const attachmentId = data.attachment_id ?? known?.attachmentId;
-  const conversationId = data.conversation_id ?? known?.conversationId;
-  const contentHash = data.content_hash ?? known?.contentHash;
+  const matchingMetadata = !data.path || data.path === metadata?.path ? metadata : null;
+  const attachmentId = data.attachment_id ?? matchingMetadata?.attachmentId;
+  const conversationId = data.conversation_id ?? matchingMetadata?.conversationId;
+  const contentHash = data.content_hash ?? matchingMetadata?.contentHash;
   return {
-    path: data.path || known?.path,
+    path: data.path || matchingMetadata?.path,
     options: {
-      mimeType: data.mime_type ?? known?.mimeType,
-      size: data.size ?? known?.size,
+      mimeType: data.mime_type ?? matchingMetadata?.mimeType,
+      size: data.size ?? matchingMetadata?.size,
       ...(attachmentId && conversationId && { attachmentId, conversationId, contentHash }),
     },
   };

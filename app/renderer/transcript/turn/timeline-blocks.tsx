@@ -16,8 +16,8 @@ import { joinWords } from './tool-call-live-label';
 import './timeline-blocks.css';
 
 /**
- * Components for the blocks of a turn that aren't steps, such as documents and summaries. They render nothing if the
- * block has no data.
+ * Components for the parts of a turn that aren't steps, such as documents and summaries. They render nothing if their
+ * data is missing.
  */
 
 interface BlockProps {

@@ -15,7 +15,7 @@ const CODING_AGENTS: ReadonlySet<string> = new Set([
 
 const nameOf = ({ tool_name }: ToolCall) => tool_name.trim().toLowerCase();
 
-/** Returns whether the call was made within another one. */
+/** Returns whether the tool call was made within another tool call. */
 export const isInnerToolCall = ({ row_level }: ToolCall): boolean => row_level === 'inner';
 
 export const isCodingAgentToolCall = (call: ToolCall): boolean => CODING_AGENTS.has(nameOf(call));

@@ -29,11 +29,11 @@ interface TraceNodeProps {
 
 export function TraceIcon({ icon, isLive = false, isAsked = false }: TraceNodeProps) {
   const state = isAsked ? 'asked' : isLive ? 'live' : undefined;
-  const shown = { asked: Hand, live: LoaderCircle };
+  const stateIcons = { asked: Hand, live: LoaderCircle };
   return (
     <span className="trace-row__node" data-work={state}>
       <Icon
-        icon={state ? shown[state] : icon}
+        icon={state ? stateIcons[state] : icon}
         className={state === 'live' ? 'is-spinning' : undefined}
       />
     </span>
@@ -140,7 +140,7 @@ export function ToolCallRow(props: ToolCallRowProps) {
     event.preventDefault();
     onToggle?.();
   }
-  // Not a <button>, because the text of a button can't be selected and quoted.
+  // Uses no <button>, because its text couldn't be selected and quoted.
   const button = expandable && {
     role: 'button',
     tabIndex: 0,

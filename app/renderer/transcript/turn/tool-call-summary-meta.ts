@@ -9,12 +9,12 @@ export interface ToolCallMeta {
   title?: string;
 }
 
-/** Returns a short description of a call's result. The label is empty for usual results. */
+/** Returns a short description of a tool call's result, or an empty label for a result that isn't worth mentioning. */
 export function toolCallSummaryMeta(summary: string, command: string, verb: string): ToolCallMeta {
   const text = summary.trim();
-  const found = ['read', 'search', 'list'].includes(toolVerbCategory(verb)) && FOUND.exec(text);
-  if (found) {
-    const [, number = '', unit = ''] = found;
+  const match = ['read', 'search', 'list'].includes(toolVerbCategory(verb)) && FOUND.exec(text);
+  if (match) {
+    const [, number = '', unit = ''] = match;
     if (Number(number.replaceAll(',', '')) > 0) return { label: '' };
     return { label: unit.toLowerCase() === 'match' ? 'no matches' : 'nothing found' };
   }

@@ -76,7 +76,7 @@ const IRREGULAR = new Map([
   ['submit', 'Submitted'],
 ]);
 
-/** Turns "Edit" into "Editing" for a running call, because it isn't known yet whether a file will change. */
+/** Turns a verb for editing files, such as "Edit", into "Editing" for a running call. */
 export function ongoingVerb(phrase: string): string {
   const verb = getFirstWord(phrase);
   if (toolVerbCategory(verb) !== 'edit' || verb === 'wrote' || verb.endsWith('ed')) return phrase;

@@ -115,7 +115,8 @@ export interface TurnProgressProps extends TurnRenderContext {
 }
 
 /**
- * Shows what the agent did before its answer. The steps are visible while it works, and then collapse below one line.
+ * Shows the agent's steps before its answer. The steps are visible while the agent is working, and are then collapsed
+ * to a single line.
  */
 export function TurnProgress({
   blocks,
@@ -142,7 +143,7 @@ export function TurnProgress({
     setIsOpen(shouldBeOpen);
   }
   if (sorted.length === 0) return null;
-  const shown = sorted.filter(({ kind }) => kind !== 'todo_list');
+  const visibleBlocks = sorted.filter(({ kind }) => kind !== 'todo_list');
   return (
     <section
       className={classNames('turn-progress', wasOpenAtFirst && 'is-followed')}
@@ -159,9 +160,10 @@ export function TurnProgress({
         isOpen={isOpen}
         onToggle={() => setIsOpen(!isOpen)}
       />
-      {shown.map((block, place) => {
-        const before = shown[place - 1];
-        const needsSeparator = before && isCollapsible(before) && !isCollapsible(block);
+      {visibleBlocks.map((block, index) => {
+        const previousBlock = visibleBlocks[index - 1];
+        const needsSeparator =
+          previousBlock && isCollapsible(previousBlock) && !isCollapsible(block);
         return (
           <Fragment key={block.block_id}>
             {needsSeparator && <Separator isOpen={isOpen} />}
@@ -175,7 +177,7 @@ export function TurnProgress({
           </Fragment>
         );
       })}
-      {hasFollowingOutput && shown.some(isCollapsible) && <Separator isOpen={isOpen} />}
+      {hasFollowingOutput && visibleBlocks.some(isCollapsible) && <Separator isOpen={isOpen} />}
     </section>
   );
 }

@@ -6,9 +6,9 @@ import { useMemo, useRef } from 'react';
  * whole value, but only changed parts should be rendered again.
  */
 export function useStableReferences<Value>(value: Value): Value {
-  const held = useRef(value);
+  const previousValue = useRef(value);
   return useMemo(() => {
-    held.current = replaceEqualDeep(held.current, value);
-    return held.current;
+    previousValue.current = replaceEqualDeep(previousValue.current, value);
+    return previousValue.current;
   }, [value]);
 }

@@ -62,8 +62,8 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     });
 
   /**
-   * Handles the stream of a guest element. The first message says whether the element shows a new guest page or a view,
-   * and all later ones go to that guest page.
+   * Handles the stream of a guest element. The first message says whether the element shows a new guest page or a view.
+   * All later messages are for that guest page.
    */
   const connectElement = (host: HostPage, state: HostState, stream: PageStream) => {
     let display: GuestDisplay | null = null;
@@ -101,7 +101,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       try {
         await receive(JSON.parse(String(data)) as MessageFromGuestElement);
       } catch (error) {
-        // Errors don't matter if the element has been removed in the meantime.
+        // Ignores the error if the element has been removed in the meantime.
         if (!isOpen) return;
         channels.warnOnce(`A guest element failed: ${error}`);
         stream.close();

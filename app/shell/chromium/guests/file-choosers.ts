@@ -12,7 +12,7 @@ export class FileChoosers {
 
   answer(page: ProtocolSession): void {
     page.on('Page.fileChooserOpened', async ({ mode, backendNodeId }) => {
-      // Only one file dialog can be open at a time.
+      // Ignores the request while a file dialog is open, because there can be only one at a time.
       if (this.isAsking || backendNodeId === undefined) return;
       this.isAsking = true;
       try {

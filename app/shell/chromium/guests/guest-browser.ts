@@ -85,7 +85,7 @@ export class GuestBrowser {
     });
     connection.on('Fetch.requestPaused', (event) => {
       this.route(event).catch((error) => {
-        // The page may have canceled the request in the meantime.
+        // Ignores the error if the page has canceled the request in the meantime.
         if (error instanceof ProtocolError) return;
         console.error('[shell] A request of a guest failed:', error);
         this.refuse(event.requestId, 'Failed').catch(() => {});
@@ -107,8 +107,8 @@ export class GuestBrowser {
         '--no-startup-window',
         // Keeps the cache in the profile, so that both are deleted together.
         `--disk-cache-dir=${profileFolder}`,
-        // With this feature, if an address is loaded twice in a row, the browser would cancel the first load and ignore
-        // the second one.
+        // Disables this feature. If an address is loaded twice in a row, it would cancel the first load and ignore the
+        // second one.
         createDisableFeaturesSwitch('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
         // Disables the cache for going back and forward, because restored pages don't report their events.
@@ -145,7 +145,10 @@ export class GuestBrowser {
     return this.inTurn(() => this.createTarget(page));
   }
 
-  /** Opens and closes pages one after the other, so that two pages of the same partition get the same storage. */
+  /**
+   * Opens pages and deletes unused storage one after the other, so that two pages of the same partition get the same
+   * storage.
+   */
   private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const changed = this.opening.then(change);
     this.opening = changed.catch(() => {});
@@ -179,7 +182,8 @@ export class GuestBrowser {
       browserContextId: this.sessions.get(session),
       // Opens a window for each page, because the browser would draw only one of several tabs in the same window.
       newWindow: true,
-      // The window is invisible, but the browser draws into it, which is faster if the window is small.
+      // Makes the window small, because the browser draws into it, although it is invisible. A small window is drawn
+      // faster.
       width: 100,
       height: 100,
     });
@@ -218,8 +222,8 @@ export class GuestBrowser {
 
   private async prepareSockets(session: GuestSession): Promise<void> {
     const headers = await session.getWebSocketHeaders();
-    // These headers apply to all pages of a browser. Partitions without storage share one browser, so they can't have
-    // headers of their own.
+    // Sets no headers for partitions without storage. Headers apply to all pages of a browser, and these partitions
+    // share one.
     if (headers.length === 0 || !session.isPersistent) return;
     await setWebSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }
@@ -235,8 +239,8 @@ export class GuestBrowser {
   }
 
   /**
-   * Decides about a new target, which is paused until then. Windows that pages have opened are refused: they run only
-   * until their address is known, and are then closed.
+   * Decides whether a new target may run. The browser pauses it until then. Windows that pages have opened are refused:
+   * they run only until their address is known, and are then closed.
    */
   private async handleNewTarget({
     sessionId,
@@ -297,7 +301,7 @@ export class GuestBrowser {
       if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // Requests of workers belong to no frame, so the rules of all sessions in this browser apply to them.
+    // Applies the rules of all sessions in this browser to the requests of workers, because these belong to no frame.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.allowsRequest(url))) {
@@ -305,13 +309,13 @@ export class GuestBrowser {
     }
 
     for (const session of sessions) {
-      const answer = await session.respondToSchemeRequest(url);
-      if (!answer) continue;
+      const response = await session.respondToSchemeRequest(url);
+      if (!response) continue;
       await connection.send('Fetch.fulfillRequest', {
         requestId,
-        responseCode: answer.status,
-        responseHeaders: toHeaderEntries(answer.headers),
-        body: Buffer.from(answer.body).toString('base64'),
+        responseCode: response.status,
+        responseHeaders: toHeaderEntries(response.headers),
+        body: Buffer.from(response.body).toString('base64'),
       });
       return;
     }

@@ -69,8 +69,8 @@ export class GuestBrowsers {
 
   /** Ends a partition's browser, even if it is in use, and deletes the data that its pages have stored. */
   async erase(session: GuestSession): Promise<void> {
-    // Partitions without storage share a browser, so it keeps running. Their data is deleted when their last guest page
-    // closes.
+    // Keeps the browser running if the partition has no storage, because such partitions share a browser. Their data is
+    // deleted when their last guest page closes.
     if (!session.isPersistent) return;
     const key = getBrowserKey(session);
     const entry = this.entries.get(key);

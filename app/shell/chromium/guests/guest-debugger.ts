@@ -64,8 +64,8 @@ export class ChromiumDebugger extends Emitter<DebuggerEvents> implements GuestDe
   ): Promise<Record<string, unknown>> {
     if (!this.attachment) throw new Error('The debugger is not attached.');
     const { page, sessionId } = this.attachment;
-    const answer = await page.connection.sendRaw(method, params, childSession ?? sessionId);
-    return answer as Record<string, unknown>;
+    const result = await page.connection.sendRaw(method, params, childSession ?? sessionId);
+    return result as Record<string, unknown>;
   }
 
   private lose(reason: string): void {

@@ -94,14 +94,14 @@ export class GuestIsolatedWorld {
       for (const world of embedded.values()) this.capturingFrames.delete(world);
       embedded.clear();
       if (session !== page) return;
-      // When the page's main document is replaced, all of its embedded frames are gone too.
+      // Forgets all embedded frames, because they end when the page's main document is replaced.
       this.capturingFrames.clear();
       this.context = null;
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
       const world = embedded.get(executionContextId);
-      // This fails if the frame is removed before its position is known.
+      // Ignores the error if the frame is removed before its position is known.
       if (world) this.turns.run('', () => this.receiveEmbedded(world, payload)).catch(() => {});
       else if (session === page && executionContextId === this.context) this.receive(payload);
     });
@@ -229,9 +229,9 @@ export class GuestIsolatedWorld {
 
   /** Wraps all scripts into one function. In embedded frames, only the first script runs, which is the shell's own. */
   private wrapScripts(): string {
-    const parts = this.options.scripts.map(
-      (script, place) =>
-        `if (${place === 0} || window === window.top) try {\n${script}\n} catch (error) { console.error(error); }`,
+    const wrappedScripts = this.options.scripts.map(
+      (script, index) =>
+        `if (${index === 0} || window === window.top) try {\n${script}\n} catch (error) { console.error(error); }`,
     );
     return `(() => {
   const send = globalThis.${BINDING};
@@ -244,7 +244,7 @@ export class GuestIsolatedWorld {
     ask: (text) => prompt(${JSON.stringify(this.secret)} + text),
     provide(endpoint) { shellEndpoint = endpoint; },
   };
-${parts.join('\n')}
+${wrappedScripts.join('\n')}
 })();`;
   }
 }

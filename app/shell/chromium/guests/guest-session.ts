@@ -48,7 +48,7 @@ export class GuestSession extends WindowSession {
    * each hook is called in advance, with its URL pattern instead of the actual URL.
    */
   getWebSocketHeaders(): Promise<WebSocketHeaders[]> {
-    const asked = [...this.hooks].flatMap(({ addresses, hook }) =>
+    const headerRequests = [...this.hooks].flatMap(({ addresses, hook }) =>
       addresses
         .filter((address) => /^wss?:/.test(address))
         .map(async (address) => ({
@@ -56,7 +56,7 @@ export class GuestSession extends WindowSession {
           headers: await hook({ url: address, method: 'GET', headers: {} }),
         })),
     );
-    return Promise.all(asked);
+    return Promise.all(headerRequests);
   }
 
   override allowsRequest(url: string): boolean {

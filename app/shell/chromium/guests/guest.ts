@@ -128,7 +128,8 @@ export class ChromiumGuest
   private lease: BrowserLease | null = null;
   private world: GuestIsolatedWorld | null = null;
   private readonly hangDetector = new HangDetector(
-    // A missing response is normal while a dialog is open or another page is about to replace this one.
+    // The detector ignores a missing response while a dialog is open or the page is about to be replaced by another
+    // one.
     () => this.awaitsDocument || this.asksUser || this.probe !== null,
     () => this.emit('stuck-changed'),
   );
@@ -138,7 +139,7 @@ export class ChromiumGuest
   private readonly expected = new Set<string>();
   /** The address that the main process is reloading, until its request has been made. */
   private reloaded: string | null = null;
-  /** The address that could not be loaded, while an error page is shown instead. */
+  /** The address that could not be loaded. It is set while the browser shows an error page. */
   private unreachable: string | null = null;
   private history = { first: 0, index: 0, last: 0 };
   private historyRead: Promise<void> = Promise.resolve();
@@ -149,7 +150,7 @@ export class ChromiumGuest
   private emulation: DeviceEmulation | null = null;
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
   private leaveHandler: () => LeaveAnswer = () => 'leave';
-  /** Whether the page has asked the user to confirm that it may be left, and there is no answer yet. */
+  /** Whether the page has asked the user to confirm leaving it, and the user hasn't answered yet. */
   private isLeaveOpen = false;
   private stays = false;
   private isClosing = false;
@@ -243,11 +244,10 @@ export class ChromiumGuest
       target.send('Page.close').catch(() => {});
       return Promise.race([settled.then(() => true), pause(RESPONSE_TIMEOUT_MS, false)]);
     };
-    const answer = isResponding(target);
+    const isResponsive = isResponding(target);
     let isSettled = await close();
-    // While an earlier dialog of the page is closing, the browser ignores the request to close the page. So this tries
-    // again.
-    if (!isSettled && !this.isLeaveOpen && (await answer)) isSettled = await close();
+    // Tries again if the browser has ignored the request, as it does while an earlier dialog of the page is closing.
+    if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
     // If a dialog is open, waits for the user's answer without a time limit. An unresponsive page never opens one.
     if (!isSettled && this.isLeaveOpen) await settled;
     for (const end of subscriptions) end();
@@ -294,19 +294,18 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // While the page is waiting for another document, the browser delays all commands, so a missing response means
-    // nothing.
+    // Stops here while the page is waiting for another document. The browser then delays all commands, so a missing
+    // response doesn't mean that the page is stuck.
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
-    // Waits until the process has ended. Otherwise, the next page could still be loaded in this process, and end with
-    // it.
+    // Waits until the process has ended. Otherwise, the next page could be loaded in this process and end with it.
     await new Promise<void>((resolve) => {
       const end = () => {
-        stop();
+        stopListening();
         resolve();
       };
-      const stop = page.on('Inspector.targetCrashed', end);
+      const stopListening = page.on('Inspector.targetCrashed', end);
       // Fails if the process has already ended by itself, or if the guest page is closed.
       page.send('Page.crash').catch(end);
     });
@@ -333,19 +332,19 @@ export class ChromiumGuest
    * `canGoForward` are correct when listeners call them.
    */
   override emit<Name extends keyof GuestEvents>(name: Name, ...args: GuestEvents[Name]): void {
-    const tell = () => super.emit(name, ...args);
-    // When the page is gone, its history can no longer be read.
+    const emitEvent = () => super.emit(name, ...args);
+    // Releases the delayed events, because the history of a page that is gone can no longer be read.
     if (name === 'destroyed') this.releaseEvents();
     if (this.heldEvents && !canBeHeldBack(name)) {
-      this.heldEvents.push(tell);
+      this.heldEvents.push(emitEvent);
       return;
     }
     if (name === 'navigated') {
-      this.heldEvents = [tell];
+      this.heldEvents = [emitEvent];
       this.historyRead = this.readHistory().finally(() => this.releaseEvents());
       return;
     }
-    tell();
+    emitEvent();
   }
 
   send<Args extends readonly unknown[]>(channel: EventChannel<Args>, ...args: Args): boolean {
@@ -442,8 +441,8 @@ export class ChromiumGuest
 
   receiveDrag({ type, x, y, files }: DragMessage): void {
     const { scale } = this.pane;
-    // While the user is dragging files, the browser doesn't say which ones. The guest page gets the path of any
-    // existing file until they are dropped, so that it knows that files are being dragged.
+    // The browser reveals the dragged files only when they are dropped. Until then, the guest page gets the path of any
+    // existing file, so that it knows that files are being dragged.
     const data = {
       items: [],
       files: type === 'drop' ? files : [process.execPath],
@@ -468,7 +467,8 @@ export class ChromiumGuest
       isAutoRepeat: isRepeat,
     });
     if (isHeldBack) return;
-    // Escape ends full-screen mode and pointer lock. As in every browser, the page doesn't receive that key press.
+    // Ends full-screen mode and pointer lock when Escape is pressed. As in every browser, the page doesn't receive that
+    // key press.
     if (isDown && key === 'Escape' && this.world?.releaseScreenAndPointer()) return;
     this.input
       .send('Input.dispatchKeyEvent', {
@@ -526,8 +526,8 @@ export class ChromiumGuest
 
   allowsNavigation(url: string): boolean {
     if (this.expected.has(url)) return true;
-    // Allows only the first request of a reload. If the reload brings no new document, the current one continues, and
-    // must not navigate to this address unchecked.
+    // A reload is allowed, but only its first request. If the reload brings no new document, the current document
+    // continues, and its own navigations to this address have to be checked.
     const isReload = url === this.reloaded;
     this.reloaded = null;
     if (isReload) return true;
@@ -625,7 +625,8 @@ export class ChromiumGuest
       this.awaitsDocument = false;
       this.hangDetector.end();
       this.unreachable = frame.unreachableUrl ?? null;
-      // An error page is also an entry in the history, although no "navigated" event is emitted for it.
+      // Reads the history again, because an error page is also an entry in it, although no "navigated" event is
+      // emitted.
       if (frame.unreachableUrl) this.historyRead = this.readHistory();
       this.dialogs = { count: 0, areSilenced: false };
       this.popups.clear();
@@ -651,10 +652,10 @@ export class ChromiumGuest
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
       // Forgets an earlier popup without an address, so that this window isn't mistaken for it.
       this.popups.delete(BLANK);
-      // A window without a toolbar is a popup.
+      // Ignores windows with a toolbar, because only windows without one are popups.
       if (windowFeatures.includes('toolbar')) return;
       this.popups.add(url || BLANK);
-      // A popup without an address is reported now, because it may never make a request.
+      // Reports a popup without an address now, because it may never make a request.
       if (!url || url === BLANK) {
         this.newWindowHandler({ url: BLANK, disposition: 'other', hasPostBody: false });
       }
@@ -673,7 +674,7 @@ export class ChromiumGuest
     const { displayEvents: surroundings } = this;
     if (notice.kind === 'title') this.describe(notice);
     if (notice.kind === 'favicons') this.emit('favicons-changed', notice.urls);
-    // The browser resizes the page when it enters or leaves full-screen mode.
+    // Updates the page's size, which the browser changes when the page enters or leaves full-screen mode.
     if (notice.kind === 'full-screen') this.updateSize().catch(() => {});
     if (notice.kind === 'recording') this.emit('recording-refused');
     if (notice.kind === 'printing') this.emit('printing-refused');
@@ -693,9 +694,9 @@ export class ChromiumGuest
     if (this.world?.answerIfScriptRequest(dialog)) return;
     this.isLeaveOpen = dialog.type === 'beforeunload';
     if (this.isLeaveOpen) {
-      const answer = this.leaveHandler();
-      if (answer !== 'ask-user') {
-        this.answerDialog(answer === 'leave', '', false);
+      const decision = this.leaveHandler();
+      if (decision !== 'ask-user') {
+        this.answerDialog(decision === 'leave', '', false);
         return;
       }
       this.emit('leave-asked');
@@ -787,19 +788,19 @@ export class ChromiumGuest
    */
   private async askHistory(): Promise<Protocol.Page.GetNavigationHistoryResponse | null> {
     for (let attempt = 0; this.target && attempt < HISTORY_ATTEMPTS; attempt++) {
-      const answer = await this.target.send('Page.getNavigationHistory').catch(() => null);
-      if (answer) return answer;
+      const history = await this.target.send('Page.getNavigationHistory').catch(() => null);
+      if (history) return history;
       await pause(HISTORY_PAUSE_MS);
     }
     return null;
   }
 
   private async readHistory(): Promise<void> {
-    const answer = await this.askHistory();
-    if (!answer) return;
-    const { currentIndex: index, entries } = answer;
-    // The user can't go back to the blank page with which each guest page starts. On a busy machine, there are two of
-    // them.
+    const history = await this.askHistory();
+    if (!history) return;
+    const { currentIndex: index, entries } = history;
+    // Skips the blank page with which each guest page starts, because the user can't go back to it. On a busy machine,
+    // the history contains this page twice.
     const first = entries.findIndex(({ url }) => url !== BLANK);
     this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };
   }

@@ -16,11 +16,11 @@ export class HangDetector {
   ) {}
 
   /** Watches a request to which a working page responds immediately, and returns the response. */
-  async heed<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  async heed<Answer>(response: Promise<Answer>): Promise<Answer> {
     this.open++;
     this.alarm ??= this.setAlarm();
     try {
-      return await answer;
+      return await response;
     } finally {
       this.open--;
       this.end();

@@ -26,8 +26,8 @@ const NAMED_KEYS: Record<string, NamedKey> = {
 const ALIASES: Record<string, string> = { Esc: 'Escape', Return: 'Enter', ' ': 'Space' };
 
 export function findKeyByName(name: string): NamedKey {
-  const known = NAMED_KEYS[ALIASES[name] ?? name.replace(/^Arrow/, '')];
-  if (known) return known;
+  const namedKey = NAMED_KEYS[ALIASES[name] ?? name.replace(/^Arrow/, '')];
+  if (namedKey) return namedKey;
   const upper = name.toUpperCase();
   if (/^[A-Z]$/.test(upper)) {
     return { key: name.toLowerCase(), code: `Key${upper}`, keyCode: upper.charCodeAt(0) };

@@ -11,7 +11,7 @@ import { FrameShields } from './frame-shields';
 import { createElement, setRect, showAbovePage } from './overlay-elements';
 import { OVERLAY_STYLES } from './overlay-styles';
 
-/** The interval at which the positions are updated, because pages can move elements without any event. */
+/** The interval at which the positions are updated. Pages can move elements without dispatching an event. */
 const LAYOUT_MS = 200;
 const MESSAGE_MS = 4000;
 const MESSAGE_WIDTH = 260;
@@ -78,7 +78,7 @@ export class AnnotationOverlay {
 
     this.changes = new MutationObserver(() => {
       const { isConnected, parentElement } = this.host;
-      // Keeps an overlay that was removed together with a dialog, because it can be added to the page again.
+      // If the overlay was removed together with a dialog, it is kept, because it can be added to the page again.
       if (isConnected || parentElement?.localName === 'dialog') this.scheduleRepaint();
       else actions.onRemoved();
     });
@@ -151,8 +151,8 @@ export class AnnotationOverlay {
   };
 
   /**
-   * Updates the positions of all annotations. Their buttons are reused, because the user may be pressing one or it
-   * may have the focus.
+   * Updates the positions of all annotations. Reuses their buttons, because a new button would lose the focus or a
+   * click that has already begun.
    */
   repaint(): void {
     this.shields.bringToFront();

@@ -24,12 +24,14 @@ export const getPageViewport = () => ({ width: window.innerWidth, height: window
 const isPartOfOverlay = (element: Element) =>
   element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
 
-/** Returns the element that the user means by a point on the page, or null for the page itself. */
+/**
+ * Returns the innermost element at a point. Returns null if there is only the page itself or the annotation overlay.
+ */
 export function elementAt(x: number, y: number): Element | null {
   const [top, below] = document.elementsFromPoint(x, y);
   let element = (FrameShields.isShieldHost(top) ? below : top) ?? null;
   if (!element || isPartOfOverlay(element)) return null;
-  // Looks for the innermost element inside web components.
+  // Continues inside shadow trees, because `elementsFromPoint` only returns their hosts.
   for (let root = element.shadowRoot; root; root = element.shadowRoot) {
     const inner = root.elementFromPoint(x, y);
     if (!inner || !root.contains(inner)) break;
@@ -44,7 +46,10 @@ function visibleRect(element: Element): BrowserAnnotationRect | null {
   return clipRectToViewport({ x, y, width, height }, getPageViewport());
 }
 
-/** Truncates the text twice, because the text of a whole page would take long to normalize. */
+/**
+ * Truncates the text before and after its white space is normalized, because normalizing the text of a whole page takes
+ * long.
+ */
 const shortText = (text: string | null, maxLength: number): string =>
   (text ?? '')
     .slice(0, 4 * maxLength)
@@ -54,7 +59,7 @@ const shortText = (text: string | null, maxLength: number): string =>
 
 let idCount = 0;
 
-/** `crypto.randomUUID` isn't available on pages without HTTPS. */
+/** Creates an ID without `crypto.randomUUID`, which isn't available on pages without HTTPS. */
 const makeId = (kind: string): string =>
   `${kind}_${crypto.randomUUID?.() ?? `${Date.now().toString(36)}_${(++idCount).toString(36)}`}`;
 

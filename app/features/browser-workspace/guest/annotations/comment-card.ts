@@ -107,14 +107,14 @@ export class CommentCard {
     const body = isEditing ? this.createEditor(shown) : createElement('p', comment ? '' : 'empty');
     if (!isEditing) body.textContent = comment || 'No comment added';
     this.element.replaceChildren(header, this.note, body);
-    // A hidden element can't get the focus.
+    // The card must be visible before one of its elements can receive the focus.
     this.element.hidden = false;
     (body.querySelector('textarea') ?? close).focus({ preventScroll: true });
   }
 
   /**
-   * Positions the card next to its annotation. If the annotation is no longer visible, the card stays where it was,
-   * because the user has to close it before using the page.
+   * Positions the card next to its annotation. If the annotation is no longer visible, the card stays where it was, so
+   * that the user can still close it.
    */
   updatePosition(mark: BrowserAnnotationRect | null): void {
     if (!this.shown) return;
@@ -150,17 +150,17 @@ export class CommentCard {
       return;
     }
     this.element.classList.remove('shaking');
-    // Reading the width restarts the animation.
+    // Reading the width forces a layout, which restarts the animation.
     void this.element.offsetWidth;
     this.element.classList.add('shaking');
   }
 
-  /** Returns the focus to the comment if the user has clicked somewhere else. */
+  /** Moves the focus back to the comment after the user has clicked somewhere else. */
   restoreFocus(): void {
     this.text?.focus({ preventScroll: true });
   }
 
-  /** Submits the comment when the user presses Enter without Shift. Returns whether it did. */
+  /** Submits the comment when the user presses Enter without Shift. Returns whether the comment was submitted. */
   handleKey({ key, shiftKey, isComposing, keyCode }: KeyboardEvent): boolean {
     const { shown, text } = this;
     const root = this.element.getRootNode() as ShadowRoot;

@@ -27,8 +27,8 @@ function getPathStep(element: Element): string {
 
 /**
  * Returns a CSS selector for the element: its ID if that is unique, and otherwise the path from the root. If the path
- * is too long, only its last part is returned. Elements inside web components are treated as their children, which
- * the tools of agents also understand.
+ * is too long, only its last part is returned. Elements in a shadow tree are treated as children of its host, as in the
+ * agents' tools.
  */
 export function selectorFor(element: Element): string {
   const byId = element.id && `#${CSS.escape(element.id)}`;

@@ -1,7 +1,8 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { createElement, setRect, showAbovePage } from './overlay-elements';
 
-// An element without any background doesn't receive clicks above frames of other sites.
+// The shields have an almost transparent background. Without any background, clicks would reach the frames of other
+// sites below them.
 const STYLES = `
 :host { all: initial !important; position: fixed !important; inset: 0 !important; z-index: 2147483646 !important;
   pointer-events: none !important; }

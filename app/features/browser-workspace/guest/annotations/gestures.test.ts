@@ -48,7 +48,7 @@ describe('pressing a mouse button on the page', () => {
     },
   );
 
-  it('continues to select if another finger is lifted', () => {
+  it('ends the selection only when the same finger is lifted', () => {
     const begun = beginAnnotationGesture(sample(0));
     const { state, drag } = finishAnnotationGesture(begun, release(9, 0, { pointerId: 2 }));
     expect([state, drag]).toEqual([begun, null]);
@@ -56,7 +56,7 @@ describe('pressing a mouse button on the page', () => {
   });
 });
 
-it('a click outside a changed comment doesn’t close it', () => {
+it('a click outside the comment card doesn’t close the card if the comment has changed', () => {
   expect(editorOutsideAction(true, true)).toBe('shake');
   expect(editorOutsideAction(true, false)).toBe('dismiss');
 });

@@ -8,8 +8,8 @@ import type {
 } from '../../contract/annotations';
 
 /**
- * The distance in pixels from which a press selects an area instead of an element. Also the minimum width and height
- * of an area.
+ * The distance in pixels that the pointer has to be dragged to select an area instead of an element. Also the minimum
+ * width and height of an area.
  */
 export const DRAG_THRESHOLD = 5;
 
@@ -28,7 +28,10 @@ export interface AnnotationDrag {
   startY: number;
   x: number;
   y: number;
-  /** Whether the pointer was moved far enough to select an area. Remains true if it returns to its start. */
+  /**
+   * Whether the pointer was moved far enough to select an area. Remains true if the pointer returns to its starting
+   * point.
+   */
   moved: boolean;
 }
 
@@ -85,7 +88,10 @@ export const applyAnnotationCapacity = (
   maxTargets: number,
 ): AnnotationGestureState => (maxTargets === 0 ? NO_GESTURE : state);
 
-/** Decides whether a click must not reach the page. Clicks that the page's scripts have created are ignored. */
+/**
+ * Returns whether to hide a click from the page, and the state of the gesture after it. Ignores clicks that the page's
+ * scripts have created.
+ */
 export const consumeAnnotationClick = (
   state: AnnotationGestureState,
   isTrusted: boolean,

@@ -29,8 +29,7 @@ import {
 } from './gestures';
 
 declare global {
-  // Returns whether the user is annotating the page. The agents' tools, which run in the same isolated world, don't
-  // click during that time.
+  // Returns whether the user is annotating the page. The agents' tools don't click during that time.
   var __vostrelIsMarking: (() => boolean) | undefined;
 }
 
@@ -53,7 +52,7 @@ const stopEvent = (event: Event) => {
 /** Lets the user annotate the page whenever the main process requests it. */
 export function setUpAnnotations(endpoint: GuestEndpoint): void {
   let session: Session | null = null;
-  // Kept when a session ends, because the click event of the session's last gesture comes only after that.
+  // Not reset when a session ends, because the click event of the session's last gesture is dispatched later.
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
 
@@ -68,7 +67,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     try {
       captured?.element.releasePointerCapture(captured.pointerId);
     } catch {
-      // The pointer capture has already been lost.
+      // The browser has already released the pointer.
     }
   };
   const capturePointer = ({ target, pointerId }: PointerEvent, overlay: AnnotationOverlay) => {
@@ -140,7 +139,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
   };
 
   const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
-    // If the user has pressed the mouse button during the pause, the following click must not reach the page either.
+    // A press may have begun between the previous session and this one. The click that follows must not reach the page.
     endSession(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },
@@ -188,7 +187,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     const newGesture = beginAnnotationGesture(event);
     if (!newGesture.drag) return;
     if (overlay.card.shown) {
-      // Hides the press from the page, because the click that follows only closes the comment card.
+      // Hides the press from the page, because it only closes the comment card.
       stopEvent(event);
       return;
     }
@@ -248,7 +247,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
       const overlay = session?.overlay;
       const isOutsideCard = overlay?.card.shown && event.isTrusted && !overlay.containsEvent(event);
       if (isSwallowed || isOutsideCard) stopEvent(event);
-      // Ignores the second click of a double-click, because it was meant for the annotated element.
+      // Ignores the second click of a double-click, whose first click has selected the annotated element.
       if (isOutsideCard && !isSwallowed && event.detail < 2) overlay.card.requestClose();
       else if (event.isTrusted) overlay?.card.restoreFocus();
     },
@@ -268,8 +267,8 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     });
   }
 
-  // Hides clicks and focus changes in the overlay from the page, whose menus and dialogs would close or take the focus
-  // back. The listeners on `window` still get these events.
+  // Hides clicks and focus changes in the overlay from the page. Otherwise, the page could close its menus and dialogs,
+  // or take the focus back. The listeners on `window` still get these events.
   for (const type of ['pointerdown', 'mousedown', 'focusin', 'focusout'] as const) {
     document.addEventListener(
       type,

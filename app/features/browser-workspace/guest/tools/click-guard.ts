@@ -44,7 +44,7 @@ export function guardNextClick(receiver: Element): void {
     event.stopImmediatePropagation();
   };
   for (const type of EVENTS) window.addEventListener(type, listener, options);
-  // Many menus react to `mousedown`. If the page removes the element then, the click has had its effect.
+  // If the page removes the element on `mousedown`, as many menus do, the click has had its effect.
   const checkConnection = () =>
     queueMicrotask(() => (isConnectedAfterMouseDown = receiver.isConnected));
   window.addEventListener('mousedown', checkConnection, { signal: listening.signal });

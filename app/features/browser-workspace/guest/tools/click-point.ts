@@ -15,11 +15,11 @@ export interface ClickPoint extends Place {
 
 const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea';
 /**
- * Elements that may contain other controls. A click on them must not hit such a control. In other elements, the control
- * inside is often the one that is meant.
+ * Elements on which a click must not hit another control inside them. In all other elements, the control inside is
+ * usually the intended target.
  */
 const MAY_CONTAIN_CONTROLS = 'a[href],button,label,summary';
-/** How much larger than a field the box around it may be, in pixels. */
+/** The maximum difference in size between a field and the box around it, in pixels. */
 const MAX_MARGIN = 48;
 const EDGE_DISTANCE = 4;
 
@@ -85,8 +85,8 @@ function findPlaceBesideControls(element: Element): Place | undefined {
 }
 
 /**
- * Returns the element that a library displays on top of a native field, such as the selected entry of a list. It must
- * be in a box with the field that isn't much larger and has no other controls.
+ * Returns the element that a library displays on top of a native field, such as the selected entry of a list. Only
+ * accepts it if both are in a box that isn't much larger than the field and has no other controls.
  */
 function findCoveringElement(field: Element, place: Place): Element | null {
   const drawing = elementAt(place);
@@ -105,14 +105,14 @@ function findCoveringElement(field: Element, place: Place): Element | null {
 }
 
 /**
- * Returns a point on the box around the field of a list. The field itself may be out of reach, but a click on the box
- * opens the list.
+ * Returns a point on the box around a combobox field. The field itself may be covered, but a click on the box opens the
+ * list.
  */
 function findComboboxBox(field: Element): ClickPoint | null {
   const box = field.role === 'combobox' ? getRenderedParent(field) : null;
   if (!box || box.querySelectorAll(OTHER_CONTROLS).length > 1) return null;
-  const place = getCenter(box);
-  return isClickPossibleAt(place, box) ? { ...place, receiver: box } : null;
+  const center = getCenter(box);
+  return isClickPossibleAt(center, box) ? { ...center, receiver: box } : null;
 }
 
 /** Returns the point at which a click reaches an element, or the reason why no click can reach it. */

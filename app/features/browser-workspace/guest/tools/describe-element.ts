@@ -53,28 +53,28 @@ function attributesOf(element: Element): Record<string, string> {
  */
 export function describeElement(
   element: Element,
-  located: ElementLocation,
-  row: string,
+  location: ElementLocation,
+  rowName: string,
   visibility: Visibility,
 ) {
-  if (located.selector.length > MAX_SELECTOR_LENGTH) return 'too-long';
+  if (location.selector.length > MAX_SELECTOR_LENGTH) return 'too-long';
   const textOf = (each: Element) => readShortText(each, visibility);
   const isVisible = (each: Element) => visibility.visibleElement(each);
   const labels = getLabels(element).slice(0, MAX_LABELS).filter(isVisible).map(textOf);
   const description = textOf(element);
   const hasRedundantRow =
-    !element.matches(CONTROLS) || [...labels, description].some((text) => text.includes(row));
+    !element.matches(CONTROLS) || [...labels, description].some((text) => text.includes(rowName));
   return {
     attributes: attributesOf(element),
     labels,
     labelled_by: findAriaLabels(element).filter(isVisible).map(textOf),
     tag: element.localName,
     description,
-    ...(!hasRedundantRow && { row }),
+    ...(!hasRedundantRow && { row: rowName }),
     enabled: getEngine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
-    locator_value: located.selector,
+    locator_value: location.selector,
     exact: true,
-    ...(located.count > 1 && { index: located.index }),
+    ...(location.count > 1 && { index: location.index }),
   };
 }

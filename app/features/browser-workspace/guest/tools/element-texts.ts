@@ -4,7 +4,7 @@ import { IGNORED_ELEMENTS } from './visibility';
 
 const MAX_LENGTH = 120;
 const MAX_TEXTS = 60;
-/** Users change the content of these elements. */
+/** Matches the elements whose content users can change. */
 const FILLED_IN =
   'input:not([type=submit],[type=button],[type=reset],[type=image]),select,textarea,[contenteditable]:not([contenteditable=false])';
 
@@ -29,11 +29,14 @@ function contentOf(element: Element): (Element | string)[] {
 }
 
 /**
- * Returns the different texts in an element, including hidden ones. An empty text stands for adjacent
- * elements of `without`. Form fields are left out: their names may change with their values, as when
- * "Select row" becomes "Unselect row".
+ * Returns the different texts in an element, including hidden ones. Adjacent elements of `skippedElements` are replaced by a
+ * single empty text. Form fields are left out, because their names may change with their values: "Select row" becomes
+ * "Unselect row".
  */
-export function readTexts(root: Element, without: ReadonlySet<Element> = new Set()): string[] {
+export function readTexts(
+  root: Element,
+  skippedElements: ReadonlySet<Element> = new Set(),
+): string[] {
   const texts: string[] = [];
   const stack: (Element | string)[] = [root];
   for (let part = stack.pop(); part !== undefined; part = stack.pop()) {
@@ -41,7 +44,7 @@ export function readTexts(root: Element, without: ReadonlySet<Element> = new Set
     if (typeof part === 'string') {
       const text = tidy(part);
       if (text) texts.push(text);
-    } else if (without.has(part)) {
+    } else if (skippedElements.has(part)) {
       if (texts.at(-1) !== '') texts.push('');
     } else if (!part.matches(IGNORED_ELEMENTS) && !part.matches(FILLED_IN)) {
       const alt = part.matches('img,[role=img]') && (part.getAttribute('alt') || part.ariaLabel);
@@ -78,6 +81,6 @@ export function readElementName(element: Element): string {
   const { firstChild: first, shadowRoot } = element;
   const isPlain = first instanceof Text && !first.nextSibling && !shadowRoot;
   const written = () => tidy(isPlain ? first.data : readTexts(element).join(' '));
-  // Inputs show their value, but other buttons only send it to the server.
+  // Only `<input>` buttons display their value. Other buttons just send it to the server.
   return (element.localName === 'input' && attribute('value')) || written() || attribute('title');
 }

@@ -42,10 +42,10 @@ export function isCodeEditor(element: Element): boolean {
   if (!(element instanceof HTMLTextAreaElement)) return false;
   const { left, top, width, height } = element.getBoundingClientRect();
   const root = element.getRootNode() as Document | ShadowRoot;
-  const there = root.elementsFromPoint(left + width / 2, top + height / 2);
+  const elementsAtCenter = root.elementsFromPoint(left + width / 2, top + height / 2);
   const { opacity, color } = getComputedStyle(element);
   const isUnseen = Number(opacity) === 0 || /, 0\)$/.test(color);
-  return isUnseen || (there.length > 0 && !there.includes(element));
+  return isUnseen || (elementsAtCenter.length > 0 && !elementsAtCenter.includes(element));
 }
 
 export const isField = (element: Element): element is HTMLElement =>

@@ -8,8 +8,8 @@ function focusedElement(): Element | null {
 }
 
 /**
- * Takes the focus from the current field. Some forms validate a field only then, and keep their button disabled until
- * then.
+ * Removes the focus from the current field. Some forms validate a field only then, and keep their button disabled until
+ * it is valid.
  */
 export function leaveField(): void {
   const focused = focusedElement();

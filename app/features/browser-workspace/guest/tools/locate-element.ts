@@ -34,7 +34,8 @@ export class ElementLocator {
     if (!isQuick) {
       const { selector, elements } = generateSelector(element);
       const index = elements.indexOf(element);
-      // The engine may choose another element, such as the button around an image.
+      // The engine sometimes returns a selector for another element, such as the button around an image. It isn't used
+      // then.
       if (index >= 0) return { selector, index, count: elements.length };
     }
     const selector = `css=${CSS.escape(element.localName)}`;

@@ -1,12 +1,15 @@
 import { elementAt, getRenderedParent, isWithin } from './page-tree';
 
-/** The distance in pixels between the points at which the page is examined. All menus are higher. */
+/**
+ * The distance in pixels between the points at which the page is searched for open menus. It is less than the height of
+ * any menu.
+ */
 const STEP = 40;
 const MIN_LAYER_HEIGHT = 60;
 const MAX_MS = 60;
 /**
- * Some toolbars keep a small distance to the edge. Only the width doesn't identify them: the list of a field may be as
- * wide as the window.
+ * The maximum distance between a toolbar and the edge of the window, in pixels. A toolbar can't be recognized by its
+ * width alone, because the list of a field may be just as wide.
  */
 const MARGIN = 32;
 const CONTROLS = 'a[href],button,input,select,textarea,[role],[tabindex]';
@@ -25,7 +28,7 @@ function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
 }
 
 /**
- * Returns whether a box looks as if a library has opened it: it has a z-index, and is either directly in the body or
+ * Returns whether a box was probably opened by a library: it has a z-index, and is either directly in the body or
  * extends beyond its positioned parent.
  */
 function isOpened(box: Element, rect: DOMRect): boolean {
@@ -33,10 +36,10 @@ function isOpened(box: Element, rect: DOMRect): boolean {
   let outer = box;
   while (outer.parentElement && outer.parentElement !== document.body) outer = outer.parentElement;
   if (outer === box || outer.getBoundingClientRect().height === 0) return true;
-  const place = (box as HTMLElement).offsetParent?.getBoundingClientRect();
+  const parentRect = (box as HTMLElement).offsetParent?.getBoundingClientRect();
   return (
-    place !== undefined &&
-    (rect.top >= place.top ? rect.bottom - place.bottom : place.top - rect.top) >
+    parentRect !== undefined &&
+    (rect.top >= parentRect.top ? rect.bottom - parentRect.bottom : parentRect.top - rect.top) >
       MIN_LAYER_HEIGHT / 2
   );
 }
@@ -46,7 +49,7 @@ function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
   if (box.matches(DIALOGS)) return 'layer';
   if (!/absolute|fixed/.test(getComputedStyle(box).position)) return 'none';
   const rect = box.getBoundingClientRect();
-  // Buttons in a field or on a card are lower than any menu.
+  // Ignores boxes that are less high than any menu, such as a button inside a field or on a card.
   const isTooSmall = rect.height < MIN_LAYER_HEIGHT || box.querySelectorAll(CONTROLS).length < 2;
   if (isTooSmall || isBar(rect)) return 'none';
   if (isOpened(box, rect)) return 'layer';
@@ -91,8 +94,8 @@ export function findOpenLayers(): Element[] {
   const layers: Element[] = [];
   for (const [box, kind] of kinds) {
     if (kind !== 'layer') continue;
-    const place = layers.findIndex((other) => isAbove(box, other));
-    layers.splice(place < 0 ? layers.length : place, 0, box);
+    const insertIndex = layers.findIndex((other) => isAbove(box, other));
+    layers.splice(insertIndex < 0 ? layers.length : insertIndex, 0, box);
   }
   return layers;
 }

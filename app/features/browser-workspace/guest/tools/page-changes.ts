@@ -2,7 +2,7 @@ import type { PageOutcome } from '../../contract/page-tools';
 import '../mutation-authorizer';
 
 /**
- * Returns whether the tool call may still change the page. It is checked before each change, because the call may have
+ * Returns whether the tool call may still change the page. Call this before each change, because the tool call may have
  * been canceled in the meantime.
  */
 export const isChangeAuthorized = (token: string | undefined): boolean =>

@@ -21,13 +21,13 @@ export function getRenderedChildren(element: Element): ArrayLike<Node> {
 
 /** Returns the innermost element at a point, also inside shadow trees. */
 export function elementAt({ x, y }: { x: number; y: number }): Element | null {
-  let found = document.elementFromPoint(x, y);
-  while (found?.shadowRoot) {
-    const inner = found.shadowRoot.elementFromPoint(x, y);
-    if (!inner || inner === found) break;
-    found = inner;
+  let innermost = document.elementFromPoint(x, y);
+  while (innermost?.shadowRoot) {
+    const inner = innermost.shadowRoot.elementFromPoint(x, y);
+    if (!inner || inner === innermost) break;
+    innermost = inner;
   }
-  return found;
+  return innermost;
 }
 
 export function isWithin(element: Element, box: Element): boolean {
@@ -39,10 +39,10 @@ export function isWithin(element: Element, box: Element): boolean {
 
 /** Returns all elements with a tag name, including those in shadow trees. */
 export function findElementsByTag(localName: string, root: ParentNode = document): Element[] {
-  const found: Element[] = [];
+  const elements: Element[] = [];
   for (const element of root.querySelectorAll('*')) {
-    if (element.localName === localName) found.push(element);
-    if (element.shadowRoot) found.push(...findElementsByTag(localName, element.shadowRoot));
+    if (element.localName === localName) elements.push(element);
+    if (element.shadowRoot) elements.push(...findElementsByTag(localName, element.shadowRoot));
   }
-  return found;
+  return elements;
 }

@@ -16,7 +16,7 @@ import { getRenderedParent } from './page-tree';
 import { type FoundElements, findElements } from './remembered-elements';
 import { Visibility } from './visibility';
 
-/** The browser may not render any frames for a page that isn't visible. */
+/** The maximum time to wait for animation frames. The browser may not render any for an invisible page. */
 const MAX_FRAMES_MS = 150;
 
 const twoFrames = () =>
@@ -25,10 +25,7 @@ const twoFrames = () =>
     setTimeout(resolve, MAX_FRAMES_MS);
   });
 
-/**
- * Returns whether an element has an endless animation. Such an element never stops moving, but stays in about the same
- * place.
- */
+/** Returns whether an element has an endless animation. It is then useless to wait until the element stops moving. */
 function movesForever(element: Element): boolean {
   for (let each: Element | null = element; each; each = getRenderedParent(each)) {
     const animations = each.getAnimations();
@@ -48,13 +45,13 @@ async function isMoving(element: Element): Promise<boolean> {
 
 function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
   const visibility = new Visibility();
-  const place = findClickPoint(element, visibility);
-  const isNowhere = typeof place === 'string';
+  const clickPoint = findClickPoint(element, visibility);
+  const isNowhere = typeof clickPoint === 'string';
   const visible = visibility.visibleElement(element);
   const isLabelled = () =>
     isField(element) && getLabels(element).some((label) => visibility.visibleElement(label));
-  const { x, y } = isNowhere ? getCenter(element) : place;
-  // While the user annotates the page, the overlay receives all clicks.
+  const { x, y } = isNowhere ? getCenter(element) : clickPoint;
+  // While the user annotates the page, the overlay receives all clicks, so the element can't be clicked.
   const isMarking = globalThis.__vostrelIsMarking?.() ?? false;
   const described: ProbedElement = {
     visible,
@@ -64,12 +61,12 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
     nativeSelect: element instanceof HTMLSelectElement,
     takesWholeValue: needsCompleteValue(element),
     codeEditor: isCodeEditor(element),
-    obstacle: isMarking ? 'The user is annotating the page.' : isNowhere ? place : '',
+    obstacle: isMarking ? 'The user is annotating the page.' : isNowhere ? clickPoint : '',
     x,
     y,
   };
   if (isNowhere || isMarking) return described;
-  if (flags.guardsPress) guardNextClick(place.receiver);
+  if (flags.guardsPress) guardNextClick(clickPoint.receiver);
   const isReady = described.offered && described.enabled;
   if (flags.focus && isReady && element instanceof HTMLElement) {
     element.focus({ preventScroll: isLargerThanView(element) });
@@ -95,7 +92,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
 
   const isDisabled = () => !getEngine().elementState(element, 'enabled').matches;
   if (request.leavesField && isDisabled()) leaveField();
-  // Scrolling to the middle of a long list each time would undo the effect of the previous "Page Down".
+  // Doesn't scroll to the middle of a long list again, because this would undo the effect of an earlier "Page Down".
   const staysThere = request.focus && !request.selectContent && isLargerThanView(element);
   if (request.scrollIntoView && !staysThere) {
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });

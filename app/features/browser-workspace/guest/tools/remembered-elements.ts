@@ -29,17 +29,17 @@ import { getLabels } from './fields';
 import { findElementsByTag, getRenderedParent } from './page-tree';
 
 interface RememberedElement {
-  /** Missing after the page was loaded again. */
+  /** Missing after the page was reloaded. */
   element?: WeakRef<Element>;
   kind: string;
   text: string;
-  /** How many levels above the element its row is. */
+  /** The number of levels between the element and the box that counts as its row. */
   rowHeight: number;
-  /** Empty if there were too many elements to compare. */
+  /** The text that identifies the row. Empty if there were too many elements to compare. */
   rowText: string;
   /** The part of the row's text that the agent is shown, such as a person's name. */
   rowName: string;
-  /** It was read on another page, and the agent has not read this one yet. */
+  /** Whether the agent has read the element on another page, and hasn't read the current page yet. */
   isFromOtherPage?: boolean;
 }
 
@@ -49,15 +49,15 @@ interface SavedSnapshot {
 }
 
 declare global {
-  // The agents' tools and the script that lets users mark elements are separate bundles.
+  // Shared by two bundles: the agents' tools, and the script that lets users mark elements.
   var __vostrelRememberedElements: Map<string, RememberedElement> | undefined;
 }
 
-/** The elements by their locators. */
+/** The elements that agents have read or users have marked, by their locators. */
 const remembered = globalThis.__vostrelRememberedElements ?? new Map<string, RememberedElement>();
 globalThis.__vostrelRememberedElements = remembered;
 const MAX_REMEMBERED = 1000;
-/** Comparing more elements of one kind would keep the agent waiting. */
+/** The maximum number of elements of one kind that are compared. Comparing more would take too long. */
 const MAX_COMPARED = 5000;
 
 const CONTROLS = 'a,button,input,select,textarea';
@@ -65,16 +65,21 @@ const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[rol
 const DETAILS = 'tr:has([aria-expanded=true]) + tr:has(> [colspan]:only-child)';
 const CALENDARS = 'table,[role=grid]';
 const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree],[role=table]`;
-/** Six weeks, each with its number. */
+/** The maximum number of cells in a month: six weeks with seven days and a week number each. */
 const MAX_DAYS = 48;
 
-/** An agent may write the index of a locator as a part of its selector: "button >> nth=2". */
+/**
+ * Returns the key of a locator. An agent may also write the index as a part of the selector, as in "button >> nth=2".
+ */
 function keyOf({ selector, index }: ElementQuery): string {
   const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
   return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
 }
 
-/** Only elements of the same kind are compared. Most pages have thousands of boxes without a purpose. */
+/**
+ * Returns a text that is the same for all elements of one kind. Only these are compared with each other, because most
+ * pages have thousands of other elements.
+ */
 const kindOf = (element: Element) =>
   element.matches(CONTROLS)
     ? element.localName
@@ -89,7 +94,10 @@ const textOf = (element: Element) =>
 const withoutSmallNumbers = (text: string) =>
   text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll}|\)$)(?! ?\p{L}+ \d{4})/gmu, '#');
 
-/** A hidden field counts as visible if its label is. Elements for screen readers are in a box of one pixel. */
+/**
+ * Returns whether an element is visible. A hidden field counts as visible if its label is. An element for screen
+ * readers doesn't, because it is in a box of one pixel.
+ */
 const isVisible = (element: Element) =>
   [element, ...getLabels(element)].some(
     (each) =>
@@ -110,7 +118,10 @@ export function readCalendarDays(element?: Element | null): string {
   return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : '';
 }
 
-/** Returns whether a calendar is below an element, and nothing beside it but buttons with other labels. */
+/**
+ * Returns whether an element is a button in the header of a calendar. The other content of the header must be buttons
+ * with different labels.
+ */
 function isInCalendarHeader(element: Element): boolean {
   const header = element.closest(':has(+ * td)');
   if (!header || !readCalendarDays(header.nextElementSibling?.querySelector('td'))) return false;
@@ -136,14 +147,20 @@ const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
 
 interface Row {
-  /** The row's text without small numbers, and as it is. Both begin with the element's place in the row. */
+  /**
+   * The row's text without small numbers, and then the unchanged text. Both begin with the element's position in the
+   * row, such as "1/2".
+   */
   texts: string[];
   /** The first of these texts that no other row has. */
   uniqueText?: string;
   name: string;
 }
 
-/** Returns the largest boxes that hold only some of the elements, and so can't name the others. */
+/**
+ * Returns the largest box around each element that doesn't contain all the others. A larger box can't tell the elements
+ * apart.
+ */
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
   const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
@@ -164,16 +181,17 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   for (const { group, text, names, isRow } of boxes) {
-    // Identical cards have the same name. A text that all rows contain is no name.
+    // Uses the texts that the fewest rows contain, because identical cards have the same name. A text in all rows can't
+    // be a name.
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
-    // In "Ann [Edit] Bob [Edit]", no text names both elements.
+    // If a row contains several of the elements, as in "Ann [Edit] Bob [Edit]", no text names all of them.
     const between = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => between.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
     for (const [index, element] of group.entries()) {
-      const place = `${index + 1}/${group.length} `;
-      const texts = [place + withoutSmallNumbers(text), place + text];
+      const positionInRow = `${index + 1}/${group.length} `;
+      const texts = [positionInRow + withoutSmallNumbers(text), positionInRow + text];
       rows.set(element, { texts, name: isMixed ? '' : name });
     }
   }
@@ -182,24 +200,33 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   return rows;
 }
 
-/** Agents also use older snapshots, so a selector that stands for another element gets a new form. */
+/**
+ * Returns a selector that no earlier snapshot has used for a different element, because agents also use older
+ * snapshots.
+ */
 function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement): string {
   let { selector } = query;
   for (let round = 1; ; round++) {
     const known = remembered.get(keyOf({ ...query, selector }));
     if (!known || (known.text === text && known.rowText === rowText)) return selector;
-    // There are no elements named "x1", so the selector still matches the same ones.
+    // Changes the selector, but not what it matches, because no element has the tag name "x1".
     selector = query.selector.replace(/( >> nth=\d+)?$/, `:not(x${round})$1`);
   }
 }
 
-/** Reads each text of a page only once, so it must not be used after the page may have changed. */
+/**
+ * Identifies the elements of a page by their texts. Caches all texts, so it must not be used after the page may have
+ * changed.
+ */
 export class ElementIdentifier {
   private readonly snapshot: SavedSnapshot['elements'] = [];
   private readonly elements: Record<string, Map<string, Element[]>> = {};
   private readonly rows: Record<string, Map<Element, Row>> = {};
 
-  /** Returns the selector for the agent, and the name of the row if other rows have such an element. */
+  /**
+   * Remembers an element that is shown to the agent. Returns its selector, and the name of its row if other rows
+   * contain the same element.
+   */
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
     const identified = this.identify(element);
     const selector = chooseSelector(query, identified);
@@ -212,7 +239,7 @@ export class ElementIdentifier {
     return { selector, row: identified.rowName };
   }
 
-  /** Returns the remembered elements for `restoreElements`. */
+  /** Returns the elements of the last snapshot as JSON, for `restoreElements`. */
   save(): string {
     const address = location.origin + location.pathname;
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
@@ -236,7 +263,7 @@ export class ElementIdentifier {
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return { kind, text, rowHeight: 0, rowText: '', rowName };
-      // A box with several such elements only names them if their own rows have no name.
+      // The name of a larger box replaces the previous name only if the box contains no other element with this text.
       if (!rowName || row.texts[0]?.startsWith('1/1 ')) rowName = row.name || rowName;
       if (row.uniqueText) return { kind, text, rowHeight, rowText: row.uniqueText, rowName };
     }
@@ -257,10 +284,11 @@ export class ElementIdentifier {
   }
 }
 
-/** After a page was loaded, remembers what agents have read in their last snapshots. */
+/** Restores the elements of the agents' last snapshots after a page was loaded. */
 export function restoreElements(snapshots: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  // A page may have changed its own address before it was loaded again.
+  // After a reload, the elements belong to this page even if its address differs, because the page may have changed the
+  // address itself.
   const isReloaded = entry?.type === 'reload';
   for (const snapshot of snapshots) {
     const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;
@@ -269,7 +297,10 @@ export function restoreElements(snapshots: readonly string[]): void {
   }
 }
 
-/** Makes the locators of other pages available again, because the agent is reading this page. */
+/**
+ * Forgets the elements of other pages, because the agent is reading this page now. Their locators can then stand for
+ * elements of this page.
+ */
 export function forgetOtherPages(): void {
   for (const [key, { isFromOtherPage }] of remembered) if (isFromOtherPage) remembered.delete(key);
 }
@@ -278,27 +309,32 @@ export interface FoundElements {
   matches: Element[];
   /** Null if the query matches no element, or several of them without an index. */
   element: Element | null;
-  /** Why an element that the agent has read can't be found again; otherwise empty. */
+  /** The reason why an element that the agent has read can't be found again, or an empty string. */
   lost: string;
 }
 
-/** Finds the element that an agent has read with this locator. Without one, uses the locator's selector. */
+/**
+ * Finds the element that an agent has read with this locator. If no agent has read one, searches for the locator's
+ * selector.
+ */
 export function findElements(query: ElementQuery): FoundElements {
-  const known = query.isToCome ? undefined : remembered.get(keyOf(query));
-  if (!known) {
+  const rememberedElement = query.isToCome ? undefined : remembered.get(keyOf(query));
+  if (!rememberedElement) {
     const matches = findElementsBySelector(query.selector);
     const isUnclear = query.index === undefined && matches.length > 1;
     return { matches, element: (isUnclear ? null : matches[query.index ?? 0]) ?? null, lost: '' };
   }
-  const former = known.element?.deref();
+  const former = rememberedElement.element?.deref();
   const element =
-    query.isFound && former?.isConnected ? former : new ElementIdentifier().find(known);
+    query.isFound && former?.isConnected ? former : new ElementIdentifier().find(rememberedElement);
   if (element) {
-    known.element = new WeakRef(element);
+    rememberedElement.element = new WeakRef(element);
     return { matches: [element], element, lost: '' };
   }
-  const name = known.text ? `“${known.text}”` : `The ${known.kind.split(' ')[0]} element`;
-  const row = known.rowName && ` of “${known.rowName}”`;
+  const name = rememberedElement.text
+    ? `“${rememberedElement.text}”`
+    : `The ${rememberedElement.kind.split(' ')[0]} element`;
+  const row = rememberedElement.rowName && ` of “${rememberedElement.rowName}”`;
   const lost = `${name}${row} is no longer on the page. Take a fresh snapshot.`;
   return { matches: [], element, lost };
 }

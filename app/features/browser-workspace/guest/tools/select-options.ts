@@ -107,7 +107,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
     return fail('ambiguous_option', 'An option value or label matched more than one option.');
   }
   const missing = [...request.values, ...request.labels].find((_, at) => matches[at]?.length === 0);
-  // The page may still have to fill an empty list.
+  // An empty list isn't an error, because the page may still have to fill it.
   if (missing !== undefined && select.options.length > 0) {
     const nearest = describeSimilarOptions(select, missing);
     return fail(
@@ -125,7 +125,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (!select.isConnected) {
     return fail('selection_not_applied', 'The select was replaced while focusing.');
   }
-  // The page's own event handlers may have changed the list when it got the focus.
+  // The page may have changed the list when the list received the focus.
   const isUnchanged =
     !hasTooManyOptions() &&
     isSame(matchOptions(select, request).flat(), options) &&

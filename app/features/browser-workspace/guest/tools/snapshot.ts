@@ -13,25 +13,28 @@ import { IGNORED_ELEMENTS, Visibility } from './visibility';
 
 const LIMITS = { max_bytes: 20_000, max_elements: 60, max_nodes: 10_000, extraction_ms: 150 };
 const MAX_LISTING_MS = 600;
-/** The number of elements and texts that are read however long it takes. Few pages have more. */
+/** The minimum number of elements and texts that are read, even if this exceeds the time limit. Few pages have more. */
 const MIN_NODES = 4000;
 const MAX_ROOTS = 100;
 const MAX_TEXT = 10_000;
 const MAX_ENTRY_BYTES = 10_000;
-/** Less than `max_bytes`, because the main process adds more data. */
+/** The maximum size of the page's content. It is less than `max_bytes`, because the main process adds more data. */
 const MAX_DOCUMENT_BYTES = 18_000;
 const MIN_TEXT = 1000;
 
-/** Cells that may be the days of a calendar. Some libraries give them no role, and a `tabindex` only to one of them. */
+/**
+ * Matches cells that may be the days of a calendar. Some libraries give them no role, and a `tabindex` only to one of
+ * them.
+ */
 const DAY = '[role=grid] td:not([role],[tabindex],[aria-disabled=true])';
 
 const LISTED = [
   DAY,
   'a[href],button,input,textarea,select,summary,[tabindex]',
   '[contenteditable]:not([contenteditable=false])',
-  // Elements that only arrange others would use up the limit.
+  // Leaves out layout elements, which would use up the limit.
   '[role]:not([role=presentation],[role=none])',
-  // Some libraries give the options of a list no role.
+  // Includes the options of lists, to which some libraries give no role.
   '[aria-selected]',
   'h1,h2,h3,h4,h5,h6,img,label,[aria-live]',
 ].join();
@@ -45,12 +48,12 @@ const PARTS_OF_TABLES = [
 ].join();
 const CONTROLS =
   'a[href],button,input,select,textarea,[tabindex],[role=button],[role=columnheader]';
-/** The headers of columns, except those by which the table can be sorted. */
+/** Matches the headers of table columns, except those that sort the table. */
 const PLAIN_HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
 
 /**
- * Returns whether a part of a table contains nothing but controls, such as the days of a calendar. The controls are
- * listed themselves.
+ * Returns whether a part of a table contains nothing but controls, such as the days of a calendar. It can be left out,
+ * because the snapshot lists the controls themselves.
  */
 function hasOnlyControls(part: Element): boolean {
   const controls = part.querySelectorAll(CONTROLS);
@@ -58,8 +61,8 @@ function hasOnlyControls(part: Element): boolean {
 }
 
 /**
- * Returns whether a header is above nothing but controls, like "Mo" above the days of a calendar. The days already
- * include their weekday.
+ * Returns whether there are only controls below a column header, like "Mo" above the days of a calendar. Such a header
+ * can be left out, because the days already include their weekday.
  */
 function isAboveControls(header: Element): boolean {
   const rows = header.closest('[role=grid],[role=table]')?.querySelectorAll('[role=row],tr') ?? [];
@@ -70,7 +73,7 @@ function isAboveControls(header: Element): boolean {
 const encoder = new TextEncoder();
 const bytesOf = (value: unknown) => encoder.encode(JSON.stringify(value)).length;
 
-/** Reads a page within limits. It leaves out whatever exceeds them. */
+/** Reads a page within certain limits, and leaves out whatever exceeds them. */
 class PageReader {
   private startedAt = performance.now();
   private readonly visibility = new Visibility();
@@ -83,19 +86,16 @@ class PageReader {
   isTruncated = false;
   private hasFrames = false;
 
-  /**
-   * Reads the elements that match `scope`. Those in `first` come before all others, so that they don't exceed the
-   * limits.
-   */
+  /** Reads the elements that match `scope`. Begins with those in `first`, so that the limits don't cut them off. */
   read(scope: string, first: readonly Element[] = []): PageReading {
     const roots = getEngine().querySelectorAll(getEngine().parseSelector(`css=${scope}`), document);
     if (roots.length > MAX_ROOTS) this.isTruncated = true;
     const shown = roots.slice(0, MAX_ROOTS);
-    // The page below an open dialog or menu could use up the limits.
+    // Reads open dialogs and menus first, because the page below them could use up the limits.
     const before = [...findOpenLayers(), ...first].filter((part) =>
       shown.some((root) => isWithin(part, root)),
     );
-    // The time limit only applies to reading. On a large page, the search for open dialogs and menus may take long.
+    // The time limit begins only now. On a large page, the search for open dialogs and menus may take long.
     this.startedAt = performance.now();
     this.walk([...before, ...shown]);
     this.describeListedElements();
@@ -106,7 +106,10 @@ class PageReader {
     return performance.now() - this.startedAt;
   }
 
-  /** Returns whether the time is over. Most pages are read completely, however busy the computer is. */
+  /**
+   * Returns whether the time limit is exceeded. The first `MIN_NODES` elements and texts are always read, so that most
+   * pages are complete even if the computer is busy.
+   */
   private isTimeOver = (ms: number) => this.steps > MIN_NODES && this.elapsedMs > ms;
 
   private walk(roots: Element[]): void {
@@ -123,8 +126,8 @@ class PageReader {
       const children = getRenderedChildren(node);
       const room = LIMITS.max_nodes - stack.length;
       if (children.length > room) this.isTruncated = true;
-      for (let place = Math.min(children.length, room) - 1; place >= 0; place--) {
-        stack.push(children[place] as Node);
+      for (let childIndex = Math.min(children.length, room) - 1; childIndex >= 0; childIndex--) {
+        stack.push(children[childIndex] as Node);
       }
     }
   }
@@ -163,12 +166,13 @@ class PageReader {
     if (element.matches(PARTS_OF_TABLES) && hasOnlyControls(element)) return null;
     if (element.matches(DAY) && !readCalendarDays(element)) return null;
     if (element.matches(PLAIN_HEADERS) && isAboveControls(element)) return null;
-    // Libraries have hidden fields for their own use.
+    // Skips hidden fields, which libraries create for their own use.
     if (isField(element) && element.ariaHidden === 'true') return null;
     if (element.matches(LIVE_REGIONS) && !readShortText(element, this.visibility)) return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;
-    // A visible field is listed itself, together with its labels. A hidden field is listed instead of its first label.
+    // A visible field is listed itself, so its labels are skipped. A hidden field is listed in place of its first
+    // label.
     return this.visibility.visibleElement(field) ? null : field;
   }
 
@@ -176,7 +180,7 @@ class PageReader {
     const locator = new ElementLocator();
     const endsAt = this.elapsedMs + MAX_LISTING_MS;
     const isLarge = document.getElementsByTagName('*').length > LIMITS.max_nodes;
-    const found = this.listed.flatMap((element) => {
+    const descriptions = this.listed.flatMap((element) => {
       if (this.isTimeOver(endsAt)) {
         this.isTruncated = true;
         return [];
@@ -185,7 +189,7 @@ class PageReader {
       return located ? [{ element, located }] : [];
     });
     let bytes = 0;
-    for (const { element, located } of found) {
+    for (const { element, located } of descriptions) {
       const index = located.count > 1 ? located.index : undefined;
       const { row, selector } = this.identifier.remember(
         { selector: located.selector, index },

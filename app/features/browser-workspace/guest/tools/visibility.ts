@@ -16,7 +16,8 @@ function drawnAs(element: Element): Drawn {
   if (element.matches(IGNORED_ELEMENTS)) return 'not';
   const { display, contentVisibility, opacity } = getComputedStyle(element);
   if (display === 'none' || contentVisibility === 'hidden') return 'not';
-  // Some libraries display their own elements over a transparent native field, which still receives the clicks.
+  // A transparent native field counts as visible, because some libraries cover it with their own elements, but let it
+  // receive the clicks.
   return Number(opacity) !== 0 || isUsableField(element) ? 'seen' : 'transparent';
 }
 
@@ -64,7 +65,7 @@ export class Visibility {
     const drawn = this.drawnAs(element);
     if (drawn === 'not' || (drawn === 'transparent' && !isUsableField(element))) return false;
     if (drawn === 'transparent' && !isClickable(element)) return false;
-    // A code editor that draws its text itself may have an element without a width while it is empty.
+    // An empty code editor counts as visible, although its element may have no width.
     return hasEditContext(element) || getEngine().elementState(element, 'visible').matches;
   }
 

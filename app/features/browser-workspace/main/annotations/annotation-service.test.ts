@@ -142,7 +142,7 @@ describe('an annotation', () => {
     expect(await last.answer).toMatchObject({ comment: 'Blue', warning: 'capture_failed' });
   });
 
-  it('is ignored if it belongs to an earlier session or its action isn’t possible', async () => {
+  it('is ignored if it belongs to an earlier session or if its action isn’t possible', async () => {
     const { answer } = await pick();
     submit({ sessionId: 'forged' });
     submit({ target: target('a', { x: 990, y: 0, width: 99, height: 9 }) });

@@ -39,7 +39,10 @@ interface PendingPick {
 interface Marking
   extends Pick<BrowserAnnotationPickRequest, 'workspaceId' | 'tabId' | 'modeId' | 'revision'> {
   documentId: string;
-  /** Whether the window has an annotation of this document. Its requests then have to contain the document's ID. */
+  /**
+   * Whether the window has an annotation of this document. The window's requests then have to contain the document's
+   * ID.
+   */
   isDocumentKnown: boolean;
   guest: GuestContents;
   host: PageContents;
@@ -259,8 +262,7 @@ export class BrowserAnnotationService {
   }
 
   /**
-   * Sends the current state to the page again, because an annotation couldn't be accepted. The user can then
-   * continue.
+   * Sends the current state to the page again after an annotation couldn't be accepted, so that the user can continue.
    */
   private restart(marking: Marking, pick: PendingPick): void {
     if (marking.pending !== pick) return;
@@ -309,8 +311,8 @@ export class BrowserAnnotationService {
   }
 
   /**
-   * Returns whether the action is possible: there must be room for a new annotation, and any other must already
-   * exist.
+   * Returns whether the action is possible: a new annotation must not exceed the limit, and an annotation to change or
+   * delete must exist.
    */
   private isActionPossible(
     { shown }: Marking,

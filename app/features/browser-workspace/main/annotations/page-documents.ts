@@ -32,7 +32,7 @@ export class PageDocuments {
       guest.on('navigated', ({ isSameDocument }) => {
         if (!isSameDocument) page.isNavigating = false;
       }),
-      // Loading also stops if the navigation didn't lead to a new document.
+      // Also ends the navigation if it didn't lead to a new document, for example because it was a download.
       guest.on('loading-stopped', () => {
         page.isNavigating = false;
       }),

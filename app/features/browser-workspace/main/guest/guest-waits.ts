@@ -3,8 +3,8 @@ import type { GuestContents } from '../../../../shell';
 /** The maximum time until the window begins to create a requested guest page. */
 const ASKING_MS = 5000;
 /**
- * The maximum time until a guest page that is being created is ready. The first one of a workspace has to start a
- * browser.
+ * The maximum time until a guest page that is being created is ready. It is long, because the first guest page of a
+ * workspace has to start a browser.
  */
 export const STARTING_MS = 30_000;
 

@@ -11,9 +11,11 @@ interface Use {
   actor: PageActor;
   /** Whether the last action of this user or agent is still running. */
   isActing: boolean;
-  /** Who has clicked or pressed a key in the current document. */
+  /** Everyone who has clicked or pressed a key in the current document. */
   hands: Set<PageActor>;
-  /** Identifies the last action, for example by the address to load. It is the same if the agent repeats an action. */
+  /**
+   * Identifies the last action, for example by the address to load, so that a repetition by the agent is recognized.
+   */
   call: string;
   /** The agent's action that has failed because the page asks for confirmation before it is left. */
   refused: string | null;
@@ -57,7 +59,7 @@ export class PageUse {
     guest.onLeave(() => decideWhetherToLeave(use));
   }
 
-  /** Records who uses the page from now on. If `actor` is null, this is still the one who used it last. */
+  /** Records who uses the page from now on. If `actor` is null, this doesn't change. */
   begin(guest: GuestContents, actor: PageActor | null, { isInput = false, call = '' } = {}): void {
     const use = this.uses.get(guest);
     if (!use) return;
@@ -77,7 +79,10 @@ export class PageUse {
     return this.takeError(guest);
   }
 
-  /** Returns the agent's error or warning, and removes it. Some pages cause one only after the call has ended. */
+  /**
+   * Returns the error or warning for the agent, and removes it. Some pages cause an error only after the agent's call
+   * has ended.
+   */
   takeError(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     const error = use?.news ?? null;
@@ -91,7 +96,7 @@ export class PageUse {
    */
   canAskToStay = (guest: GuestContents): boolean => (this.uses.get(guest)?.hands.size ?? 0) > 0;
 
-  /** Returns whether the user has entered text that would be lost. Returns true also if the page doesn't respond. */
+  /** Returns whether the user has entered text that would be lost. Also returns true if the page doesn't respond. */
   async hasEnteredText(guest: GuestContents): Promise<boolean> {
     if (!this.uses.get(guest)?.hands.has('user')) return false;
     const query = () => guest.evaluateIsolated<boolean>(GUEST_WORLD_ID, '__vostrelHoldsWords()');
@@ -109,7 +114,7 @@ function decideWhetherToLeave(use: Use): LeaveAnswer {
   const { actor, isActing, hands } = use;
   if (hands.size === 0) return 'leave';
   if (actor === 'user') return 'ask-user';
-  // The application itself leaves the page only if the user hasn't entered anything.
+  // If no agent's action is running, the page is left only if the user hasn't clicked or typed in it.
   if (actor === 'nobody' || !isActing) return hands.has('user') ? 'stay' : 'leave';
   if (use.mayLeave) return 'leave';
   use.refused = use.call;

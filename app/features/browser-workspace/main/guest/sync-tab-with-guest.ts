@@ -72,8 +72,8 @@ export function syncTabWithGuestPage(
       if (!tab || navigatingGuests.has(guestPage) || (tab.isLoading && tab.url !== address)) return;
       setHasDocument(true);
       refresh();
-      // Sends a request that tests whether the page responds. Otherwise, a first script that never ends would go
-      // unnoticed.
+      // Runs a script that tests whether the page responds. Without it, nothing would notice that the page's first
+      // script never ends.
       if (tab.isLoading) guestPage.evaluateIsolated(GUEST_WORLD_ID, '0').catch(() => {});
     }, HALF_LOADED_MS).unref();
   };
@@ -131,8 +131,8 @@ export function syncTabWithGuestPage(
     }),
     guestPage.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame) navigatingGuests.delete(guestPage);
-      // A page that is still loading remains visible, because the navigation may be a download or an email link that
-      // doesn't lead to another page.
+      // If the previous page is still loading, it remains visible, because the navigation may be a download or an email
+      // link.
       if (!isMainFrame || isSameDocument || guestPage.isLoading()) return;
       setHasDocument(false);
     }),

@@ -39,7 +39,7 @@ export class TabLoader {
     private readonly blank: (workspaceId: string, tab: BrowserTabRecord) => void,
   ) {}
 
-  /** Ensures that a running load doesn't change the tab anymore. */
+  /** Prevents the load that is in progress from changing the tab. */
   supersede(guest: GuestContents): void {
     this.newest.delete(guest);
     navigatingGuests.delete(guest);
@@ -80,7 +80,7 @@ export class TabLoader {
         return STAYED;
       }
       const error = parseLoadError(loadError);
-      // The page of a cloud preview that is no longer available must not remain visible.
+      // Shows a blank page instead of a cloud preview that is no longer available.
       if (isCurrent() && isCloudPreview(url)) await guest.load('about:blank').catch(() => {});
       if (isCurrent() && !tab.loadErrorMessage) recordLoadFailure(workspace, tab, error, url);
       const message = tab.loadErrorMessage || error.message;

@@ -54,8 +54,8 @@ export function updateTabFromGuestPage(tab: BrowserTabRecord, guestPage: GuestCo
   }
   tab.url = url || tab.url;
   tab.title = guestPage.title() || getDefaultTabTitle(tab);
-  // The page may be ready without a request from Vostrel, for example because it has reloaded itself after a failure,
-  // or because the user went back.
+  // The page may have loaded without a request from Vostrel, for example because it has reloaded itself, or because the
+  // user went back.
   if (url) tab.viewReady = true;
 }
 

@@ -147,7 +147,7 @@ describe('registering a guest page', () => {
     expect(owner.closeFocusedTab).toHaveBeenCalledOnce();
   });
 
-  it('ends if the page’s process crashes, and the tab then shows an error', async () => {
+  it('is undone if the page’s process crashes, so that the tab shows an error', async () => {
     const { attach, register, tab, guests } = openBrowser();
     const guest = attach();
     register(guest);
@@ -196,7 +196,7 @@ describe('loading an address into a tab', () => {
     expect(tab).toMatchObject({ isLoading: false, viewReady: true });
   });
 
-  it('leaves the address in the tab if it fails, together with the reason', async () => {
+  it('keeps the address in the tab if it fails, and shows the reason', async () => {
     const { attach, register, tab, guests, workspace } = openBrowser();
     const guest = attach();
     register(guest);

@@ -72,7 +72,7 @@ class Guests implements GuestPageRegistry {
   private readonly registrations = new Map<string, Registration>();
   private readonly waits = new GuestWaits();
   /**
-   * Timers that report guest pages that couldn't be started. Each workspace has one, which restarts with each new
+   * Timers that report guest pages that couldn't be started. Each workspace has one timer, which restarts with each new
    * guest page.
    */
   private readonly starts = new Map<string, NodeJS.Timeout>();
@@ -255,7 +255,7 @@ class Guests implements GuestPageRegistry {
     const guest = this.get(workspaceId, tab.tabId);
     if (!guest) return;
     this.loader.supersede(guest);
-    // Counts as an action of the user, so that the page may ask the user for confirmation.
+    // Counts as an action of the user, so that the page may ask for confirmation before it is left.
     this.use.begin(guest, 'user');
     this.emulate(workspaceId, tab.tabId, null).catch(() => {});
     guest.load('about:blank').catch(() => {});

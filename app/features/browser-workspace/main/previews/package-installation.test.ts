@@ -40,7 +40,7 @@ it('a preview installs missing packages in their locked versions before it start
   expect(readinessCheck.timeoutMs).toBe(330_000);
 
   const moved = { hasMovedPreview: true, canonicalProjectPath: project } as BrowserWorkspaceRecord;
-  // An installation that was interrupted has left only some of the packages.
+  // Simulates an interrupted installation, which has left only some of the packages.
   const packages = join(project, 'node_modules');
   await mkdir(join(packages, 'vite'), { recursive: true });
   expect(await addMissingPackageInstallation(moved, recipe)).toMatchObject({ command: '/bin/sh' });

@@ -115,7 +115,7 @@ export async function addMissingPackageInstallation(
 ): Promise<PreviewConfig> {
   if (!hasMovedPreview || !root) return config;
   if ((await hasPackages(root)) || (await hasPackages(config.cwd))) return config;
-  // Without a lockfile, the right versions are unknown. The server is then started as it is, and reports the missing
-  // packages.
+  // Without a lockfile, the right versions are unknown. The server is then started without an installation, and reports
+  // the missing packages.
   return addPackageInstallation(config, root).catch(() => config);
 }

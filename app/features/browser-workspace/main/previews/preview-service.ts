@@ -41,7 +41,7 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // The time only stays the same if a secret was removed from the existing output. The window needs that change.
+  // `updatedAt` is the same only if a secret was removed from earlier output, and the window needs that change.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||
@@ -190,8 +190,8 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
   };
 
   /**
-   * Copies the configuration and environment values of a chat that moves to another folder of its project. The
-   * preview isn't started there until someone asks for it.
+   * Copies the configuration and environment values of a chat that moves to another folder of its project. Doesn't
+   * start the preview there.
    */
   takeOver(workspace: BrowserWorkspaceRecord, config: PreviewConfig | null, from: string): void {
     const { previewConfig, previewRuntime, canonicalProjectPath: to } = workspace;
@@ -283,8 +283,8 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
     if (!workspace) return;
     const before = workspace.previewRuntime;
     workspace.previewRuntime = state;
-    // Some servers print a lot, and the window doesn't show their output. Changes of the output alone are therefore
-    // not sent.
+    // The window doesn't show the output, and some servers print a lot. Changes of the output alone are therefore not
+    // sent.
     if (!hasStatusChanged(before, state)) return;
     workspace.updatedAt = state.updatedAt;
     this.state.schedulePersist();

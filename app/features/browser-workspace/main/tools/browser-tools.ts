@@ -94,7 +94,7 @@ export class BrowserTools {
       });
     }
 
-    // The tab is determined now, because the user may activate another one while the call is waiting.
+    // Determines the tab before the call waits for its turn, because the user may activate another tab in the meantime.
     const tabId =
       handler.scope === 'page'
         ? payload.tabId || this.targets.findTabOfChat(workspace, conversationId)?.tabId

@@ -105,17 +105,17 @@ export class ElementActions {
     const { value } = params;
     const outcome = await this.act(workspace, params, signal, async (action) => {
       const locator = requireLocator(params.locator);
-      const found = await action.waitForElement(
+      const fieldState = await action.waitForElement(
         locator,
         (each) => each.nativeSelect || isFillable(each),
       );
-      if (found.nativeSelect) {
+      if (fieldState.nativeSelect) {
         throw new ToolFailure(
           'unsupported_element',
           'Native select elements require browser_select_option; choose an option by value or exact label.',
         );
       }
-      if (found.takesWholeValue) {
+      if (fieldState.takesWholeValue) {
         await changeField(
           action,
           { tool: 'setValue', request: { ...createElementQuery(locator), value } },
@@ -276,7 +276,7 @@ async function press(
     { type: 'keyUp', key, modifiers },
   ];
   for (const input of inputs) {
-    // If the pressed key has submitted a form, its release must not reach the next page.
+    // If the key press has submitted a form, the page that opens next must not receive the release of the key.
     if (input.type === 'keyUp' && action.hasDocumentChanged) return;
     await action.sendInput(input);
   }

@@ -9,8 +9,8 @@ import { enumContractValue, LOCATOR_KINDS } from './enum-values';
 import { browserToolError } from './tool-errors';
 
 /**
- * Converts an agent's locator into a selector for the library that finds elements. The suffix "s" after a quoted text
- * requires an exact match. The suffix "i" searches for a part of the text and ignores case.
+ * Converts an agent's locator into a selector for the automation engine. The suffix "s" after a quoted text requires an
+ * exact match. The suffix "i" searches for a part of the text and ignores case.
  */
 export function locatorSelector({ kind, value, name, exact }: BrowserLocator): string {
   const quote = (text: string) => JSON.stringify(text) + (exact ? 's' : 'i');

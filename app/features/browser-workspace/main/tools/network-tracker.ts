@@ -25,8 +25,8 @@ export async function startNetworkTracker({
     session.on('message', (method, { requestId, loaderId }) => {
       if (typeof requestId !== 'string') return;
       lastActivityAt = Date.now();
-      // Requests for the scripts of workers have no loader ID. They are ignored, because their end isn't reported to
-      // the page.
+      // Ignores requests for the scripts of workers, which have no loader ID, because the page isn't told when they
+      // end.
       const hasDocument = loaderId !== '';
       if (method === 'Network.requestWillBeSent' && hasDocument) inFlight.add(requestId);
       if (method === 'Network.loadingFinished' || method === 'Network.loadingFailed') {

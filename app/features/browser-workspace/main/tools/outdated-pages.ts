@@ -29,7 +29,7 @@ const NOT_READY_STATUSES = [0, 502, 503, 504];
 
 interface Change {
   since: number;
-  /** Whether an agent has edited a file. Otherwise, it has only run a command, which may have changed files. */
+  /** Whether an agent has certainly changed a file. After a command, this is only a possibility. */
   isSure: boolean;
 }
 
@@ -136,12 +136,12 @@ export class OutdatedPages {
   }
 
   /**
-   * Reloads the outdated pages. Returns null if there are none. Otherwise, `startsAnew` resolves to true if the server
+   * Reloads the outdated pages. Returns null if there are none. Otherwise, `startsAnew` resolves to whether the server
    * restarts afterwards, so that the pages have to be reloaded again.
    */
   async refresh(workspace: BrowserWorkspaceRecord) {
     const outdated = await this.findOutdated(workspace).finally(() =>
-      // Later changes need another check of the pages.
+      // Forgets the changes that were checked, so that the next change leads to another check.
       this.changes.delete(workspace.workspaceId),
     );
     if (outdated.length === 0) return null;
@@ -157,8 +157,8 @@ export class OutdatedPages {
   }
 
   /**
-   * Returns whether the server ends within a certain time after the last change. It then restarts, and shows the change
-   * only after that.
+   * Returns whether the server ends within a certain time after the last change. Such a server restarts for each
+   * change, and only then shows it.
    */
   private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
     const load = {};
@@ -201,7 +201,7 @@ export class OutdatedPages {
     const isOfPreview = createPreviewUrlMatcher(workspace);
     return workspace.tabs.flatMap((tab) => {
       const guest = isOfPreview(tab.url) && this.guests.get(workspace.workspaceId, tab.tabId);
-      // A page that shows a dialog can't be reloaded, because it doesn't respond.
+      // Skips pages that show a dialog, because they can't be reloaded until it is closed.
       return guest && guest.getDialogText() === null ? { tab, guest } : [];
     });
   }

@@ -28,7 +28,7 @@ const throwError = (error: BrowserError | null): void => {
 export class PageAction {
   /** The number of elements that matched in the last check of the page. */
   matchCount = 0;
-  /** The document in which the element was found. No other document gets the input. */
+  /** The document in which the element was found. Input is never sent to another document. */
   private revision: number | null = null;
   private lostSince: number | null = null;
 
@@ -37,7 +37,7 @@ export class PageAction {
     readonly guest: GuestContents,
     readonly time: ActionTimeLimit,
     readonly signal: AbortSignal,
-    /** The only site that may receive the input. If it is missing, all sites may. */
+    /** The only site that may receive the input. Missing if every site may. */
     private readonly site?: string,
   ) {}
 
@@ -109,8 +109,8 @@ export class PageAction {
           this.bindToDocument();
           return selected;
         }
-        // For the error message: agents also try to fill elements around a field, such as the container of a code
-        // editor.
+        // Remembered for the error message, because agents also try to fill elements around a field, such as the
+        // container of a code editor.
         isNotEditable = selected?.offered === true && !selected.editable;
       } catch (error) {
         if (!isTransientPageExecutionError(error)) {
@@ -123,7 +123,7 @@ export class PageAction {
     throw timeout();
   }
 
-  /** Waits until a click would reach the element. Called right before the input is sent. */
+  /** Waits until a click would reach the element. Call this right before the input is sent. */
   async waitUntilReachable(
     locator: BrowserLocator,
     isActionable: ElementTest,
@@ -148,7 +148,8 @@ export class PageAction {
       });
       if (selected && !selected.obstacle && isActionable(selected)) return selected;
       reason = selected?.obstacle ?? '';
-      // The element must be identified again, because the page may have changed its content in the meantime.
+      // Identifies the element again in the next attempt, because the page may have changed its content in the
+      // meantime.
       isFound = false;
       await this.time.pause(this.signal);
     }
@@ -163,7 +164,7 @@ export class PageAction {
   async endPress(): Promise<string> {
     if (this.hasDocumentChanged) return '';
     const { runtime, guest, time, signal } = this;
-    // This fails if the click has opened another page. The click has then reached the right element.
+    // If the click has opened another page, this call fails. The click has then reached the right element.
     return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
   }
 
@@ -210,7 +211,10 @@ export class PageAction {
     return probe;
   }
 
-  /** Sends input and waits until the page has handled it. A dialog that the page opens delays that. */
+  /**
+   * Sends input and waits until the page has handled it. If the page opens a dialog, this takes until the dialog is
+   * closed.
+   */
   private async send(input: () => Promise<void>, defaultMessage: string): Promise<void> {
     this.check();
     try {

@@ -218,8 +218,8 @@ export class PageOperations {
         if (guest.isStuck()) resolve({ ok: false, error });
       });
     });
-    // Some pages can be used long before their last image has loaded, which may never happen. The agent is therefore
-    // told after a while that the page is still loading.
+    // Waits only for a limited time, because some pages can be used long before they have finished loading. The agent
+    // is then told that the page is still loading.
     const loadedOrStuck = Promise.race([loading, stuck]).finally(stopWatching);
     return pageInspectionWithTimeout(loadedOrStuck, MAX_LOADING_MS, signal).catch((error) => {
       if (!(error instanceof BrowserInspectionTimeoutError)) throw error;

@@ -35,7 +35,7 @@ export async function captureSnapshotImage(
   let image = await captureOnce(guest, firstMs, signal).catch(async (error) => {
     if (signal.aborted || !isSamePage() || timeLimit.leftMs < MIN_RETRY_MS) throw error;
     await timeLimit.pause(signal);
-    // Tries again without this limit, because large pages are drawn slowly without a graphics card.
+    // Tries again without the short time limit, because large pages are drawn slowly without a graphics card.
     return captureOnce(guest, timeLimit.leftMs, signal);
   });
   if (!isSamePage()) throw new Error('Browser page changed during image capture.');

@@ -30,11 +30,13 @@ type ResultOf<Name extends BrowserToolCase> = Content<Outcome, Name>;
 
 interface Handler<Name extends BrowserToolCase> {
   /**
-   * What the call concerns: one page, the visible browser, or the whole workspace. Only calls for a workspace create
-   * one if the chat has none.
+   * What the call concerns: one page, the visible browser, or the whole workspace. If the chat has no workspace, only a
+   * call for the whole workspace creates one.
    */
   scope: 'page' | 'panel' | 'workspace';
-  /** Returns the result for a chat that has no browser, without the properties that all results have in common. */
+  /**
+   * Returns the result for a chat that has no browser. Leaves out the properties that the results of all tools have.
+   */
   without(
     params: ParamsOf<Name>,
   ): Omit<ResultOf<Name>, 'success' | 'error' | 'state'> &
@@ -48,7 +50,7 @@ interface Handler<Name extends BrowserToolCase> {
 
 type ToolHandlers = { [Name in BrowserToolCase]: Handler<Name> };
 
-/** A handler for any tool, whose parameters and result therefore have general types. */
+/** A handler whose tool isn't known at compile time, so that its parameters and result have general types. */
 export interface UntypedHandler extends Pick<Handler<BrowserToolCase>, 'scope'> {
   without(params: TabCall): object;
   run(

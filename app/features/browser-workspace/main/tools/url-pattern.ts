@@ -1,10 +1,10 @@
 /**
- * Returns whether a text matches a pattern in which "*" stands for any text without a slash, and "**" for any text.
- * The time is proportional to the length of both, so that no pattern can take very long.
+ * Returns whether a text matches a pattern in which "*" stands for any text without a slash, and "**" for any text. The
+ * running time is proportional to the length of both, so that no pattern can take very long.
  */
 function matchesGlob(text: string, pattern: string): boolean {
   const size = text.length + 1;
-  // Marks the positions in the text that the pattern can have reached so far with 1.
+  // Contains a 1 for each position in the text up to which the pattern can match so far.
   let reachable = new Uint8Array(size);
   reachable[0] = 1;
   for (const part of pattern.match(/\*+|[^*]/gs) ?? []) {

@@ -115,7 +115,7 @@ async function findCustodyRoute(
   });
   const gitInitializedByVostrel = origins.hasOurGit(path);
   const route = decideCustodyRoute(probe, { gitInitializedByVostrel });
-  // Fails instead of returning "local", which would make the caller stop backing the project up.
+  // Returns a failure instead of the route "local", which would make the caller stop backing up the project.
   if (route === 'forge' && isServiceUnreachable)
     return { success: false, error: SERVICE_UNREACHABLE };
   const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;

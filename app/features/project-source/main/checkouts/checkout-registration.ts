@@ -54,13 +54,13 @@ export interface CheckoutRegistrationFacts {
 
 function describePlace(folder: string, { deviceId, originRuntimeId }: CheckoutDevice) {
   const { realPath, absolutePath, key, identityPath } = canonicalPathIdentity(folder);
-  const place = {
+  const location = {
     device_id: deviceId,
     local_path: realPath ?? absolutePath,
     realpath_key: key,
     origin_runtime_id: originRuntimeId || null,
   };
-  return { place, identityPath };
+  return { place: location, identityPath };
 }
 
 /** Describes a folder that is identified only by its path. */
@@ -87,7 +87,7 @@ async function readGit(folder: string) {
       timeoutMs: GIT_TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     }).catch((error) => {
-      // A timeout must not look like a folder without a remote or without a repository.
+      // A timeout must not be treated like a missing remote or repository.
       if (error instanceof ToolFailure && error.isTimeout) throw error;
       return '';
     });
@@ -108,8 +108,8 @@ async function readGit(folder: string) {
     gitFolder,
     commonFolder,
     mainCheckout,
-    // If `vostrel.repository` is missing, the project was removed from Vostrel Git, and its code may be on GitHub by
-    // now.
+    // If `vostrel.repository` is missing, the project was removed from Vostrel Git. Its code may have been moved to
+    // GitHub since then.
     isManaged:
       findSettingValue(settings, 'vostrel.managed') === 'true' &&
       (!fullName || findSettingValue(settings, 'vostrel.repository') !== undefined),
@@ -189,7 +189,7 @@ export async function resolveProjectCheckoutRegistration(
 
   const topPath = await realpath(topLevel).catch(() => null);
   if (!topPath) return localOnly(folder, 'missing');
-  // Git returns paths relative to the folder in which it ran.
+  // Resolves the paths, which git returns relative to the folder in which it ran.
   const [own, common] = await Promise.all(
     [gitFolder, commonFolder].map((path) => realpath(resolve(cwd, path))),
   );
@@ -212,8 +212,8 @@ export async function resolveProjectCheckoutRegistration(
 
 /** Checks whether two descriptions of a folder are about the same checkout. */
 export function isSameCheckout(
-  one: CheckoutRegistrationFacts,
-  other: CheckoutRegistrationFacts,
+  first: CheckoutRegistrationFacts,
+  second: CheckoutRegistrationFacts,
 ): boolean {
   const FACTS = [
     'local_path',
@@ -223,7 +223,7 @@ export function isSameCheckout(
     'checkout_kind',
   ] as const;
   return (
-    one.origin_status === other.origin_status &&
-    FACTS.every((name) => one.checkout[name] === other.checkout[name])
+    first.origin_status === second.origin_status &&
+    FACTS.every((name) => first.checkout[name] === second.checkout[name])
   );
 }

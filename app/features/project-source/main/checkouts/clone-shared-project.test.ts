@@ -120,7 +120,7 @@ describe('cloning a shared project', () => {
     expect(await clone()).toMatchObject({ code: 'github_rate_limited', retryable: true });
     expect(await entries()).toEqual([]);
 
-    // The process ended after the whole history had arrived, but not all files.
+    // Simulates an interruption after the history was downloaded, but not all files.
     github.onGh = () => undefined;
     await clone();
     const marker = getDownloadMarkerPath(destination());
@@ -134,7 +134,7 @@ describe('cloning a shared project', () => {
     expect(await clone()).toMatchObject({ success: true });
     expect(await entries()).toEqual(['Shop']);
 
-    // The process ended before anything had arrived.
+    // Simulates an interruption before anything was downloaded.
     await rm(destination(), { recursive: true });
     await writeFile(marker, '');
     expect(await clone()).toMatchObject({ success: true });
@@ -145,7 +145,7 @@ describe('cloning a shared project', () => {
       code: 'destination_unavailable',
       error: 'Choose an existing folder for this project.',
     });
-    // The superuser can write to every folder.
+    // Skips the test for root, who can write to every folder.
     if (process.getuid?.() === 0) return;
     await chmod(parent, 0o500);
     expect(await clone()).toMatchObject({ code: 'destination_unavailable' });

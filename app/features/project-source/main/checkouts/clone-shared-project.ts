@@ -172,7 +172,7 @@ export async function cloneSharedProjectCheckoutToParent(
       );
     }
     if (!(await mayLookInto(destination))) return createSetupCanceledFailure();
-    // If the GitHub connection has no credential, the user's own sign-in may be enough.
+    // Falls back to the user's own sign-in if the GitHub connection has no credential.
     const env = await getRepositoryReadEnvironment(name.fullName, github).catch(() => process.env);
     const { result, isOther } = await inspect(
       env,

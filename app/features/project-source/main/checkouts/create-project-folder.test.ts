@@ -288,7 +288,7 @@ describe('picking a project folder', () => {
     await expect(make(desktop.home)).rejects.toThrow('all your personal files');
     expect(await readdir(desktop.home)).not.toContain('.git');
 
-    // The superuser can write to every folder.
+    // Skips the test for root, who can write to every folder.
     if (process.getuid?.() === 0) return;
     const closed = await desktop.folder('closed');
     desktop.choose = async () => closed;

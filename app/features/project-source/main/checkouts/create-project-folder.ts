@@ -86,7 +86,8 @@ async function createEmptyProject(
         'A project with that name already exists in ~/vostrel-projects. Open the existing folder instead.',
       );
     }
-    // A `StarterGitError` talks about starters, which an empty project doesn't use, so git's own error is shown.
+    // The message of a `StarterGitError` is about starters, which an empty project doesn't use. It is replaced by git's
+    // own error.
     const cause = error instanceof StarterGitError ? error.cause : error;
     return { ...toIpcFailure(cause, 'Failed to create project folder'), path: null };
   }

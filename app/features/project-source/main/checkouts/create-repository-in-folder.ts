@@ -63,8 +63,9 @@ export async function createRepositoryInChosenFolder(
   const isNew = !hasGitEntry(root.path);
   // Checks write access first, because git's own error doesn't tell the user what to do.
   if (isNew) await access(root.path, constants.W_OK);
-  const made = await initializeGitRepository(root.path);
-  if (made.code !== 0) throw new Error(made.stderr.trim() || 'Git could not create a repository.');
+  const initialization = await initializeGitRepository(root.path);
+  if (initialization.code !== 0)
+    throw new Error(initialization.stderr.trim() || 'Git could not create a repository.');
   if (isNew) await excludeLocalFilesFromGit(root.path);
   origins.noteOurGit(root.path);
   return { success: true, context: await buildLocalContext(root.path) };

@@ -27,7 +27,7 @@ async function removeStaleStagingFolders(projects: string): Promise<void> {
   }
 }
 
-/** Adds to a message what the user can do about the failure, if known. Other errors from git aren't shown. */
+/** Adds to a message what the user can do about the failure, if that is known. Doesn't add any other error of git. */
 function withRemedy(sentence: string, error: unknown): string {
   const reason = messageOf(error);
   if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
@@ -94,8 +94,8 @@ async function openStarterProject(
   }
   if (!(await roots.authorize(folder, generation)) || !isCurrent()) return accessChanged();
 
-  // The first commit is created in the background, so that the user doesn't have to wait for it. Operations that need
-  // the commit wait for the git lock.
+  // Creates the first commit in the background, so that the user doesn't have to wait. Operations that need this commit
+  // wait for the git lock.
   withProjectGitLock(folder, async () => {
     if ((await roots.authorize(folder, generation)) && isCurrent()) {
       await ensureStarterBaseline(folder);
@@ -141,9 +141,9 @@ export async function createStarterProject(
         'A project with that name already exists in ~/vostrel-projects.',
       );
     }
-    const told =
+    const errorForUser =
       error instanceof StarterGitError ? new Error(withRemedy(error.message, error.cause)) : error;
-    return { ...toIpcFailure(told, 'Failed to prepare the project starter'), path: null };
+    return { ...toIpcFailure(errorForUser, 'Failed to prepare the project starter'), path: null };
   } finally {
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {});
     await removeStaleStagingFolders(dirname(folder)).catch(() => {});

@@ -55,7 +55,10 @@ export function captureDesktopSession({
   };
 }
 
-/** Waits for a step and then calls `check`, which throws if something that the step relies on has changed. */
+/**
+ * Waits for an operation and then calls `check`, which throws if its result is outdated, for example because another
+ * account has signed in.
+ */
 export async function checked<Result>(step: Promise<Result>, check: () => void): Promise<Result> {
   try {
     return await step;

@@ -15,7 +15,10 @@ export function getDownloadMarkerPath(destination: string): string {
 export const createDownloadMarker = (marker: string): Promise<void> =>
   writeFile(marker, 'Shared project clone in progress or interrupted.\n', { flag: 'wx' });
 
-/** Deletes the marker file. Returns the error if that fails, or else null: the download succeeds either way. */
+/**
+ * Deletes the marker file. Returns the error if that fails, and null otherwise. Doesn't throw, because the download
+ * itself has succeeded.
+ */
 export async function deleteDownloadMarker(marker: string): Promise<unknown> {
   try {
     await rm(marker, { force: true });

@@ -91,7 +91,7 @@ const askGithub = (path: string, token: string, more: RequestInit = {}) =>
 function getErrorKind({ ok, status, headers }: Response): keyof typeof MESSAGES | null {
   if (ok) return null;
   if (status === 401) return 'auth';
-  // GitHub also responds with status 403 to an account that has used up its requests.
+  // Status 403 can also mean that the account has reached GitHub's rate limit.
   if (status === 429 || headers.get('x-ratelimit-remaining') === '0') return 'rate_limit';
   return status === 403 || status === 404 ? 'access' : 'network';
 }

@@ -108,8 +108,8 @@ class CheckoutLink {
     await this.refuseOtherProject(project, facts, listed);
     await this.checkGit(facts);
 
-    // Updates the chats before the project is linked to the new folder. If this fails, the project is still linked to
-    // its missing folder, and the user can try again.
+    // Updates the chats before the project is linked to the new folder. If this fails, the link is unchanged, and the
+    // user can try again.
     const hadFolder = listed.some(({ project_id }) => project_id === projectId);
     if (hadFolder) await this.bringChatsAlong(projectId, root.path);
     const binding = await this.request<CheckoutBinding & { _id?: string }>(
@@ -204,8 +204,8 @@ class CheckoutLink {
     this.request(apiPath`/projects/devices/${this.scope.device.deviceId}/checkouts`);
 
   /**
-   * Throws if the project already has a folder on this computer. A missing folder doesn't count: it may have been
-   * moved.
+   * Throws if the project already has a folder on this computer. Ignores a folder that no longer exists, because the
+   * user may have moved it.
    */
   private refuseSecondFolder({ id, name }: LinkedProject, listed: ListedCheckout[]): void {
     const isThere = ({ project_id, local_path }: ListedCheckout) =>

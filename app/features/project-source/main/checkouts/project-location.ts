@@ -4,7 +4,8 @@ import { pathExists } from '../../../../../base/node/path-exists';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 
 /**
- * Returns the file in which a project folder's path is recorded. It is inside the `.git` folder, and so moves along.
+ * Returns the file in which a project folder's path is recorded. It is inside the `.git` folder, so it is moved
+ * together with the project.
  */
 const getLocationFile = (folder: string) => join(folder, '.git', 'vostrel-folder');
 
@@ -19,6 +20,6 @@ export async function recordProjectPath(folder: string): Promise<void> {
 
 /** Returns the path that a project folder had before it was moved, or null if it wasn't moved. */
 export async function findFormerProjectPath(folder: string): Promise<string | null> {
-  const place = await readLocation(folder);
-  return place && !(await pathExists(place)) ? place : null;
+  const recordedPath = await readLocation(folder);
+  return recordedPath && !(await pathExists(recordedPath)) ? recordedPath : null;
 }

@@ -2,9 +2,7 @@ import { canonicalPathKey, isSameFolder } from '../../../../../base/node/canonic
 import type { ConfiguredProgram } from '../../../../../base/node/git';
 import type { TrustedProjectRoot } from '../files/trusted-project-root';
 
-/**
- * Remembers how project folders came to this computer. It only knows what has happened since the application started.
- */
+/** Remembers how project folders came to this computer. Forgets everything when the application ends. */
 export class ProjectOrigins {
   private readonly withOurGit = new Set<string>();
   private readonly imported = new Set<string>();
@@ -34,7 +32,7 @@ export class ProjectOrigins {
     this.noteImported(root.path);
   }
 
-  /** Returns the folder that the user picked last if it is this one, or else null. */
+  /** Returns the folder that the user picked last, or null if this isn't the requested one. */
   chosenRoot = (folder: string): TrustedProjectRoot | null =>
     this.chosen && isSameFolder(this.chosen.path, folder) ? this.chosen : null;
 

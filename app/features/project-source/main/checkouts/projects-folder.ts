@@ -22,7 +22,8 @@ export const getNewProjectPath = (homeFolder: string, name: string): string =>
  */
 export async function createProjectsFolder(folder: string): Promise<void> {
   await makeFolder(folder, 0o700).catch((error) => {
-    // "EEXIST" would be mistaken for an existing project, but here it means that a file is in the way.
+    // Removes the code "EEXIST", which callers would take for an existing project. Here it means that a file has the
+    // folder's name.
     throw error.code === 'EEXIST' ? new Error(error.message) : error;
   });
 }

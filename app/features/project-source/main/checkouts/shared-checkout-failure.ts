@@ -20,8 +20,8 @@ export const createSetupCanceledFailure = (): SharedCheckoutFailure =>
   sharedCheckoutFailure('destination_canceled', 'Checkout setup was canceled.', { canceled: true });
 
 /** Joins error messages, one per line, and removes credentials from them. */
-export const joinErrorDetails = (...pieces: unknown[]): string =>
-  pieces
+export const joinErrorDetails = (...details: unknown[]): string =>
+  details
     .map((piece) => (piece === undefined ? '' : redactSecrets(messageOf(piece).trim())))
     .filter(Boolean)
     .join('\n');

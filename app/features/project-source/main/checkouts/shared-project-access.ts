@@ -70,8 +70,8 @@ async function checkWithToken(fullName: string, token: string) {
 }
 
 /**
- * Returns the environment for reading the repository: with the connection's credential, or the user's own sign-in if
- * there is no connection.
+ * Returns the environment for reading the repository. It contains the connection's credential, or none without a
+ * connection, so that git uses the user's own sign-in.
  */
 export async function getRepositoryReadEnvironment(
   fullName: string,
@@ -112,8 +112,8 @@ async function checkSignIn(run: (args: string[]) => Promise<string>): Promise<vo
 type FailureOfStep = (error: unknown) => KnownFailure;
 
 /**
- * Determines why the sign-in check failed. `gh` sends a request to GitHub for it, so if GitHub doesn't respond, the
- * user may still be signed in.
+ * Determines why the sign-in check failed. The user may be signed in nevertheless, because `gh` needs a response from
+ * GitHub for this check.
  */
 const signInFailure: FailureOfStep = (error) => {
   const failure = classifyAccessError(error);

@@ -150,9 +150,10 @@ export async function backUpFolder(
     ref,
   }).catch(failAs('checkpoint'));
   const isProject = ref === CHECKPOINT_REF;
-  // Conflicts in a chat's worktree don't matter, because its checkpoints never become part of the project's history.
+  // Only the project folder must have no conflicts. The checkpoints of a chat's worktree never become part of the
+  // project's history.
   if (pruneError || (conflicted && isProject)) {
-    // The log shows which files the user has to look at.
+    // The cause is logged, so that the user can find the files that prevent the backup.
     throw new BackupAborted('incomplete-checkpoint', pruneError ?? { conflicted });
   }
   const unreadable = excluded.flatMap(({ path, reason }) => (reason === 'unreadable' ? path : []));

@@ -57,7 +57,7 @@ export async function gatherCustodyProbe(
   const git = (...args: string[]) => run(resolvedGitPath, ...args);
   const [listing, state] = await Promise.all([
     git('config', '--list', '--null'),
-    // Before the first commit, git prints the git folder and then fails.
+    // Before the first commit, this command prints the git folder and then fails.
     git('rev-parse', '--git-dir', 'HEAD', '--symbolic-full-name', 'HEAD'),
   ]);
   const settings = listing.code === 0 ? parseGitSettings(listing.stdout) : [];
@@ -76,7 +76,8 @@ export async function gatherCustodyProbe(
     async () => outputOf(await git('remote', 'get-url', 'origin')) ?? '',
   );
   const existingGitHubRepo = parseGitHubRepositoryFullName(origin);
-  // `vostrel.managed` is written last, so it is missing while the first backup is running or was interrupted.
+  // While the first backup is running or after it was interrupted, only `vostrel.repository` exists, because
+  // `vostrel.managed` is written last.
   const isManagedCheckout =
     setting('vostrel.managed') === 'true' || setting('vostrel.repository') !== null;
   const { sourceProvider = 'github' } = facts;
@@ -86,7 +87,7 @@ export async function gatherCustodyProbe(
     sourceProvider === 'github' ||
     existingGitHubRepo !== null ||
     (gitDir !== null && !isManagedCheckout && !hasNoOwnHistory);
-  // This runs for each chat that is opened, so GitHub is only asked if the answer makes a difference.
+  // Asks GitHub only if the answer makes a difference, because this runs for each chat that is opened.
   const { hasApp, ghAccount } =
     mayBeOnGitHub && !isElsewhere
       ? await probeGitHub(run, facts)

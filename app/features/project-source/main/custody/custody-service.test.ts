@@ -163,7 +163,7 @@ describe('a backup', () => {
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'mint', willRetry: true });
   });
 
-  it('reconnects a project folder that was restored from a backup, even if unchanged', async () => {
+  it('reconnects a project folder that was restored from a backup, even if its files are unchanged', async () => {
     // Sending a large main branch takes long, so the folder's lock must be free meanwhile.
     const sendMain = () => withProjectGitLock(input.projectPath, async () => {});
     const initializeCheckout = vi.fn(async () => ({ sendMain }));

@@ -17,7 +17,7 @@ export interface ForgeCustodyServiceOptions
 const IDLE: ManagedCustodyState = { kind: 'idle' };
 const DEBOUNCE_MS = 2000;
 
-/** The state of one project's backups, as far as one account knows it. Other accounts never see it. */
+/** The state of one project's backups for one account. Other accounts never see it. */
 interface Known {
   state: ManagedCustodyState;
   lastBackedUpAt?: number;
@@ -27,7 +27,7 @@ interface Known {
 /** The backups of one project, which run one after another. */
 interface Queue {
   running: Promise<void> | null;
-  /** The next backup. It combines all requests that have come since the current backup began. */
+  /** The next backup. It combines all requests that were made since the current backup began. */
   next: BackupInput | null;
   lastBegunAt: number;
 }
@@ -100,9 +100,9 @@ export class ForgeCustodyService {
   private async work(queue: Queue): Promise<void> {
     const { now, wait } = this.services;
     const distance = this.options.debounceMs ?? DEBOUNCE_MS;
-    // The clock may have been set back, so the wait is never longer than `distance`.
-    const rest = Math.min(distance, queue.lastBegunAt + distance - now());
-    if (rest > 0) await wait(rest);
+    // Never waits longer than `distance`, even if the clock was set back.
+    const remainingMs = Math.min(distance, queue.lastBegunAt + distance - now());
+    if (remainingMs > 0) await wait(remainingMs);
     while (queue.next) {
       const input = queue.next;
       queue.next = null;
@@ -147,7 +147,7 @@ export class ForgeCustodyService {
     const { lastBackedUpAt } = known;
     const isOpen = state.kind === 'working' || state.kind === 'failed';
     known.state = isOpen && lastBackedUpAt ? { ...state, lastBackedUpAt } : state;
-    // Another account may have signed in meanwhile.
+    // Doesn't report the state if another account has signed in since the backup began.
     if (this.options.getAuth()?.accountId === accountId) {
       this.options.onState(projectId, known.state);
     }

@@ -17,7 +17,7 @@ const ready = {
 let now: number;
 let account: Account | null;
 let client: ForgeCustodyClient;
-/** The cloud service's responses by path: a status, a body, or a pair of both. */
+/** The cloud service's responses by path. Each is a status, a body, or both. */
 let answers: Record<string, unknown>;
 let asked: string[];
 
@@ -47,7 +47,7 @@ beforeEach(async () => {
 });
 
 describe('Vostrel Git', () => {
-  it('counts as unavailable only after the cloud service has said so', async () => {
+  it('counts as unavailable only after the cloud service has confirmed this', async () => {
     answers['/forge/custody'] = 500;
     expect(await client.currentCapability(STEP_TIMEOUT_MS)).toMatchObject({ enabled: false });
     expect(client.isKnown).toBe(false);

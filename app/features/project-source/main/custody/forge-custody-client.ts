@@ -92,7 +92,7 @@ export class ForgeCustodyClient {
     return this.known && this.isKnown ? this.known.capability : OFF;
   }
 
-  /** Whether the cloud service has answered within the last 30 days. If not, `enabled: false` doesn't mean anything. */
+  /** Whether the cloud service has answered within the last 30 days. If it hasn't, `enabled: false` may be wrong. */
   get isKnown(): boolean {
     return this.known !== null && this.now() - this.known.readAt <= VALID_MS;
   }

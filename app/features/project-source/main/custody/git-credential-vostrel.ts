@@ -21,7 +21,7 @@ function ask(port: string, nonce: string, question: URLSearchParams): Promise<In
         path: '/credential',
         method: 'POST',
         headers: { Authorization: `Bearer ${nonce}` },
-        // Doesn't use the default agent, because that may connect through a proxy.
+        // Connects directly. The default agent may use a proxy, which can't reach this computer.
         agent: false,
       },
       resolve,
@@ -34,7 +34,7 @@ function ask(port: string, nonce: string, question: URLSearchParams): Promise<In
 async function main(): Promise<void> {
   const [operation, , descriptorPath = ''] = process.argv.slice(2);
   const asked = readFields(await text(process.stdin));
-  // There is nothing to do for "store" and "erase".
+  // Does nothing for the operations "store" and "erase".
   if (operation !== 'get') return;
   const broker = readFields(await readFile(descriptorPath, 'utf8'));
   const question = new URLSearchParams();

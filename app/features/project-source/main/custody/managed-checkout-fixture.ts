@@ -16,7 +16,7 @@ export async function connectCheckoutToVostrelGit({
 }: HostedProject) {
   // This variable would take precedence over the checkout's own settings.
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
-  // Without an own folder, git reads all certificates of the system for each command.
+  // Without a certificate folder of its own, git would read all certificates of the system for each command.
   vi.stubEnv('GIT_SSL_CAPATH', folder);
   const repository = `${id.slice(5, 7)}/${id}`;
   const url = `${origin}/${repository}.git`;

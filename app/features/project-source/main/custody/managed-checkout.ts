@@ -43,7 +43,7 @@ export async function readManagedCheckout(
 ): Promise<ManagedCheckout | null> {
   const settings = await readSettings(root);
   const repository = findSettingValue(settings, 'vostrel.repository');
-  // Without a repository, the checkout has to be connected again.
+  // A checkout without the name of its repository counts as not managed, because it has to be connected again.
   if (findSettingValue(settings, 'vostrel.managed') !== 'true' || !repository) return null;
   if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');

@@ -26,7 +26,9 @@ interface PinnedFetchOptions {
   returnCommit?: boolean;
 }
 
-/** A fetch may take this long while data arrives, because a new attempt would start from the beginning. */
+/**
+ * The maximum time for a fetch while data arrives. It is long, because a new attempt would start from the beginning.
+ */
 const FETCH_TIMEOUT_MS = 10 * 60_000;
 const FETCH_QUIET_MS = 20_000;
 const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
@@ -52,9 +54,9 @@ export async function getRepositoryTransport(
  * same repository on GitHub, such as SSH.
  */
 async function leadsToSame(git: Git, url: string): Promise<boolean> {
-  const found = await git(['ls-remote', '--get-url', url]);
-  const [one, other] = [url, found].map((address) => parseGitHubRepositoryFullName(address));
-  return found === url || Boolean(one && other && isSameRepositoryName(one, other));
+  const actualUrl = await git(['ls-remote', '--get-url', url]);
+  const [one, other] = [url, actualUrl].map((address) => parseGitHubRepositoryFullName(address));
+  return actualUrl === url || Boolean(one && other && isSameRepositoryName(one, other));
 }
 
 /** Returns the checked-out branch, or null for a detached HEAD. */
@@ -68,8 +70,8 @@ async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string 
 }
 
 /**
- * Sets a remote-tracking branch to the fetched commit. If another process has set it to a newer one meanwhile, that
- * stays.
+ * Sets a remote-tracking branch to the fetched commit. Keeps a newer commit that another process has set in the
+ * meantime.
  */
 async function updateTrackingBranch(root: string, ref: string, fetched: string, before: string) {
   const git = (...args: string[]) => managedGit(root, args);
@@ -128,9 +130,10 @@ async function fetchBranch(
     }
     const flags = ['--progress', '--no-tags', '--no-recurse-submodules', '--refmap='];
     const fetched = [...flags, transport.url, `+refs/${place}/${trunk}:${ref}`];
-    // GitHub redirects requests for a repository that was renamed.
+    // Follows a redirect only for GitHub, which redirects requests for a renamed repository.
     const redirects = parseGitHubRepositoryFullName(transport.url) ? 'initial' : 'false';
-    // Git doesn't report progress if it unpacks the objects immediately.
+    // `fetch.unpackLimit` keeps git from unpacking the objects immediately, because it wouldn't report any progress
+    // then.
     const settings = ['-c', `http.followRedirects=${redirects}`, '-c', 'fetch.unpackLimit=1'];
     await ask([...settings, 'fetch', ...fetched]);
     const commit = await ask(['rev-parse', '--verify', ref]);

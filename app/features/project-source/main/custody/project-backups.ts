@@ -91,12 +91,12 @@ export class ProjectBackups {
       if (!isProjectId(projectId)) return;
       const path = (await readProjectSource(projectId))?.path;
       if (!path) return;
-      // The first backup of a project is requested by the window, and may still be running.
+      // Waits for the project's first backup, which the window has requested.
       await service.isAtRest(projectId);
       const isBackedUp = ['config', '--bool', '--get', 'vostrel.managed'];
       if ((await runGit(isBackedUp, path).catch(returnOnGitError(''))) !== 'true') return;
       await this.backUp(projectId, path, conversationId);
-      // Waits for this backup, which may have been postponed because another one was already running.
+      // Waits until the requested backup has ended. It may have been postponed because another one was running.
       await service.isAtRest(projectId);
     } catch (error) {
       console.error(`[custody] the work of ${conversationId} could not be backed up:`, error);

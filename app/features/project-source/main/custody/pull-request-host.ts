@@ -11,10 +11,7 @@ import {
   readGitHubOrigin,
 } from '../../../../../base/node/github-repository-name';
 
-/**
- * The host of a checkout's pull requests. It is "vostrel" also for a repository without a remote, which has no other
- * host.
- */
+/** The host of a checkout's pull requests. A repository without a remote has no other host than Vostrel Git. */
 type PullRequestHost = 'vostrel' | 'github' | 'elsewhere';
 
 const SETTING_NAMES =
@@ -29,7 +26,7 @@ export async function findPullRequestHost(checkout: string): Promise<PullRequest
   const setting = (key: string) => findSettingValue(settings, key);
   const origin = setting('remote.origin.url');
   const own = setting('vostrel.remoteurl');
-  // The origin may still be missing while the checkout is being connected with Vostrel Git, or if that was interrupted.
+  // A missing origin means that the checkout is being connected with Vostrel Git, or that this was interrupted.
   if (!origin || (own && sameRemote(origin, own))) return 'vostrel';
   const address = await findOriginAddress(
     settings,

@@ -31,14 +31,16 @@ export async function pushBaseBranch(
   if (!local) return true;
   const ask = (args: readonly string[]) => managedGit(root, args);
   await setUpstreamIfMissing(ask, remote.name, baseBranch);
-  const there = await readRemoteHead(ask, remote.url, baseBranch);
-  if (there === local) return true;
-  if (there) {
-    const known = await fetchPinnedGitBranch(root, remote, baseBranch, { returnCommit: true });
+  const remoteCommit = await readRemoteHead(ask, remote.url, baseBranch);
+  if (remoteCommit === local) return true;
+  if (remoteCommit) {
+    const fetchedCommit = await fetchPinnedGitBranch(root, remote, baseBranch, {
+      returnCommit: true,
+    });
     const contains = (whole: string, part: string) =>
       hasGitCommandSucceeded(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
-    if (await contains(known, local)) return true;
-    if (!(await contains(local, known))) return false;
+    if (await contains(fetchedCommit, local)) return true;
+    if (!(await contains(local, fetchedCommit))) return false;
   }
   const git = (args: readonly string[]) =>
     runGit(args, root, { env: process.env, timeoutMs: GIT_HOOK_TIMEOUT_MS });

@@ -76,13 +76,14 @@ function forgePushEnvironment(
 ): NodeJS.ProcessEnv {
   const base = pushBaseUrl.replace(/\/$/, '');
   const login = Buffer.from(`${USER}:${token}`).toString('base64');
-  // A host on this computer can't be reached through a proxy.
+  // Disables the user's proxy for a host on this computer, because the proxy can't reach it.
   const ofOwnHost: GitSetting[] = certificate ? [{ key: `http.${base}/.proxy`, value: '' }] : [];
   return {
     ...withGitSettings(isolatedFromInheritedRepository(), [
       { key: `credential.${base}.helper`, value: '' },
       { key: `http.${base}/.sslVerify`, value: 'true' },
-      // Without this header, git sends a request without credentials first, and starts the askpass program twice.
+      // Without this header, git would first send each request without credentials, and start the askpass program
+      // twice.
       { key: `http.${base}/.extraHeader`, value: `Authorization: Basic ${login}` },
       { key: `remote.${HOST}.url`, value: forgeRemoteUrl(pushBaseUrl, projectId) },
       { key: `remote.${HOST}.fetch`, value: `+${ref}:${pushedRefOf(ref)}` },
@@ -155,7 +156,7 @@ export async function pushCheckpoint(
       if (successor) outcome = await push(successor);
     }
     if (outcome.status !== 'pushed') return outcome;
-    // Each backup adds small files, which git can pack. Doing so after one push in 16 is enough.
+    // Lets git pack the small files that each backup adds. One push in 16 is enough for that.
     if (outcome.sha.startsWith('0')) await git(['gc', '--auto', '--quiet']);
     return outcome;
   } finally {

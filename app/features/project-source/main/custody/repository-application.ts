@@ -123,7 +123,7 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
   read.signal.throwIfAborted();
   const pending = read.sessions.get(root) ?? resolver?.(root);
   if (!pending) return null;
-  // The session is closed when the host action ends.
+  // Shares the session within this host action, at whose end it is closed.
   read.sessions.set(root, pending);
   return withoutClose(await pending);
 }

@@ -44,7 +44,8 @@ const gitWithin =
   };
 
 /**
- * Returns null if there is no GitHub App, or if it can't access the repository. Git then uses another way to sign in.
+ * Returns null instead of a session if there is no GitHub App, or if the App can't access the repository. Git then
+ * signs in in another way.
  */
 const orNone = (session: Promise<RepositoryClient>): Promise<RepositoryClient | null> =>
   session.catch((error) => {

@@ -74,16 +74,16 @@ export class SavedFolders {
     const failure = failures.find(({ willRetry }) => willRetry) ?? failures[0];
     if (failure) return { kind: 'failed', ...failure };
     const unreadable = [...new Set(folders.flatMap((folder) => folder.unreadable))];
-    // The worktrees leave out the same files as the project folder, so the numbers aren't added up.
+    // Uses the largest number instead of the sum, because the worktrees leave out the same files as the project folder.
     const excluded = Math.max(...folders.map((folder) => folder.excluded));
     return { kind: 'backed-up', at, excluded, ...(unreadable.length > 0 && { unreadable }) };
   }
 
   /** Forgets failures of folders that no longer need a backup. */
   private forgetOthers(folders: readonly SavedFolder[]): void {
-    const wanted = new Set([CHECKPOINT_REF, ...folders.map(({ ref }) => ref)]);
+    const currentRefs = new Set([CHECKPOINT_REF, ...folders.map(({ ref }) => ref)]);
     for (const [ref, { failure }] of this.known) {
-      if (failure && !wanted.has(ref)) this.known.delete(ref);
+      if (failure && !currentRefs.has(ref)) this.known.delete(ref);
     }
   }
 

@@ -59,9 +59,9 @@ const USER_CAN_PUBLISH = 'The user can still publish it with the “Publish” b
  * in his project folder. Returns an empty text if there are none.
  */
 async function describeSentWork(workspace: string): Promise<string> {
-  const found = await findCommitsToAskAbout(workspace, async () => true);
-  const { commits } = found;
-  const refusal = explainRemovedCommits(found);
+  const userCommits = await findCommitsToAskAbout(workspace, async () => true);
+  const { commits } = userCommits;
+  const refusal = explainRemovedCommits(userCommits);
   if (refusal) return refusal.error;
   if (commits.length > 0) {
     const sentWork = commits.every(({ files }) => files)

@@ -335,13 +335,13 @@ it('publishing can be repeated after an interruption at any step', async () => {
   await shop.git('commit', '-qm', 'Say who we are');
   const { isProjectRootRegistered, getManagedGitConnection } = shop.options;
 
-  // The first attempt ends after the commit, before anything is pushed.
+  // The first attempt fails after the commit, before anything is pushed.
   shop.options.getManagedGitConnection = async () => {
     throw new Error('Killed');
   };
   expect(await shop.publish(shop.chat)).toMatchObject({ success: false });
   shop.options.getManagedGitConnection = getManagedGitConnection;
-  // The second attempt ends after the push, before the deployment was requested and the project folder updated.
+  // The second attempt fails after the push, before the deployment is requested and the project folder updated.
   const pushed = join(shop.folder, '.git/refs/remotes/origin/main');
   shop.options.isProjectRootRegistered = (path) =>
     isProjectRootRegistered(path) && !existsSync(pushed);
@@ -398,7 +398,7 @@ it("publishing merges into the project's main branch, whatever its name is", asy
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
 });
 
-it('publishing the same folder twice at once is refused, and each refusal has a reason', async () => {
+it('publishing is refused with a reason, for example if the folder is already being published', async () => {
   const shop = await openProject();
   const answers = await Promise.all([shop.publish(shop.folder), shop.publish(shop.folder)]);
   expect(answers.filter(({ success }) => success)).toHaveLength(1);

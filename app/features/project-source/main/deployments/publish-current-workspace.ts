@@ -96,7 +96,7 @@ async function publish(
     const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
     const publishing = { projectId, workspace, project, accessToken, options, signal };
     const sent = await publishSource({ ...publishing, assertCurrent }, send);
-    // The commits are merged by now. The project folder must be updated even if the service refuses the deployment.
+    // The commits are already merged, so the project folder is updated even if the service refuses the deployment.
     const [deployment, folder, submodules] = await Promise.all([
       sent.deployment,
       updateProjectFolder(workspace, sent.branch),

@@ -86,9 +86,9 @@ async function prepare(
   assertCurrent();
   const { env, resolveIdentity } = await getCommitter(workspace, { commands });
   const identity = async () => {
-    const found = await resolveIdentity();
+    const author = await resolveIdentity();
     assertCurrent();
-    return found;
+    return author;
   };
   await commitForPublishing(workspace, { env, signal, resolveIdentity: identity });
 
@@ -127,7 +127,8 @@ async function prepare(
   const remote = { name, url };
   const sides = { branch: state.branch, trunk: branch };
   const known = findLastMergedCommit(workspace, remote, sides, options.pullRequests);
-  // Without a sign-in to GitHub's API, pull requests can't be listed. Git may still be able to push.
+  // Without a sign-in to GitHub's API, pull requests can't be listed. The commits are then compared by git, which may
+  // still have access.
   const mergedHead = await known.catch(async (error) => {
     const work = { commit, trunk: branch };
     const isProposed = await wasInPullRequest(workspace, remote, work, writeAccess).catch(

@@ -43,7 +43,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
   return {
     read: (path) =>
       runGit(['cat-file', 'blob', nameOf(path)], folder, {
-        // The file may be a long lock file of a package manager.
+        // Allows a long output, because the file may be the lock file of a package manager.
         maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       }).catch(returnOnGitError(null)),
     names: (path) =>
@@ -161,10 +161,10 @@ type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
  */
 async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
-  const found = await findCommitsToAskAbout(workspace, isSent);
-  const refusal = explainRemovedCommits(found);
+  const userCommits = await findCommitsToAskAbout(workspace, isSent);
+  const refusal = explainRemovedCommits(userCommits);
   if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
-  return found;
+  return userCommits;
 }
 
 /**
@@ -178,8 +178,7 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const withFiles = subjectsOf(commits.filter(({ files }) => files));
   const own = subjectsOf(commits.filter(({ files }) => !files));
-  // `merged` already includes the commits in `own`: if a commit was never pushed, the host's main branch doesn't have
-  // it either.
+  // `merged` includes the commits in `own`, because the host's main branch lacks every commit that was never pushed.
   const rest = merged && merged.count >= own.length ? merged : null;
   const count = withFiles.length + (rest?.count ?? own.length);
   if (count === 0) return null;

@@ -36,7 +36,7 @@ export async function commitForPublishing(
       : 'Initial commit';
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {
-      // The commit may have failed only because someone else has already committed the changes.
+      // It isn't an error if the commit failed because someone else has already committed the changes.
       const currentState = await readStateForCommit(root, { gitPath });
       if (!currentState.hasHead || currentState.hasChanges) {
         throw new Error(result.error || 'Could not commit workspace changes.');

@@ -80,14 +80,13 @@ export async function chooseSourceProvider(
 ): Promise<'vostrel' | 'github'> {
   if (provider) return provider;
   if (isLinked) return 'github';
-  // An origin on GitHub takes precedence. Otherwise, a project that was ever pushed to Vostrel Git would stay there
-  // forever.
+  // Checks the origin first. Otherwise, a project that was ever pushed to Vostrel Git would stay there forever.
   if ((await readGitHubOrigin(root)).repository) return 'github';
   if (isManaged) return 'vostrel';
   return hasGitEntry(root) ? 'github' : getSourceStorageProvider();
 }
 
-/** Returns whether publishing pushes to GitHub, and not to Vostrel Git, which runs on this computer. */
+/** Returns whether publishing pushes to GitHub. Otherwise, it pushes to Vostrel Git, which runs on this computer. */
 export async function isPublishedToGitHub(
   projectId: string,
   workspace: string,

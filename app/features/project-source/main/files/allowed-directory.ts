@@ -67,8 +67,12 @@ export function withRevalidatedAllowedProjectDirectory<Result>(
         realpath(resolve(rawDirectory)).catch(() => null),
         handle.stat(),
       ]);
-      const there = realPath === path ? await stat(path).catch(() => null) : null;
-      if (!there || !sameFileIdentity(there, opened) || !sameFileIdentity(status, opened)) {
+      const currentStatus = realPath === path ? await stat(path).catch(() => null) : null;
+      if (
+        !currentStatus ||
+        !sameFileIdentity(currentStatus, opened) ||
+        !sameFileIdentity(status, opened)
+      ) {
         throw new Error('Project directory changed while the operation was running');
       }
     };

@@ -86,7 +86,7 @@ export async function withAllowedProjectFile<Result>(
     return await operation(file);
   } finally {
     const closed = file.handle.close();
-    // If the file was only read, an error on closing it doesn't matter.
+    // An error on closing the file only matters if the file may have been written.
     if (options.writable) await closed;
     else closed.catch(() => {});
   }

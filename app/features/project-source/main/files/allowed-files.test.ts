@@ -113,7 +113,7 @@ describe('files of trusted folders', () => {
     });
   });
 
-  it('are copied without text that was added later, and can replace an existing file', async () => {
+  it('are copied as they were when they were opened, and the copy can replace an existing file', async () => {
     const opened = await openAllowedProjectFile(file, roots);
     onTestFinished(() => opened.handle.close());
     await appendFile(file, ' and more');

@@ -32,7 +32,8 @@ export async function isDirectoryAllowedByLiveRoot(
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<boolean> {
   const roots = [...allowedRoots];
-  // Every parent of a real path is a real path too, so these roots needn't be resolved.
+  // Roots whose paths contain the directory's real path needn't be resolved, because every parent of a real path is a
+  // real path, too.
   const above = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
   for (const root of above) if (await readLiveRoot(root)) return true;
   for (const root of roots) {

@@ -82,13 +82,13 @@ export async function readAllowedProjectSymlink(
     ]).catch(() => {
       throw changed();
     });
-    const there = await stat(realParent).catch(() => null);
+    const parentStatus = await stat(realParent).catch(() => null);
     const isSame =
       own.isSymbolicLink() &&
       sameFileIdentity(own, link) &&
       realParent === parent &&
-      there !== null &&
-      sameFileIdentity(there, opened) &&
+      parentStatus !== null &&
+      sameFileIdentity(parentStatus, opened) &&
       sameFileIdentity(latest, opened) &&
       (await isDirectoryAllowedByLiveRoot(parent, roots));
     if (!isSame) throw changed();

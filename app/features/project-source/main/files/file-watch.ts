@@ -24,7 +24,8 @@ export function setupFileWatchIpc(
           const error = `File watch path is outside registered project roots: ${path}`;
           return { success: false as const, error };
         }
-        // Editors often replace a file instead of changing it, which would end a watch on the file itself.
+        // Watches the file's folder, because editors often replace a file instead of changing it. This would end a
+        // watch on the file itself.
         const folder = dirname(file);
         const subscriptionId = await subscriptions.open(contents, (subscription) =>
           watchFolder(folder, {

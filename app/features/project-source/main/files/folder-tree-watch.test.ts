@@ -13,7 +13,7 @@ vi.mock('node:fs', { spy: true });
 const RETRIES = { retry: 2 };
 
 it(
-  'only one watch is used for all subfolders on macOS, and excluded ones aren’t reported',
+  'on macOS, a single watch covers all subfolders, but doesn’t report changes in excluded ones',
   RETRIES,
   async () => {
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');

@@ -35,8 +35,8 @@ interface Watched {
 const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '');
 
 /**
- * Watches a folder and everything below it. Each subfolder gets a watch of its own, because the start of a recursive
- * watch blocks the whole process. On macOS, closing many watches does that, so a single recursive watch is used there,
+ * Watches a folder and everything below it. Each subfolder gets a watch of its own, because starting a recursive watch
+ * blocks the whole process. On macOS, closing many watches would also block it. A single recursive watch is used there,
  * and the search for subfolders only determines which ones to report.
  */
 export async function watchFolderTree(
@@ -135,7 +135,7 @@ export async function watchFolderTree(
       const folders: string[] = [];
       for (const path of paths) {
         const status = await lstat(join(root, path)).catch(() => null);
-        // Ends the previous watch, because the path may belong to a new folder by now.
+        // The path may belong to a new folder by now, which needs a new watch.
         forget(path);
         if (status?.isDirectory()) folders.push(path);
       }
@@ -155,7 +155,7 @@ export async function watchFolderTree(
     while (isRefreshDue && !isClosed) {
       isRefreshDue = false;
       const isLeftOut = await findLeftOut(['']);
-      // Does nothing if the root was deleted. A folder that has taken its place isn't watched.
+      // Does nothing if the root was deleted, even if there is a new folder at its path.
       if (watches.has('')) await walk([''], isLeftOut);
     }
   };

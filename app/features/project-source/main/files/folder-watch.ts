@@ -54,14 +54,14 @@ function open(folder: string, key: string, recursive: boolean): FolderWatch {
     listeners.clear();
   };
   const stopWhenGone = async () => {
-    const there = await stat(folder).then(identityOf, () => null);
-    if (there !== identity) stop(new Error(`The folder no longer exists: ${folder}`));
+    const currentIdentity = await stat(folder).then(identityOf, () => null);
+    if (currentIdentity !== identity) stop(new Error(`The folder no longer exists: ${folder}`));
   };
   watcher.on('change', (type, name) => {
     const isRename = type === 'rename';
     const text = name === null ? null : String(name);
-    // The system reports the folder's own name if the folder was deleted or moved away. A folder that then takes its
-    // place is a different one, which this watch doesn't cover.
+    // If the system reports the folder's own name, the folder was deleted or moved away. This watch doesn't cover a new
+    // folder at the same path.
     if (isRename && text === basename(folder)) {
       if (watches.get(key) === opened) watches.delete(key);
       scheduleCheck(stopWhenGone);

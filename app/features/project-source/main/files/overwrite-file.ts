@@ -4,8 +4,8 @@ import { readFirstBytes } from '../../../../../base/node/read-first-bytes';
 async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number): Promise<void> {
   let written = 0;
   while (written < bytes.length) {
-    const rest = bytes.length - written;
-    const { bytesWritten } = await handle.write(bytes, written, rest, start + written);
+    const remainingBytes = bytes.length - written;
+    const { bytesWritten } = await handle.write(bytes, written, remainingBytes, start + written);
     if (bytesWritten === 0)
       throw new Error('The rest of the text could not be written to the file.');
     written += bytesWritten;
@@ -24,7 +24,7 @@ export async function overwriteOpenedFile(
   const { size } = await handle.stat();
   const replaced = await readFirstBytes(handle, Math.min(size, bytes.length));
   try {
-    // The part beyond the old end comes first, so that a full disk is noticed before old bytes are overwritten.
+    // Writes the part beyond the old end first. If the disk is full, this fails before any old bytes are overwritten.
     await writeAt(handle, bytes.subarray(size), size);
     await writeAt(handle, bytes.subarray(0, size), 0);
     await handle.truncate(bytes.length);

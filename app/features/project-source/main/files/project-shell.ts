@@ -44,7 +44,8 @@ export function setupProjectShellIpc({
   async function openFinder(path: string): Promise<IpcResult> {
     if (!path) return createIpcFailure('Project path is required');
     if (!existsSync(path)) return createIpcFailure(`Path does not exist: ${path}`);
-    // On macOS, a folder with a file extension may be an application, which would be started by opening it.
+    // On macOS, a folder with a file extension may be an application. Opening it would start the application, so it is
+    // only shown in Finder.
     const isPlainFolder = isFolder(path) && !(platform === 'darwin' && extname(path));
     await (isPlainFolder ? opener.openPath(path) : opener.revealPath(path));
     return { success: true };

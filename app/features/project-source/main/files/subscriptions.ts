@@ -36,7 +36,7 @@ export class Subscriptions<Event extends { subscriptionId: string }> {
     const close = () => this.close(subscriptionId);
     const ends = new CleanUps();
     this.ends.set(subscriptionId, ends);
-    // The cast is safe, because guest pages emit this event too.
+    // Guest pages emit this event as well, so the cast is safe.
     ends.add((contents as PageContents).on('destroyed', close));
     try {
       const stop = await start({

@@ -52,7 +52,10 @@ async function formatIdentity(folder: string, identity: FileIdentity): Promise<s
   return isSame ? `${dev} ${ino}` : `${identity.dev} ${identity.ino}`;
 }
 
-/** Runs a program from a shell that first checks its own working directory, which can't be replaced any more. */
+/**
+ * Runs a program from a shell that first checks its own working directory. From then on, another folder at the same
+ * path makes no difference.
+ */
 const checkAndRun = async (
   folder: string,
   identity: FileIdentity,

@@ -123,7 +123,7 @@ class RepositorySetup {
     const created =
       receipt ?? (await this.findOrdered(owner)) ?? (await this.create(`${owner}/${name}`));
     const target = await this.verifyAccess(created);
-    // Someone has added another origin in the meantime, which stays. The new repository stays recorded for a later
+    // Keeps an origin that someone else has added in the meantime. The new repository remains recorded for a later
     // attempt.
     if (await this.hasOrigin()) return target;
     await this.addOrigin(created.fullName).catch((error) => {
@@ -178,7 +178,7 @@ class RepositorySetup {
     }
   }
 
-  /** Calls GitHub's API with the environment's token, in case `gh` isn't installed. */
+  /** Runs a step that calls GitHub's API with the environment's token, in case `gh` isn't installed. */
   private withoutGh<Answer>(step: (env: NodeJS.ProcessEnv) => Promise<Answer>): Promise<Answer> {
     if (!this.env.GH_TOKEN && !this.env.GITHUB_TOKEN) throw createNotSignedInError();
     return step(this.env);

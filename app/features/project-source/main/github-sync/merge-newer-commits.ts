@@ -27,12 +27,13 @@ export async function mergeNewerCommits(
   const { env = process.env } = committer;
   const run = { gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, { ...run, env });
-  // If the merge fails, the user needs this ref to merge the commits himself.
+  // Fetches into a remote-tracking branch, so that the user can merge the commits himself if the merge fails.
   const trackingRef = `refs/remotes/${remoteName}/${branch}`;
   const refspec = `+refs/heads/${branch}:${trackingRef}`;
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, { ...run, env: network });
-  // Stops here if a merge would overwrite uncommitted files, because a merge by the user would overwrite them, too.
+  // Stops before the merge if it would overwrite uncommitted files. The user's own `git merge` would overwrite them,
+  // too.
   await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
   const identity = (await getMissingIdentityOptions(root, { ...committer, gitPath })) ?? [];
@@ -45,12 +46,13 @@ export async function mergeNewerCommits(
   ];
   const merge = () => git(...identity, 'merge', ...mergeFlags, trackingRef);
   try {
-    // Staged files with secrets are left out, because git refuses to merge while anything is staged.
+    // Removes files with secrets from the index during the merge, because git refuses to merge while anything is
+    // staged.
     await commitWithoutNewEnvFiles(root, merge, { gitPath });
     return true;
   } catch (error) {
     console.error('Newer commits from GitHub could not be merged:', error);
-    // There may be no merge to abort, because git may have refused to start it.
+    // Ignores an error, because there is nothing to abort if git has refused to start the merge.
     await git('merge', '--abort').catch(() => {});
     return false;
   }

@@ -53,7 +53,7 @@ export async function registerProjectRepositoryAgain(
   if (known) {
     const token = (await services.github.repositoryToken(known)) ?? (await readGhToken(path));
     const currentIdentity = token && (await lookupGithubRepositoryIdentity(known, token));
-    // A remote that leads to a different repository doesn't change the project's own.
+    // Keeps the project's repository if the checkout's remote leads to a different one.
     if (!currentIdentity || !isSameRepositoryName(currentIdentity.repository_full_name, fullName))
       return;
   }

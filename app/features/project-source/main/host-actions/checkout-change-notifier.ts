@@ -8,9 +8,9 @@ import type { ConversationGitCalls } from '../workspace/git-context';
 const STEP_MS = 1000;
 
 /**
- * Returns a function that watches a checkout until git changes it once, and then notifies collaborators. It notifies
- * them by updating the chat's record without changing its content: their windows read the checkout again after each
- * update. This read also starts the next watch.
+ * Returns a function that watches a checkout until git changes it, and then notifies collaborators once. For this, it
+ * updates the chat's record without changing its content: their windows read the checkout again after each update,
+ * which also starts the next watch.
  */
 export function createCheckoutChangeNotifier({
   updateConversationGitMetadata,
@@ -23,7 +23,7 @@ export function createCheckoutChangeNotifier({
     const notification = createThrottle(STEP_MS, () => {
       watched.delete(key);
       void watching.then((unwatch) => unwatch());
-      // Ignores a lost connection, because collaborators can't see the checkout without it.
+      // Ignores a failure. Without a connection, collaborators can't see the checkout anyway.
       updateConversationGitMetadata(conversationId, { metadata: {} }).catch(() => {});
     });
     const watching = watchGitFiles(root, notification.ask);

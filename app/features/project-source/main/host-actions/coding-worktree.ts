@@ -115,7 +115,8 @@ async function selectCheckout(
   } catch (error) {
     const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
       () => {
-        // Makes the next operation read the folder from the cloud service again.
+        // The next operation must read the folder from the cloud service again, because it is unknown which one was
+        // stored.
         folders.forget(id);
         throw new Error(
           'Checkout selection could not be confirmed after a metadata error. Select the checkout again before continuing.',
@@ -187,8 +188,8 @@ async function restoreWorktree(
 const checkouts = new SharedRequests<Checkout>();
 
 /**
- * Fails if the repository has no commit yet. A worktree would need one, and it would reveal all files of the host to
- * the collaborator.
+ * Fails if the repository has no commit yet. Vostrel would have to create one for the worktree, which would reveal all
+ * files of the host to the collaborator.
  */
 async function requireCommit(folder: string): Promise<void> {
   if ((await readHead(folder)).commit) return;
@@ -214,7 +215,7 @@ async function ensureCodingWorktree(
   if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
     const { resolvedProjectPath } = restored.context;
-    // Checks the restored worktree as well, because its branch may have been merged in the meantime.
+    // The branch of the restored worktree may have been merged in the meantime, so the worktree is checked as well.
     return ensureCodingWorktree(
       resolvedProjectPath,
       restored.conversation,
@@ -302,10 +303,16 @@ export function createWorktreeOperations(
       withConversationGitMetadataLock(conversationId, async () => {
         const conversation = await readConversation(conversationId, services);
         const isForGuest = guest !== undefined;
-        const found = await ensureCodingWorktree(root, conversation, services, left, isForGuest);
-        if (isForGuest || !found.git) return found;
-        const { resolved_project_path: folder, repo_root: project } = found.git;
-        return { ...found, note: await describeFilesForAgent(folder, project) };
+        const codingCheckout = await ensureCodingWorktree(
+          root,
+          conversation,
+          services,
+          left,
+          isForGuest,
+        );
+        if (isForGuest || !codingCheckout.git) return codingCheckout;
+        const { resolved_project_path: folder, repo_root: project } = codingCheckout.git;
+        return { ...codingCheckout, note: await describeFilesForAgent(folder, project) };
       }),
 
     'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>
@@ -324,19 +331,19 @@ export function createWorktreeOperations(
     'project.provision_worktree': async ({ root, payload, guest, request }) => {
       const project_id = getRequiredText(payload, 'projectId');
       const checkout_id = getRequiredText(payload, 'checkoutId');
-      // The conversation already has a worktree if the response to an earlier request was lost.
+      // If the response to an earlier request was lost, the conversation already has a worktree, which is used again.
       const known =
         guest && (await readConversation(request.conversationId, services)).metadata?.git;
-      const place: ProvisionedPlace = known ?? (await provisionWorktree(root, services));
+      const provisioned: ProvisionedPlace = known ?? (await provisionWorktree(root, services));
       return {
         workspace_kind: 'worktree',
-        workspace_path: place.resolved_project_path,
-        workspace_repo_root: place.repo_root,
+        workspace_path: provisioned.resolved_project_path,
+        workspace_repo_root: provisioned.repo_root,
         checkout_id,
         project_id,
-        head_sha: place.headSha ?? null,
-        branch: place.branch,
-        base_branch: place.base_branch,
+        head_sha: provisioned.headSha ?? null,
+        branch: provisioned.branch,
+        base_branch: provisioned.base_branch,
         registration_ok: true,
       };
     },

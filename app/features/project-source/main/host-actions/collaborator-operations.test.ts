@@ -103,7 +103,7 @@ describe('a chat without a folder of its own', () => {
   it("gets no worktree in a repository without a commit, and commits none of the host's files", async () => {
     const begun = await runGit(['rev-parse', 'HEAD'], project);
     await runGit(['update-ref', '-d', 'refs/heads/main'], project);
-    // The repository has a remote-tracking branch, but no commit of its own, like some new projects on GitHub.
+    // The repository has a remote-tracking branch, but no local commit, like some new projects on GitHub.
     const home = 'refs/remotes/origin/main';
     await runGit(['update-ref', home, begun], project);
     const refusal = {
@@ -195,7 +195,7 @@ describe("in the worktree of the host's chat", () => {
     expect(await byGuest('git.diff')).toEqual(answer);
   });
 
-  it('a collaborator can commit, and the host is asked before anything else', async () => {
+  it('a collaborator can commit without the host’s consent, but not discard changes', async () => {
     expect(await byGuest('git.commit', { message: 'Work' })).toHaveProperty('commit');
     expect(askHost).not.toHaveBeenCalled();
     await write(worktree, 'draft.txt', 'changed');
@@ -214,7 +214,7 @@ describe("in the worktree of the host's chat", () => {
     });
   });
 
-  it('the host is asked before a collaborator commits files that are hidden from him', async () => {
+  it('the host is asked before a collaborator commits files that collaborators can’t see', async () => {
     for (const name of ['.envrc', 'secrets.txt']) await write(worktree, name, 'KEY=3');
     await write(worktree, 'notes.txt');
     const committed = async () =>
@@ -446,7 +446,7 @@ it("a collaborator can't commit if the chat works in the host's project folder",
   expect(await begin('colin')).not.toBe(project);
 });
 
-it("an agent's request gets a collaborator's rights if he wrote the prompt, and never more than its sender has", async () => {
+it('an agent’s request never has more rights than its sender or the author of the prompt', async () => {
   await begin('ada');
   const secret = { filePath: '.env' };
   expect(await byHost('project.file.stat', secret)).toHaveProperty('size');

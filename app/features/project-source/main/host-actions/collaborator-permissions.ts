@@ -86,10 +86,10 @@ async function listShown(
  * of them from his branch.
  */
 async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
-  const found = await findCommitsToAskAbout(root, isSent);
-  const taken = explainRemovedCommits(found);
-  if (taken) throw refusal(taken.error);
-  return found.commits.map(({ subject }) => subject);
+  const userCommits = await findCommitsToAskAbout(root, isSent);
+  const removedCommitsFailure = explainRemovedCommits(userCommits);
+  if (removedCommitsFailure) throw refusal(removedCommitsFailure.error);
+  return userCommits.commits.map(({ subject }) => subject);
 }
 
 type GuestDoorServices = GuestPlaceServices &
@@ -148,8 +148,8 @@ export class CollaboratorPermissions {
     });
     const shown = await findShown();
     if (ruling !== 'ask' && shown.files.length + shown.commits.length === 0) return;
-    const left = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
-    const late = AbortSignal.timeout(Math.max(0, Math.min(left, ANSWER_WITHIN_MS)));
+    const remainingMs = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
+    const timeoutSignal = AbortSignal.timeout(Math.max(0, Math.min(remainingMs, ANSWER_WITHIN_MS)));
     const describe = (found: OperationEffects) =>
       describeOperationForHost(request, root, this.services.getAllowedProjectRoots(), found);
     const words = await describe(shown);
@@ -163,13 +163,13 @@ export class CollaboratorPermissions {
       guestId: getRequestingCollaborator(request) ?? '',
       ...words,
     };
-    const isAllowed = await this.askHost(question, AbortSignal.any([signal, late])).catch(
+    const isAllowed = await this.askHost(question, AbortSignal.any([signal, timeoutSignal])).catch(
       (error) => {
-        if (late.aborted) return false;
+        if (timeoutSignal.aborted) return false;
         throw error;
       },
     );
-    if (!isAllowed && late.aborted)
+    if (!isAllowed && timeoutSignal.aborted)
       throw refusal('The host did not respond, so nothing was changed.');
     if (!isAllowed) throw refusal('The host declined this request.');
     if (!isDeepStrictEqual(await describe(await findShown()), words)) {
@@ -194,9 +194,9 @@ export class CollaboratorPermissions {
 
   private async judge(request: HostActionRequest) {
     const action = getRequiredPermission(request);
-    const found = await findRequestedFolder(request, this.services);
-    const ruling = getCollaboratorPermission(action, found.place);
-    if (ruling === 'refuse') throw createRefusal(action, found.place);
-    return { ruling, ...found };
+    const requestedFolder = await findRequestedFolder(request, this.services);
+    const ruling = getCollaboratorPermission(action, requestedFolder.place);
+    if (ruling === 'refuse') throw createRefusal(action, requestedFolder.place);
+    return { ruling, ...requestedFolder };
   }
 }

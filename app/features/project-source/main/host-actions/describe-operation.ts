@@ -60,7 +60,7 @@ function reverseDiff(path: string, diff: string): string {
     .replace(/^@@ -(\S+) \+(\S+) @@/gm, '@@ -$2 +$1 @@')
     .replace(/^[+-]/gm, (sign) => (sign === '+' ? '-' : '+'))
     .replace(/\n?$/, '\n')
-    // Puts removed lines before added ones.
+    // Moves removed lines before added ones, as in an ordinary diff.
     .replace(/((?:^\+.*\n(?:^\\.*\n)?)+)((?:^-.*\n(?:^\\.*\n)?)+)/gm, '$2$1');
   return `--- ${path}\n+++ ${path}\n${hunks}`;
 }
@@ -234,7 +234,7 @@ function listWrittenTexts(request: HostActionRequest): string[] {
     title: getPullRequestText('title'),
     text: getPullRequestText('body'),
     message: getTrimmedText(payload, operationName === 'git.commit' ? 'message' : 'commitMessage'),
-    // The cloud service's code review adds these texts.
+    // The texts that the cloud service's code review adds.
     warning: getPullRequestText('verificationWarning'),
     summary: getPullRequestText('verificationSummary'),
     findings: isPullRequest && Array.isArray(findings) && findings.join('\n'),

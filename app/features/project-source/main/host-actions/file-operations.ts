@@ -56,7 +56,7 @@ const withFile = <Result>(
     return operation(file);
   }).catch((error) => {
     if (getErrorCode(error) !== 'EISDIR') throw error;
-    // Keeps the error code for a folder, because the caller shows a different message then.
+    // Keeps the code "EISDIR" for a folder, for which the caller shows a message of its own.
     throw new HostOperationError(HostActionErrorCode.INTERNAL, error.message, 'EISDIR');
   });
 

@@ -59,7 +59,7 @@ export function createGitActionOperations(
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      // Other computers aren't notified of each change, so the state is read again for every request.
+      // Always reads the state again, because other computers aren't notified of each change.
       const options = { ...services, forceRefresh: true };
       const built = await readPersistedGitActionView(root, conversation, options);
       return { success: true, snapshot: built.view, conversation: built.conversation };
@@ -95,7 +95,7 @@ export function createGitActionOperations(
         services,
       );
       if (!result.success || !result.pr) return result;
-      // The action has succeeded, even if its result can't be stored.
+      // The action has succeeded, so a failure to store its result is ignored.
       const updated = await storePullRequest(
         ...([root, request.conversationId, operation, result.pr, conversations] as const),
       ).catch(() => null);

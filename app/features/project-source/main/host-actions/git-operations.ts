@@ -90,7 +90,7 @@ const syncBranch =
 const getPushOptions = (target: GitPushTarget, root: string) => ({
   target,
   strictRemoteUrl: true,
-  // Over SSH, git uses the user's own keys.
+  // Adds credentials only for HTTPS. Over SSH, git uses the user's own keys.
   ...(target.url.startsWith('https:') && {
     resolveTransport: (url: string) => getRepositoryTransport('push', url, root),
   }),
@@ -141,8 +141,8 @@ export function createGitOperations(
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
-      // The host has already decided about a collaborator's commit. His own files stay excluded if he has said so
-      // before.
+      // The host has already decided about a collaborator's commit. Files that the host has excluded before stay
+      // excluded.
       if (guest) await removeLeftOutFiles(root, isSent);
       else await assertNoConsentNeeded(root, { staged: changedFiles, isSent, isSending: false });
 

@@ -93,8 +93,8 @@ export class HostOperationRouter {
   }
 
   /**
-   * Asks the host about a collaborator's operation. Resolves to an error response if it is refused, or to null if it
-   * can be run. If there is no need to ask, this returns null without a promise.
+   * Asks the host about a collaborator's operation. Resolves to an error response if the operation is refused, or to
+   * null if it may run. Returns null immediately if the host needn't be asked.
    */
   admit = (
     request: HostActionRequest,
@@ -131,7 +131,7 @@ export class HostOperationRouter {
         ? await this.guests.open(request)
         : { root: await this.projectRootFor(request, payload), guest: undefined };
       if (!root) return refuse(INVALID_PATH, 'No project root is bound to this conversation.');
-      // Only this operation can run without the folder, because it restores it.
+      // Only `project.ensure_coding_worktree` can run without the folder, because it creates the folder again.
       if (!isFolder(root) && operationName !== 'project.ensure_coding_worktree') {
         return refuse(INVALID_PATH, `Directory does not exist: ${root}`);
       }
@@ -161,7 +161,7 @@ export class HostOperationRouter {
     payload: HostPayload,
   ): Promise<string | null> {
     const { conversationId, operationName } = request;
-    // The conversation has no folder yet. The operation itself checks whether the requested folder is trusted.
+    // This operation gives the conversation its first folder. It checks itself whether the requested folder is trusted.
     if (operationName === 'project.provision_worktree')
       return getText(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
@@ -192,15 +192,16 @@ export class HostOperationRouter {
     const git = conversation.metadata?.git;
     let folder = conversation.host_runtime?.workspace_path ?? null;
     const project = git ? git.repo_root : folder;
-    // Checked first, because another folder may have taken the place of the trusted one.
+    // Checked before git runs in the folder, because another folder may have taken the place of the trusted one.
     const isTrusted = project && isFolder(project) && (await authorizeProjectRoot(project));
     if (git) {
       const roots = getAllowedProjectRoots();
-      const found = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
-      if (!found.success && found.code === 'WORKTREE_MISSING') return git.resolved_project_path;
-      // If git refuses to work in the project, this throws an error that tells the user what to do.
-      if (!found.success && isTrusted) await hasImportableGitRepository(project);
-      folder = found.success ? found.projectPath : null;
+      const validation = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
+      if (!validation.success && validation.code === 'WORKTREE_MISSING')
+        return git.resolved_project_path;
+      // If git refuses to work in the project, this call throws an error that tells the user what to do.
+      if (!validation.success && isTrusted) await hasImportableGitRepository(project);
+      folder = validation.success ? validation.projectPath : null;
     } else if (!isTrusted) {
       folder = null;
     }

@@ -45,7 +45,7 @@ export const createHiddenFileError = () =>
 export const staleState = (message: string) =>
   new HostOperationError(HostActionErrorCode.STALE_STATE, message);
 
-/** Returns a text, or an empty one if the value isn't a text. */
+/** Returns the value if it is a text, and an empty text otherwise. */
 export const getText = (payload: HostPayload, key: string): string =>
   nonEmptyText(payload[key]) ?? '';
 
@@ -80,7 +80,7 @@ export function parseChoice<Known extends string>(
   errorMessage: string,
 ): Known {
   if (value === undefined || value === null || value === '') return allowedValues[0];
-  const found = allowedValues.find((candidate) => candidate === value);
-  if (!found) throw invalidArgument(errorMessage);
-  return found;
+  const choice = allowedValues.find((candidate) => candidate === value);
+  if (!choice) throw invalidArgument(errorMessage);
+  return choice;
 }

@@ -429,7 +429,7 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch, resolved_project_path: path });
     expect(await readdir(path)).toContain('work.txt');
 
-    // A server that was still running has created the deleted folder again.
+    // Simulates a development server that was still running and has created the deleted folder again.
     await rm(path, { recursive: true });
     await mkdir(join(path, '.next'), { recursive: true });
     const { git: beside } = await ensure();

@@ -33,7 +33,7 @@ export async function verifyPullRequestDestination(
   let managed = await read();
   if (!managed) {
     if (provider === 'github') return;
-    // Allows the first pull request, which connects the checkout to Vostrel Git.
+    // A new pull request is allowed, because creating it connects the checkout to Vostrel Git.
     if (provider === 'vostrel' && isCreation && (await findPullRequestHost(root)) === provider) {
       return;
     }

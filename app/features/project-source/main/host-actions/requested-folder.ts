@@ -39,8 +39,8 @@ function projectOf(
 }
 
 /**
- * Finds the folder to which a collaborator's request refers. Only a stored checkout belongs to the chat, and not the
- * project folder in which the host's agent has only read files.
+ * Finds the folder to which a collaborator's request refers. Without a stored checkout, the chat has no folder of its
+ * own: the host's agent may only have read files in the project folder.
  */
 export async function findRequestedFolder(
   { conversationId, operationName, payload = {} }: HostActionRequest,
@@ -60,13 +60,13 @@ export async function findRequestedFolder(
   const storedPath = git.resolved_project_path;
   const bound = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
   if (!bound.success) {
-    // Before the next change, the chat gets its deleted worktree back.
+    // If the chat's worktree was deleted, `project.ensure_coding_worktree` restores it.
     const isLost = bound.code === 'WORKTREE_MISSING' && isChatWorktree(storedPath);
     if (isLost && operationName === 'project.ensure_coding_worktree') {
       return { place: 'chat_worktree', root: storedPath };
     }
     if (isLost && isFolder(getProjectFolderOfWorktree(storedPath))) return nowhere;
-    // The chat's changes may still exist, so the collaborator gets an error instead of an empty list.
+    // Throws instead of reporting that there are no changes, because the chat's changes may still exist.
     throw new Error(OUT_OF_REACH);
   }
   const isChoice = operationName === 'project.manage_conversation_worktree';

@@ -27,11 +27,15 @@ export class UnboundWorktrees {
     conversationId: string,
     beginning: WorktreeActivation,
   ): Promise<WorktreeCreation | null> {
-    const found = this.left.get(conversationId);
+    const unboundWorktree = this.left.get(conversationId);
     this.left.delete(conversationId);
-    if (!found || (await this.stateOf(beginning, found.creation)) !== found.state) return null;
-    // Never removes the worktree, because someone may already have changed files in it.
-    return { ...found.creation, rollback: async () => {} };
+    if (
+      !unboundWorktree ||
+      (await this.stateOf(beginning, unboundWorktree.creation)) !== unboundWorktree.state
+    )
+      return null;
+    // A rollback doesn't remove the worktree, because someone may already have changed files in it.
+    return { ...unboundWorktree.creation, rollback: async () => {} };
   }
 
   /** Returns a text that changes with the files of both folders, or null if they can't be read. */

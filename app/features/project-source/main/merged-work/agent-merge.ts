@@ -9,7 +9,7 @@ import { describeProjectFolderUpdate, updateProjectFolder } from './update-proje
 
 interface Merge {
   /**
-   * The number, address or branch of the pull request, as given in the command. Without it, `gh` merges the pull
+   * The number, address or branch of the pull request, as given in the command. If it is missing, `gh` merges the pull
    * request of the current branch.
    */
   named: string | undefined;

@@ -63,7 +63,7 @@ async function killGitDuringMerge(afterMs: number, ...settings: string[]): Promi
   await sleep(afterMs);
   if (child.exitCode === null) process.kill(-Number(child.pid), 'SIGKILL');
   await ended;
-  // This fails if git had already finished and left no lock.
+  // If git had already finished, there is no lock whose time could be changed.
   await backdateIndexLock(folder).catch(() => {});
 }
 

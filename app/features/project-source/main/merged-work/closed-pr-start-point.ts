@@ -75,7 +75,7 @@ async function readLinkedPullRequest(
     throw new Error([unverified, response?.error].filter(Boolean).join(' '));
   }
   const { pr } = response;
-  // After a repository was renamed, the pull request has another address, but still the same commits.
+  // If the repository was renamed, the pull request has another address. It is then recognized by its commit.
   const isLinked =
     pr?.number === number &&
     pr.headBranch === branch &&
@@ -148,8 +148,8 @@ async function fetchBase(
     const successor = await findReplacementForDeletedBranch(checkout.path, git, baseBranch);
     const trunk = successor ?? (await detectDefaultBranch(checkout.path));
     if (!trunk || trunk === baseBranch) throw error;
-    const found = await start(trunk);
-    // Git may have deleted its remote-tracking branch of the old base. The merged pull request's last commit then shows
+    const freshStart = await start(trunk);
+    // If git has deleted its remote-tracking branch of the old base, the merged pull request's last commit shows
     // whether the new base contains its changes.
     const lastCommit =
       !successor &&
@@ -159,10 +159,10 @@ async function fetchBase(
       await assertDeletedBranchWasMerged(
         checkout.path,
         { gone: baseBranch, last: lastCommit },
-        { ...found, branch: trunk },
+        { ...freshStart, branch: trunk },
       );
     }
-    return found;
+    return freshStart;
   }
 }
 

@@ -16,7 +16,7 @@ type MoveForward = (root: string, commit: string) => Promise<unknown>;
 /** Fast-forwards with git, which fails if this would overwrite a changed file. */
 export const fastForward: MoveForward = async (root, commit) => {
   await assertNoUncommittedWorkWouldBeLost(root, commit);
-  // Without `--quiet`, git lists all changed files, which can be more output than is allowed.
+  // `--quiet` keeps git from listing all changed files, which can be more output than is allowed.
   const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
   return runGit(['merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
 };

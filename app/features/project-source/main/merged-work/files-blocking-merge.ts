@@ -16,14 +16,15 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
   const files = new Set(
     await list('diff-tree', ...flags, 'HEAD', commit, '--').catch(returnOnGitError([])),
   );
-  const found: string[] = [];
+  const blockingFiles: string[] = [];
   for (const name of new Set([...files, ...[...files].flatMap(getParentFolders)])) {
     const status = await lstat(joinGitPath(root, name)).catch(() => null);
-    if (status && (files.has(name) || !status.isDirectory())) found.push(decodeGitPath(name));
+    if (status && (files.has(name) || !status.isDirectory()))
+      blockingFiles.push(decodeGitPath(name));
   }
   const others: string[] = [];
-  for (let start = 0; start < found.length; start += PATHS_AT_ONCE) {
-    const paths = found.slice(start, start + PATHS_AT_ONCE);
+  for (let start = 0; start < blockingFiles.length; start += PATHS_AT_ONCE) {
+    const paths = blockingFiles.slice(start, start + PATHS_AT_ONCE);
     const untracked = ['--literal-pathspecs', 'ls-files', '--others', '-z', '--', ...paths];
     others.push(...(await list(...untracked)));
   }

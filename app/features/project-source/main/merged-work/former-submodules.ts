@@ -21,7 +21,7 @@ export async function fastForwardAndRemoveSubmodules(
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
   const movedAway: { folder: string; place: string }[] = [];
-  // Removes nothing if the checkout already contains the commit.
+  // If the checkout already contains the commit, no submodules are removed.
   const isBehind = hasGitCommandSucceeded(
     runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root),
   );
@@ -30,14 +30,15 @@ export async function fastForwardAndRemoveSubmodules(
     for (const name of former) {
       if (!(await canDeleteSubmodule(root, name).catch(() => false))) continue;
       const folder = join(root, name);
-      const place = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);
-      // Keeps the submodule if it can't be moved, because git's own folder is on another disk.
-      if (await succeeds(rename(folder, place))) movedAway.push({ folder, place });
+      const temporaryPath = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);
+      // If git's own folder is on another disk, the submodule can't be moved, and stays where it is.
+      if (await succeeds(rename(folder, temporaryPath)))
+        movedAway.push({ folder, place: temporaryPath });
     }
     await moveForward();
   } catch (error) {
     for (const { folder, place } of movedAway) {
-      // Git may have created an empty folder where the submodule was.
+      // Deletes the empty folder that git may have created in place of the submodule.
       await rmdir(folder).catch(() => {});
       await rename(place, folder).catch((reason) =>
         console.warn(`The files of ${folder} are in ${place} now:`, reason),

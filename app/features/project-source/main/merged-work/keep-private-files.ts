@@ -18,10 +18,10 @@ async function readPrivateFile(root: string, name: string): Promise<PrivateFile[
 }
 
 async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
-  // Restores the file only if it is ignored now. Otherwise, the commit was meant to delete it.
+  // Restores the file only if it is ignored now. If it isn't, the commit was meant to delete it.
   const isIgnored = await isIgnoredByGit(root, name);
   if (!isIgnored) return;
-  // A symbolic link could lead out of the checkout, to where others can read the file.
+  // Doesn't write through a symbolic link, which could lead to a folder that others can read.
   for (let folder = dirname(name); folder !== '.'; folder = dirname(folder)) {
     const status = await lstat(join(root, folder)).catch(() => null);
     if (status?.isSymbolicLink()) throw new Error(`"${folder}" is a symbolic link now.`);

@@ -42,8 +42,8 @@ export interface ReplacedFiles {
 }
 
 /**
- * Finds the user's changes that were copied into chats' worktrees, and whose continuation is merged now. Returns them
- * in the form “name version”.
+ * Finds the user's changes that chats have started with, and whose later versions are being merged. Returns them in the
+ * form “name version”.
  */
 async function findMergedBeginnings(folder: string, git: Git, merged: string) {
   const known = new Set<string>();
@@ -102,14 +102,14 @@ async function findInTheWay(
       if (isRepository) return [name];
       if (status.isDirectory() === isFolderFine) return [];
       if (isFolderFine) return [name];
-      // The merge itself deletes the committed files in this folder, so only the others have to be reported.
+      // Committed files in this folder are deleted by the merge itself, so only the others are reported.
       const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
       const inside = splitAtNul(await git([...list, decodeGitPath(name)]));
       return inside.length > 0 ? inside.filter((one) => !coming.has(one)) : [name];
     });
-  // Doesn't report a file that is in the place of another one, because the caller compares their versions.
-  const found = await Promise.all([...look(folders, true), ...look(files, false)]);
-  return found.flat();
+  // Files that the merge replaces with other files aren't reported, because the caller compares their versions.
+  const blockingPaths = await Promise.all([...look(folders, true), ...look(files, false)]);
+  return blockingPaths.flat();
 }
 
 interface FileStates {
@@ -122,8 +122,8 @@ interface FileStates {
 
 /**
  * Returns whether merging would lose the user's changes to a committed file, for example because the agent has
- * committed only its own. This is the case if the merged commit has deleted the file, or if the changes can still be
- * added without a conflict. A conflict means that the chat has continued the user's changes.
+ * committed only its own changes. This is the case if the merged commit has deleted the file, or if the user's changes
+ * can still be added without a conflict. A conflict means that the chat has developed them further.
  */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = (state: string) =>
@@ -132,14 +132,14 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
   const [isMerged, wasCommitted, isThere] = states.map(({ code }) => code === 0);
   if (!wasCommitted || !isThere) return false;
   if (!isMerged) return true;
-  const place = await mkdtemp(join(tmpdir(), 'merge-'));
+  const temporaryFolder = await mkdtemp(join(tmpdir(), 'merge-'));
   try {
-    const paths = states.map((_, at) => join(place, String(at)));
+    const paths = states.map((_, at) => join(temporaryFolder, String(at)));
     await Promise.all(states.map(({ stdout }, at) => writeFile(paths[at] ?? '', stdout, 'latin1')));
     const { code, stdout } = await runCheckpointGit(['merge-file', '-p', ...paths], folder);
     return code === 0 && stdout !== states[0]?.stdout;
   } finally {
-    await rm(place, { recursive: true, force: true });
+    await rm(temporaryFolder, { recursive: true, force: true });
   }
 }
 
@@ -164,17 +164,17 @@ export async function replaceCarriedFiles(
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitAtNul);
   const range = ['-r', '--no-renames', '-z', head, mergedCommit];
-  const coming = await parseRawDiffOutput(
+  const mergedVersions = await parseRawDiffOutput(
     await git(['diff-tree', '-r', ...RAW_LIST, head, mergedCommit]),
   );
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
-  const inTheWay = await findInTheWay(folder, git, added, coming);
+  const inTheWay = await findInTheWay(folder, git, added, mergedVersions);
   if (inTheWay.length > 0) throw new Error(`it has other content at ${listNames(inTheWay)}.`);
   const open = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
-  const names = [...new Set([...open.filter((name) => coming.has(name)), ...added])];
+  const names = [...new Set([...open.filter((name) => mergedVersions.has(name)), ...added])];
 
   const { versions, tree: files } = await storeUncommittedVersions(folder, names);
-  let replaced = [...versions].filter(([name, version]) => coming.get(name) !== version);
+  let replaced = [...versions].filter(([name, version]) => mergedVersions.get(name) !== version);
   const staged = await git(['write-tree']);
   let kept: StashCommit | null = null;
   if (replaced.length > 0) {
@@ -182,14 +182,15 @@ export async function replaceCarriedFiles(
     const isKnown = ([name, version]: [string, string]) => known.has(`${name} ${version}`);
     const [changed, ...others] = replaced.filter((file) => !isKnown(file));
     if (changed) {
-      const isOurs = !others.length && (await isHalfWritten(folder, changed[0], versions, coming));
+      const isOurs =
+        !others.length && (await isHalfWritten(folder, changed[0], versions, mergedVersions));
       const names = [changed, ...others].map(([name]) => name);
       if (!isOurs) throw new Error(`it has uncommitted changes to ${listNames(names)}.`);
     }
     replaced = replaced.filter(isKnown);
-    const moved = new Set(coming.values());
+    const moved = new Set(mergedVersions.values());
     for (const [name, version] of replaced) {
-      // The merged commit has the user's version under another name, so nothing is lost.
+      // Nothing is lost if the merged commit contains the user's version under another name.
       if (moved.has(version)) continue;
       const isLacking = await lacksOwnChanges(folder, name, { head, files, merged: mergedCommit });
       if (isLacking) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
@@ -206,7 +207,7 @@ export async function replaceCarriedFiles(
         await restorePartlyWrittenFiles(folder, mergedCommit, message);
       const [, name = ''] = /Entry '(.+)' not uptodate/.exec(message) ?? [];
       const marked = name && (await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]));
-      // `git ls-files -v` prints “S” or a lower-case letter if git was told to ignore the file's changes.
+      // `git ls-files -v` prints “S” or a lower-case letter for a file whose changes git was told to ignore.
       if (!/^[a-zS] /.test(marked)) throw error;
       const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
       throw new Error(

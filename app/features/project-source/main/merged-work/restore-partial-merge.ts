@@ -41,20 +41,22 @@ export async function restorePartlyWrittenFiles(
 ): Promise<void> {
   const git = gitIn(folder);
   try {
-    const coming = await parseRawDiffOutput(
+    const mergedVersions = await parseRawDiffOutput(
       await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', mergedCommit]),
     );
     const written: string[] = [];
     // The incomplete file is deleted first, because git needs space on the disk to restore the others.
     const [, last = ''] = /unable to write file (.+)/.exec(errorMessage) ?? [];
-    if (await isHalfWritten(git, joinGitPath(folder, last), coming.get(last))) {
+    if (await isHalfWritten(git, joinGitPath(folder, last), mergedVersions.get(last))) {
       await rm(joinGitPath(folder, last));
       written.push(last);
     }
-    for (const [name, version] of await readUncommittedVersions(folder, [...coming.keys()])) {
+    for (const [name, version] of await readUncommittedVersions(folder, [
+      ...mergedVersions.keys(),
+    ])) {
       const path = joinGitPath(folder, name);
-      const isWhole = coming.get(name) === version;
-      if (!isWhole && !(await isHalfWritten(git, path, coming.get(name)))) continue;
+      const isWhole = mergedVersions.get(name) === version;
+      if (!isWhole && !(await isHalfWritten(git, path, mergedVersions.get(name)))) continue;
       if (!isWhole) await rm(path);
       written.push(name);
     }

@@ -44,7 +44,7 @@ const head = () => git('rev-parse', 'HEAD');
 
 it('updateProjectFolder fast-forwards the project folder to the merged commit', async () => {
   await writeFile(join(folder, 'own.txt'), 'not ready');
-  // Git could mistake this file for the revision HEAD.
+  // The file is called HEAD, which git could take for a revision.
   await writeFile(join(folder, 'HEAD'), 'not ready');
   const told = await update();
   await rm(join(folder, 'HEAD'));

@@ -79,13 +79,15 @@ export async function updateProjectFolder(
       const merge = `run git merge ${remote.name}/${mergedBranch}`;
       const { branch: current, commit: before } = await readHead(repoRoot);
       if (current !== mergedBranch) {
-        // The user has checked out another branch, which stays as it is. The message suggests `git merge`, which needs
-        // the fetched commits.
+        // The user has checked out another branch, which isn't changed. The merged commits are fetched anyway, because
+        // the message suggests `git merge`.
         await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
         await removePendingUpdate(repoRoot, mergedBranch);
         const operation = current ? null : findUnfinishedOperation(repoRoot);
-        const place = current ? `the branch ${current}` : 'a detached HEAD';
-        const reason = operation ? `a ${operation} is in progress there.` : `it is on ${place}.`;
+        const currentState = current ? `the branch ${current}` : 'a detached HEAD';
+        const reason = operation
+          ? `a ${operation} is in progress there.`
+          : `it is on ${currentState}.`;
         const request = await describeFilesBlockingMerge(
           repoRoot,
           `refs/remotes/${remote.name}/${mergedBranch}`,
@@ -149,7 +151,7 @@ export async function updateProjectFolder(
     }
     const lock = repoRoot && getIndexLockPath(repoRoot);
     if (!lock || !existsSync(lock)) return { isUpdated: false, reason: message, wayOn };
-    // Another program has locked the folder. The update stays recorded, and follows later.
+    // Another program has locked the folder. The update remains recorded, and is tried again later.
     const reason = `${await describeGitLockHolder(lock, repoRoot)} is changing it.`;
     return {
       isUpdated: false,

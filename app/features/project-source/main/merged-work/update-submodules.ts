@@ -25,8 +25,8 @@ async function moveTo(folder: string, before: string, commit: string): Promise<v
   const head = async () => (await readHead(folder)).commit;
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
-  // The fast-forward does nothing if the new commit is older than the current one. In this case, checks it out, unless
-  // the user has made commits of his own.
+  // If the new commit is older than the current one, the fast-forward has done nothing. The older commit is then
+  // checked out, unless the user has made commits of his own.
   if ((await head()) !== before) return;
   await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
@@ -42,7 +42,7 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
     const folder = join(root, name);
     const start = hasGitEntry(folder) ? (await readHead(folder)).commit : null;
     if (!start) {
-      // Reports a missing submodule only if it is new. The user has chosen not to fetch the others.
+      // Reports a missing submodule only if the merge has added it. The user has chosen not to fetch the others.
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }

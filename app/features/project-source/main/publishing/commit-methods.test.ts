@@ -374,7 +374,7 @@ it('“Sync GitHub” changes nothing in the repository if the user cancels it',
 });
 
 it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
-  "a file with keys isn't committed, and the user is told if nothing else has changed, by “%s”",
+  'a file with keys isn’t committed by “%s”, and the user is told if nothing else has changed',
   async (road) => {
     const place = await openProject();
     await writeFile(join(place.folder, '.env'), 'KEY=secret\n');

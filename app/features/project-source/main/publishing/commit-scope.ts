@@ -12,9 +12,12 @@ export function validateCommitFileScope(scope: unknown): string[] {
 
 /** Throws unless `scope` lists exactly the files that have changed. */
 export function assertExactCommitScope(scope: unknown, changed: readonly string[]): void {
-  const wanted = new Set(validateCommitFileScope(scope));
-  const found = new Set(changed);
-  if (found.size !== wanted.size || [...found].some((path) => !wanted.has(path))) {
+  const expectedPaths = new Set(validateCommitFileScope(scope));
+  const changedPaths = new Set(changed);
+  if (
+    changedPaths.size !== expectedPaths.size ||
+    [...changedPaths].some((path) => !expectedPaths.has(path))
+  ) {
     throw new Error(
       'The commit file scope does not match all current changes. Inspect staged, unstaged and untracked files, including both rename paths, before committing.',
     );

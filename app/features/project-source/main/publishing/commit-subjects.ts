@@ -2,6 +2,6 @@
 export const MAX_NAMED_COMMITS = 3;
 
 export function formatCommitSubjects(commits: readonly { subject: string }[]): string {
-  const named = commits.slice(0, MAX_NAMED_COMMITS).map(({ subject }) => `“${subject}”`);
-  return `${named.join(', ')}${commits.length > MAX_NAMED_COMMITS ? ' and more' : ''}`;
+  const quotedSubjects = commits.slice(0, MAX_NAMED_COMMITS).map(({ subject }) => `“${subject}”`);
+  return `${quotedSubjects.join(', ')}${commits.length > MAX_NAMED_COMMITS ? ' and more' : ''}`;
 }

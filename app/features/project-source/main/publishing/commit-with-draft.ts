@@ -34,8 +34,8 @@ export async function commitWithDraft(
   // Files with secrets are left out before the draft, so that no model reads them.
   return commitWithoutNewEnvFiles(checkout, async () => {
     const files = await listFiles(checkout, stagedOnly);
-    // The key includes whether a collaborator commits, because he may not see all changes, nor read a message about
-    // them.
+    // The key includes whether a collaborator commits. He may not see all changes, so he must not get a message about
+    // all of them.
     const about = [stagedOnly, guest !== undefined, branch, localHeadSha, ...files].join('\0');
     const before = kept.get(checkout);
     const message = before?.about === about ? before.message : await draft();

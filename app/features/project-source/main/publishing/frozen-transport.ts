@@ -25,7 +25,7 @@ export interface FrozenGitTransport {
   cleanup: () => Promise<void>;
 }
 
-/** Matches settings that aren't copied, because they refer to other files or because the copy has its own values. */
+/** Matches settings that aren't copied. They refer to other files, or the copy needs other values. */
 const LEFT_OUT =
   /^(?:include\.path|includeif\..*\.path|core\.(?:bare|worktree|hookspath)|extensions\.worktreeconfig)$/is;
 const OWN_VARIABLES =
@@ -71,7 +71,8 @@ export async function frozenGitTransport(
     { key: 'core.bare', value: 'false' },
     { key: 'core.hooksPath', value: hooks },
     ...parseGitSettings(listing).filter(({ key }) => !LEFT_OUT.test(key)),
-    // Garbage collection in the copy would delete objects that only reflogs and other worktrees still refer to.
+    // Disables garbage collection. The copy doesn't know all reflogs and worktrees, so git would delete objects that
+    // they still need.
     { key: 'gc.auto', value: '0' },
     { key: 'maintenance.auto', value: 'false' },
   ];

@@ -117,7 +117,7 @@ describe('the first backup of a new project', () => {
     expect(await git('status', '--porcelain')).toBe('');
   });
 
-  it('continues after the host was unavailable, and keeps commits that the user has made in the meantime', async () => {
+  it('continues after the host was unavailable, and keeps commits that the user has made since', async () => {
     await makeProject();
     await write('a.txt');
     await rename(host, `${host}.away`);
@@ -218,7 +218,7 @@ describe('the first backup of a new project', () => {
     await write('a.txt');
     const services = { isProjectRootRegistered: () => true, registerProjectRoot: async () => {} };
     const backup = backUp();
-    // The backup writes the host's address before it has finished the main branch.
+    // Waits until the backup has written the host's address, which happens before the main branch is finished.
     while (!(await read('.git/config')).includes(host)) await setTimeout(1);
     const chat = await createOrRepairWorktree(
       { originalProjectPath: project, carryFrom: project, createBranch: true },

@@ -82,10 +82,10 @@ const headOf = (git: Git) => gitOrEmpty(git, 'rev-parse', '--verify', '--quiet',
  * closed before the second step, the next commit still contains the current files.
  */
 async function moveMain(git: Git, commit: string, before: string): Promise<void> {
-  // `--reset` keeps what the index knows about the files, so that git needn't read them all again.
+  // With `--reset`, the index keeps its information about unchanged files, so that git needn't read them again.
   await git(['read-tree', '--reset', commit]).catch(() => git(['read-tree', commit]));
   try {
-    // Fails if the branch was moved in the meantime.
+    // This command fails if the branch was moved in the meantime.
     await git(['update-ref', MAIN, commit, before]);
   } catch (error) {
     if (before) await git(['reset', '--mixed', '--quiet']);
@@ -110,7 +110,8 @@ const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}
  * files, but the main branch must not.
  */
 async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): Promise<string> {
-  // If the first commit has the same files, neither contains ignored ones. This avoids the check, which is slow.
+  // If the first commit has the same files as the checkpoint, the checkpoint contains no ignored files. This avoids a
+  // slow check.
   if (head && (await treeOf(git, head)) === (await treeOf(git, checkpoint))) return checkpoint;
   const unlimited = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const input = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], unlimited);
@@ -167,8 +168,8 @@ async function switchToMain(git: Git, head: string): Promise<boolean> {
 }
 
 /**
- * Copies the checkpoint's commit without its files if the repository already has them from a chat's first commit. The
- * following fetch is much faster then.
+ * Copies the checkpoint's commit, but not its files, if the repository already has the files from a chat's first
+ * commit. This makes the following fetch much faster.
  */
 async function copyCheckpointCommit(git: Git, head: string, store: string, checkpoint: string) {
   const read = ['--git-dir', store, 'cat-file', 'commit', checkpoint];
@@ -199,8 +200,8 @@ async function setUpMain(
   }
   const checkpoint = await removeIgnoredFiles(git, head, checkpointSha);
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
-  // Uses the checkpoint's index, which describes the same files. This fails if the checkout has an index already, which
-  // must stay.
+  // Reuses the checkpoint's index, which describes the same files. Fails if the checkout already has an index, which
+  // isn't replaced.
   const index = join(findGitFolder(root) ?? '', 'index');
   if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);
@@ -325,7 +326,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
-  // Never adds commits to a history that the user has started.
+  // Refuses to add commits to a history that the user has started.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }

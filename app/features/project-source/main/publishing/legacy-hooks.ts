@@ -37,14 +37,14 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
   try {
     await git([...setting, '--fixed-value', '--unset-all', 'core.hooksPath', folder]);
   } catch (error) {
-    // Ignores the error if another process has already removed the setting.
+    // It isn't an error if another process has already removed the setting.
     if (await isInUse()) throw error;
   }
 }
 
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
   const gitFolder = findGitFolder(checkout);
-  // Without a repository, this does nothing: the next git command reports the problem.
+  // Does nothing without a repository. The next git command reports this problem.
   const common = gitFolder && (await realPathOf(await resolveCommonGitFolder(gitFolder)));
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }
@@ -82,8 +82,8 @@ export async function removeLegacyManagedHooks(
   gitPath = resolvedGitPath,
   settings?: readonly CheckoutSetting[],
 ): Promise<void> {
-  // Ignores settings that aren't stored in the repository: the application itself uses the same setting to turn hooks
-  // off.
+  // Only a setting in the repository itself can name the old hooks. The application uses the same setting in the
+  // environment to turn hooks off.
   const hasHooks = settings?.some(({ isLocal, key }) => isLocal && key === 'core.hookspath');
   if (hasHooks === false) return;
   const root = await realpath(folder);

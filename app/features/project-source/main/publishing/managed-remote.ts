@@ -75,8 +75,8 @@ function managedSettings(
 ): [key: string, values: string[]][] {
   const { origin, pathname } = new URL(remoteUrl);
   return [
-    // Written first, to mark the remote as Vostrel's. If the setup is interrupted, it could otherwise be mistaken for a
-    // remote of the user.
+    // Comes first, so that an interrupted setup can be recognized. Otherwise, the remote could be mistaken for one of
+    // the user's.
     ['vostrel.repository', [pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '')]],
     ['vostrel.remote', [remote]],
     ['vostrel.remoteUrl', [remoteUrl]],
@@ -85,10 +85,10 @@ function managedSettings(
     [`credential.${remoteUrl}.helper`, helpersOf(credentialHelper)],
     [`credential.${remoteUrl}.useHttpPath`, ['true']],
     [`http.${origin}/.sslVerify`, ['true']],
-    // Only a host on this computer has a certificate of its own, and it can't be reached through a proxy.
+    // Only a host on this computer has a certificate of its own. Such a host can't be reached through a proxy.
     [`http.${origin}/.sslCAInfo`, certificate ? [certificate] : []],
     [`http.${origin}/.proxy`, certificate ? [''] : []],
-    // Written last, to mark the setup as complete.
+    // Comes last, because it marks the setup as complete.
     ['vostrel.managed', ['true']],
   ];
 }
@@ -106,9 +106,10 @@ async function setLocally(
   key: string,
   values: readonly string[],
 ): Promise<void> {
-  const found = present.filter((one) => one.isLocal && one.key === listedKey(key));
+  const currentSettings = present.filter((one) => one.isLocal && one.key === listedKey(key));
   const isRight =
-    found.length === values.length && found.every(({ value }, index) => value === values[index]);
+    currentSettings.length === values.length &&
+    currentSettings.every(({ value }, index) => value === values[index]);
   if (isRight) return;
   const [first, ...others] = values;
   if (first === undefined) await git('config', '--local', '--unset-all', key);
@@ -127,8 +128,7 @@ export async function renewCredentialHelper(root: string, credentialHelper: stri
   const gitFolder = findGitFolder(root);
   const config = gitFolder && join(await resolveCommonGitFolder(gitFolder), 'config');
   const text = (config && (await readFileIfPresent(config))) || '';
-  // Compares only the parts between quotation marks, because git changes the marks themselves when it writes the
-  // setting.
+  // Compares only the parts between the quotation marks, because git escapes the marks when it writes the setting.
   const isRight = credentialHelper.split('"').every((part) => text.includes(part));
   if (isRight || !text.includes('[vostrel]')) return;
   const settings = await readCheckoutSettings(root);
@@ -157,8 +157,8 @@ export async function configureManagedRemote(
   const former = getFormerUrl(present, connection.remoteUrl);
   if (former) {
     await git('config', '--remove-section', `credential.${former}`).catch(() => {});
-    // Removes the upstream of the main branch. The new repository may not have this branch yet, and `git pull` would
-    // fail.
+    // Removes the upstream of the main branch. Otherwise, `git pull` would fail if the new repository doesn't have this
+    // branch yet.
     if (findSettingValue(present, 'branch.main.remote') === remote) {
       await git('config', '--unset-all', 'branch.main.remote');
     }
@@ -185,7 +185,7 @@ export async function removeManagedRemote(root: string, projectId: string): Prom
   const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);
   const setting = (name: string) => findSettingValue(settings, name);
   const [remote, url] = [setting('vostrel.remote'), setting('vostrel.remoteurl')];
-  // The folder may belong to another project by now.
+  // Does nothing if the folder belongs to another project by now.
   const isOurs = `${setting('vostrel.repository')}.git` === getVostrelGitRepositoryPath(projectId);
   if (!isOurs || !remote || !url) return;
   const git = (...args: string[]) => runGit(args, root);
@@ -194,7 +194,7 @@ export async function removeManagedRemote(root: string, projectId: string): Prom
   for (const section of [`credential.${url}`, `http.${new URL(url).origin}/`]) {
     if (has(section)) await git('config', '--local', '--remove-section', section);
   }
-  // Removed last, because they are needed to find the other settings again after an interruption.
+  // Removes these settings last. If this is interrupted, they are needed to find the other settings again.
   for (const name of ['remoteUrl', 'remote', 'repository']) {
     await git('config', '--local', '--unset-all', `vostrel.${name}`);
   }

@@ -101,13 +101,13 @@ const ignoreLinesFor = (path: string) => [
 async function removeOutdatedIgnoreLines(root: string): Promise<void> {
   const file = join(await resolveCommonGitFolder(findGitFolder(root) ?? root), 'info/exclude');
   const text = (await readFileIfPresent(file)) ?? '';
-  let kept = text;
+  let updatedText = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
-    // Keeps the rule if there is no such folder here: all checkouts of the repository share the rules.
+    // Keeps the rule if this checkout has no such folder, because all checkouts of the repository share the rules.
     const isTaken = isFolder(join(root, name)) && !(await isOwnWorktree(root, name));
-    if (isTaken) kept = kept.replace(`${ignoreLinesFor(name).join('\n')}\n`, '');
+    if (isTaken) updatedText = updatedText.replace(`${ignoreLinesFor(name).join('\n')}\n`, '');
   }
-  if (kept !== text) await writeFileAtomically(file, kept, 0o644);
+  if (updatedText !== text) await writeFileAtomically(file, updatedText, 0o644);
 }
 
 /**
@@ -132,7 +132,7 @@ export async function findNestedRepositoryError(
     .map((path) => path.slice(0, -1));
   for (const path of [...unlistedGitlinks, ...untrackedRepositories]) {
     if (!(await isOwnWorktree(root, path))) return createNestedRepositoryMessage(path);
-    // Ignores a nested worktree, because its changes are committed on its own branch.
+    // Makes git ignore a nested worktree, whose changes are committed on its own branch.
     await addLocalIgnoreRules(root, ignoreLinesFor(path), run);
     const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
     if (unlistedGitlinks.includes(path)) await runGit(unstage, root, run);

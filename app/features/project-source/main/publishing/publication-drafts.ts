@@ -72,7 +72,7 @@ export async function readPublicationBranchChanges(
     git(['log', '--format=%s', `${baseRef}..HEAD`, ...newer]),
     git(['diff', '--name-only', ...range]),
     git(['diff', '--no-color', '--stat', ...range]),
-    // If the diff is too long to be read, its statistics are used instead.
+    // If the diff is too long to be read, the texts are written from its statistics.
     git(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...range]).catch(() => ''),
   ]);
   const linesOf = (text: string, most: number) => text.split('\n').filter(Boolean).slice(0, most);

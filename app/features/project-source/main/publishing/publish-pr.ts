@@ -13,7 +13,7 @@ interface PublishPullRequest<Result> {
   branch: string;
   /** The remote that must already have the branch; “origin” by default. */
   remote?: string;
-  /** The commit that the branch has on the remote. */
+  /** The commit of the branch on the remote. */
   sent: string;
   git: GitRunner;
   readCheckout: () => Promise<GitPublishState>;

@@ -30,8 +30,8 @@ function* publishStateInPieces(
   const unstaged = new Set<string>();
   const untracked = new Set<string>();
   const conflicted = new Set<string>();
-  for (const some of splitIntoChunks(files)) {
-    for (const { kind, codes, path } of some) {
+  for (const chunk of splitIntoChunks(files)) {
+    for (const { kind, codes, path } of chunk) {
       if (leftOut.has(path)) continue;
       if (kind === 'untracked') untracked.add(path);
       else if (kind === 'conflicted') conflicted.add(path);
@@ -131,7 +131,7 @@ export async function readStateForCommit(
   const read = () => readGitPublishState(checkout, { ...options, timeoutMs, isForCommit: true });
   const state = await read();
   if (!state.hasUnstagedChanges) return state;
-  // Ignores a failure, because the following commit reports the reason.
+  // A failure is ignored here, because the following commit reports the reason.
   const hasMoved = await updateOutdatedSubmodules(getCheckoutRoot(checkout), options).catch(
     () => false,
   );

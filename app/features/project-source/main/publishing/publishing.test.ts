@@ -402,7 +402,7 @@ describe('a push', () => {
   );
 
   it.each(['insteadOf', 'pushInsteadOf'])(
-    "fails if git's settings replace the address by another one (%s)",
+    "fails if git's settings replace the address with another one (%s)",
     async (rule) => {
       const other = join(folder, 'other.git');
       await runGit(['init', '-q', '--bare', other], folder);

@@ -43,8 +43,8 @@ const IS_REFUSED_BY_HOOK =
 const NEEDS_SIGN_IN = /(?:could not read (?:Username|Password)|Authentication failed) for '(.+)'/;
 
 /**
- * Matches the error for a redirect. Git doesn't follow it with credentials of the GitHub App, which are for one address
- * only.
+ * Matches the error for a redirect. Git doesn't follow redirects with credentials of the GitHub App, which are valid
+ * for a single address.
  */
 const HAS_MOVED = /unable to access '(.+?)\/?': The requested URL returned error: 30[1278]/;
 
@@ -84,8 +84,8 @@ const IS_READ_ONLY: [pattern: RegExp, text: string][] = [
 ];
 
 /**
- * Matches the error for a branch whose upstream has another name. Git doesn't push then, because it can't know which
- * one is meant.
+ * Matches the error for a branch whose upstream has another name. Git refuses to push, because it can't know which of
+ * the two names is meant.
  */
 const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
 
@@ -138,8 +138,8 @@ export const createBranchPushErrorHandler = (branch: string) => (error: unknown)
   const [, readOnly] = IS_READ_ONLY.find(([pattern]) => pattern.test(output)) ?? [];
   if (readOnly) throw new Error(readOnly);
   if (IS_PROTECTED.test(output)) {
-    const wanted = [...output.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
-    throw new Error(['The repository’s rules rejected this push.', ...wanted].join(' '));
+    const brokenRules = [...output.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
+    throw new Error(['The repository’s rules rejected this push.', ...brokenRules].join(' '));
   }
   const [, followed] = FOLLOWS_ANOTHER.exec(output) ?? [];
   if (followed) {

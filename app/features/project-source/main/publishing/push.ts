@@ -72,13 +72,13 @@ interface RenamedRemote {
 }
 
 /**
- * Copies a remote's branches to its temporary name. Hooks such as that of Git LFS use them to find out what the remote
- * already has, and would otherwise check the whole history.
+ * Copies a remote's branches to its temporary name. Hooks use these to find out which commits the remote already has.
+ * Without them, Git LFS would check the whole history.
  */
 function withRefsOf(refs: string, { remote, name }: RenamedRemote): string {
-  const known = `refs/remotes/${remote}/`;
-  const found = refs.split('\n').filter((line) => line.startsWith(known));
-  const renamed = found.map((line) => `refs/remotes/${name}/${line.slice(known.length)}`);
+  const prefix = `refs/remotes/${remote}/`;
+  const refsOfRemote = refs.split('\n').filter((line) => line.startsWith(prefix));
+  const renamed = refsOfRemote.map((line) => `refs/remotes/${name}/${line.slice(prefix.length)}`);
   return [refs, ...renamed].join('\n');
 }
 
@@ -105,11 +105,14 @@ export async function copyCheckoutForPush(
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
 
-/** Returns whether git fetches from this address. Its settings may replace the address by another one. */
+/** Returns whether git really fetches from this address. Its settings may replace the address with another one. */
 export const isFetchUrlUnchanged = async (git: Git, env: NodeJS.ProcessEnv, url: string) =>
   (await git(['ls-remote', '--get-url', url], { env })) === url;
 
-/** Returns whether git fetches from and pushes to this address. Its settings may replace the address by another one. */
+/**
+ * Returns whether git really fetches from and pushes to this address. Its settings may replace the address with another
+ * one.
+ */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
   if (!(await isFetchUrlUnchanged(git, env, url))) return false;
   return parseGitSettings(listing).every(
@@ -167,7 +170,7 @@ async function pushToTarget(
   const plain = { url, env: given ?? process.env };
   const transport =
     strictRemoteUrl && !given && resolveTransport ? await resolveTransport(url) : plain;
-  // Defines a remote with this name only for the following commands, not in the repository's settings.
+  // Defines a temporary remote in the environment of the following commands, not in the repository's settings.
   const pinned = `vostrel-publish-${randomUUID()}`;
   let env = withGitSettings(transport.env, [{ key: `remote.${pinned}.url`, value: transport.url }]);
 
@@ -271,19 +274,19 @@ export async function pushGitBranch(
     };
   }
   if (target) return pushToTarget(git, state, target, options);
-  // A chat's push doesn't include the user's own tags, whatever the settings say.
+  // Keeps the user's own tags out of a chat's push, whatever the settings say.
   const flags = isChatWorktree(checkout) ? ['--no-follow-tags'] : [];
   const rule = await git(['config', 'push.default']).catch(returnOnGitError('simple'));
   const isUsersRule = ['upstream', 'tracking', 'current'].includes(rule);
   if (state.hasUpstream && (isUsersRule || !(await tracksMainBranch(git, state.branch)))) {
-    const found = { ...options, env: await pushOnlyThisBranch(rule, checkout, options) };
-    await pushWith(git, [...flags, ...(await getPushArguments(git, state.branch))], found);
+    const pushOptions = { ...options, env: await pushOnlyThisBranch(rule, checkout, options) };
+    await pushWith(git, [...flags, ...(await getPushArguments(git, state.branch))], pushOptions);
     return { success: true, upstreamSet: false };
   }
   if (!(await git(['remote'])).split('\n').includes('origin')) {
     return createIpcFailure('No remote named origin is configured for this repo.');
   }
-  // The full name is necessary, because a tag can have the same name.
+  // Uses the full name of the branch, because a tag can have the same name.
   await pushWith(git, [...flags, '-u', 'origin', `refs/heads/${state.branch}`], options);
   await trackPushedBranch(git, state);
   return { success: true, upstreamSet: true };

@@ -8,7 +8,7 @@ export async function readRemoteHeads(
 ): Promise<string[]> {
   const refs = branches.map((branch) => `refs/heads/${branch}`);
   const listed = (await git(['ls-remote', '--heads', remote, ...refs])).split('\n');
-  // Git also lists branches whose longer names end in the same way.
+  // Compares the full names, because git also lists branches such as “a/refs/heads/main” for “refs/heads/main”.
   return refs.map((ref) => listed.find((line) => line.endsWith(`\t${ref}`))?.split('\t')[0] ?? '');
 }
 

@@ -34,21 +34,26 @@ export async function findReplacedCommit(
   try {
     const own = await readReflog(ref);
     if (!own.some((step) => step.startsWith(remoteCommit))) return;
-    const made = new Set<string>();
+    const createdCommits = new Set<string>();
     // If the branch is checked out in the user's project folder instead, the reflog is there.
     const isHere = (await readCurrentBranch(root))?.ref === ref;
     for (const step of [...own, ...(await readReflog(isHere ? 'HEAD' : 'main-worktree/HEAD'))]) {
       const [commit = '', action = ''] = step.split(/ (.*)/);
-      if (CREATES_COMMIT.test(action)) made.add(commit);
+      if (CREATES_COMMIT.test(action)) createdCommits.add(commit);
     }
-    // Leaves out commits that wouldn't be lost, because this branch has an equivalent or another remote branch has
-    // them.
+    // Leaves out commits that would still exist after the push: in an equivalent form on this branch, or on another
+    // remote branch.
     const kept = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
-    // Also leaves out commits that the user already had when the chat began, because he may have amended them since.
-    const begun = isChatWorktree(root) ? await readChatStartCommit(root) : '';
-    const elsewhere = [`--exclude=*/${branch}`, '--not', '--remotes', ...(begun ? [begun] : [])];
+    // Also leaves out commits with which the chat began. The user may have amended them since.
+    const startCommit = isChatWorktree(root) ? await readChatStartCommit(root) : '';
+    const elsewhere = [
+      `--exclude=*/${branch}`,
+      '--not',
+      '--remotes',
+      ...(startCommit ? [startCommit] : []),
+    ];
     const lost = await read('rev-list', ...kept, ...elsewhere);
-    return lost.every((commit) => made.has(commit)) ? remoteCommit : undefined;
+    return lost.every((commit) => createdCommits.has(commit)) ? remoteCommit : undefined;
   } catch {
     return;
   }

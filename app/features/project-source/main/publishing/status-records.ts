@@ -32,7 +32,7 @@ const RECORDS: Record<string, [StatusRecord['kind'], number]> = {
   'u ': ['conflicted', 10],
 };
 
-/** Returns the text after the given number of fields. It may contain spaces. */
+/** Returns the part of a record after the given number of fields. This part may contain spaces. */
 function afterFields(record: string, count: number): string {
   let start = 0;
   for (let field = 0; field < count; field += 1) {

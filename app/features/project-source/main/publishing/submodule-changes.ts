@@ -13,7 +13,7 @@ import { listUncommittedVersions } from './commit-snapshot';
 
 /**
  * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures the status
- * codes, whether another commit is checked out, and the path.
+ * codes, the mark for another checked-out commit, and the path.
  */
 const CHANGED_SUBMODULE = /^1 (..) S(.)(?:M.|.U) (?:\S+ ){5}(.+)$/s;
 
@@ -55,14 +55,14 @@ export async function listSubmodulesWithCarriedChanges(
   gitStatus: string,
   run: GitRunOptions,
 ): Promise<string[]> {
-  const found: string[] = [];
-  // Avoids splitting the whole text, because most projects have no changed submodules.
+  const submodules: string[] = [];
+  // Most projects have no changed submodules, so this avoids splitting the whole text for them.
   for (const record of / S.(?:M.|.U) /.test(gitStatus) ? splitAtNul(gitStatus) : []) {
     const [, codes, commit, name = ''] = CHANGED_SUBMODULE.exec(record) ?? [];
     const isOnlyOpen = codes === '.M' && commit === '.';
-    if (isOnlyOpen && (await hasOnlyCarried(join(root, name), run))) found.push(name);
+    if (isOnlyOpen && (await hasOnlyCarried(join(root, name), run))) submodules.push(name);
   }
-  return found;
+  return submodules;
 }
 
 async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<string | null> {

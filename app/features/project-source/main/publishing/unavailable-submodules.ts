@@ -35,8 +35,8 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
   const common = await runGit(['merge-base', commit, own], join(root, path));
   const list = ['log', '-z', '--format=%s', common, '--not', '--remotes'];
   const subjects = await listWithGit(list, join(root, path));
-  const named = formatCommitSubjects(subjects.map((subject) => ({ subject })));
-  return named && `, including your ${named}`;
+  const quotedSubjects = formatCommitSubjects(subjects.map((subject) => ({ subject })));
+  return quotedSubjects && `, including your ${quotedSubjects}`;
 }
 
 /**

@@ -55,12 +55,13 @@ export class WorkspaceCommit {
           return this.commitStaged();
         });
     if (!committed) return null;
-    // No second commit is made for callers that name the files or check the tree, because it could contain others.
+    // Doesn't make a second commit if the caller has named the files or checks the tree, because the hooks may have
+    // changed other files.
     if (!scope && !beforeCommit) await this.commitHookChanges(committed, unstaged);
     return this.readHead();
   }
 
-  /** Options with a long time limit, for commands that run hooks or read large files. */
+  /** Options with a longer time limit, for commands that run hooks or read large files. */
   private get patient(): GitRunOptions {
     return { ...this.options, timeoutMs: this.options.timeoutMs ?? GIT_HOOK_TIMEOUT_MS };
   }
@@ -107,7 +108,7 @@ export class WorkspaceCommit {
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
-    // Lists the staged files again, because `commitWithoutNewEnvFiles` has removed some.
+    // Lists the staged files again, because `commitWithoutNewEnvFiles` has removed those with secrets.
     const commit = async () => this.commitThese(await this.listStaged());
     return commitWithoutNewEnvFiles(this.checkout, commit, this.options);
   }
@@ -133,10 +134,11 @@ export class WorkspaceCommit {
   private async commitIndex(message: string): Promise<void> {
     const head = await this.readHead();
     const empty = this.options.allowEmpty ? ['--allow-empty'] : [];
-    // Without `--quiet`, git lists all files of a first commit, which can be more output than is allowed.
+    // `--quiet` keeps git from listing all files of a first commit, which can be more output than is allowed.
     const commit = [...this.identity, 'commit', '--quiet', ...empty, '-m', message];
     await runGit(commit, this.checkout, this.patient).catch(async (error) => {
-      // If there is a new commit in spite of the error, something else has failed, for example a slow hook.
+      // If a new commit exists despite the error, git hasn't refused it, and something else has failed, for example a
+      // slow hook.
       throw (await this.readHead()) === head ? new Error(describeCommitRefusal(error)) : error;
     });
   }
@@ -152,7 +154,7 @@ export class WorkspaceCommit {
     committed: readonly string[],
     unstaged: readonly string[],
   ): Promise<void> {
-    // If there is no hook, the files were changed by someone else, for example by an agent that is still working.
+    // Without a hook, someone else has changed the files, for example an agent that is still working.
     if (!(await this.hasHook())) return;
     const isOpen = new Set(unstaged);
     const wasWhole = new Set(committed.filter((path) => !isOpen.has(path)));

@@ -46,13 +46,13 @@ export async function createManagedPr(
   });
 
   /**
-   * Creates a pull request. If that fails, checks whether it exists nevertheless, because only the response may have
+   * Creates a pull request. If this fails, checks whether the pull request exists, because only the response may have
    * been lost.
    */
   const create = (text: PullRequestText) =>
     host.ask({ action: 'create', head: branch, base, ...text }).catch(async (error) => {
-      const made = await host.find(target).catch(() => null);
-      if (made) return made;
+      const existingPr = await host.find(target).catch(() => null);
+      if (existingPr) return existingPr;
       throw error;
     });
 
@@ -104,8 +104,8 @@ export async function createManagedPr(
         );
       }
       return async () => {
-        const found = open ? await host.read(Number(open.number)) : await create(text);
-        let pr = await confirmHead(assertMatches(found), head);
+        const writtenPr = open ? await host.read(Number(open.number)) : await create(text);
+        let pr = await confirmHead(assertMatches(writtenPr), head);
         const change = open ? generatedPrTextUpdate(textOf(pr), text) : {};
         const metadataUpdated = Object.keys(change).length > 0;
         const number = Number(pr.number);

@@ -39,9 +39,9 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
     case 'find': {
       const { head, base, state } = request;
       const isOpen = state === 'open';
-      const found = await client.list({ head, base, limit: 200, ...(isOpen && { state }) });
-      // A repository session doesn't list merged pull requests as closed, so all are requested and filtered here.
-      return isOpen ? found : found.filter((pr) => pr.state !== 'open');
+      const listed = await client.list({ head, base, limit: 200, ...(isOpen && { state }) });
+      // Requests all pull requests and filters them here, because the session doesn't count merged ones as closed.
+      return isOpen ? listed : listed.filter((pr) => pr.state !== 'open');
     }
     case 'get':
       return client.raw(request.number);
@@ -122,9 +122,9 @@ export class ManagedHostClient {
     state: 'open' | 'closed',
   ): Promise<ProviderRecord[]> {
     const { branch: head, base } = target;
-    const found = await this.ask({ action: 'find', head, base, state });
-    if (!Array.isArray(found))
+    const listed = await this.ask({ action: 'find', head, base, state });
+    if (!Array.isArray(listed))
       throw new Error('Vostrel Git returned an invalid pull request list.');
-    return found.filter((pr) => matchesPr(pr, target));
+    return listed.filter((pr) => matchesPr(pr, target));
   }
 }

@@ -35,7 +35,7 @@ async function lookUp(
   const { repository, root } = host.checkout;
   const branch = await readAndVerifyBranch(root, expected);
   const target = { repository, branch, base: baseBranch || 'main' };
-  // The base branch can't have a pull request into itself.
+  // There is no pull request from the base branch into itself, so the host needn't be asked.
   const find = async (state: 'open' | 'closed') =>
     branch === target.base ? null : host.find(target, state);
   const pr = (await find('open')) ?? (await find('closed'));
@@ -125,7 +125,7 @@ export function createManagedPullRequestService(
         const host = await openHost(checkout);
         const { baseBranch } = convertManagedPr(await host.read(number), host.checkout.repository);
         // Pushes the user's own commits on the base first, so that the project folder can be updated after the merge.
-        // If the remote has new commits as well, the merge succeeds anyway.
+        // If the base has new commits on the remote as well, nothing is pushed, but the merge is still possible.
         if (baseBranch) await pushBaseBranch(host.checkout, baseBranch);
         return await withProjectGitLock(checkout, () =>
           mergeManagedPr(host, { number, method, expectedHead }),

@@ -18,9 +18,9 @@ const wordsOf = (args: unknown): string[] =>
   isRecord(args) && Array.isArray(args.argv) ? args.argv.map(String) : [];
 
 function baseOf(argv: readonly string[]): string | null {
-  const place = argv.findIndex((word) => word === '--base' || word === '-B');
+  const optionIndex = argv.findIndex((word) => word === '--base' || word === '-B');
   const joined = argv.find((word) => word.startsWith('--base='));
-  return (place >= 0 && argv[place + 1]) || joined?.slice('--base='.length) || null;
+  return (optionIndex >= 0 && argv[optionIndex + 1]) || joined?.slice('--base='.length) || null;
 }
 
 /**
@@ -38,8 +38,8 @@ export async function prepareForAgentCommand(
     const argv = wordsOf(commandLine);
     let managed = await readManagedCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    // `gh` needs this preparation only to create a pull request. Without a command line, git itself is about to
-    // connect, and needs it only if the project isn't stored there yet.
+    // Of all `gh` commands, only `gh pr create` needs this preparation. Without a command line, git itself is about to
+    // connect. It needs the preparation only if the project isn't stored on Vostrel Git yet.
     if (commandLine ? !isCreation : managed) return;
     let folder = checkout;
     if (!managed) {
@@ -53,7 +53,7 @@ export async function prepareForAgentCommand(
       baseOf(argv) ?? (await detectDefaultBranch(folder)) ?? (await readCheckedOutBranch(folder));
     if (managed && base) await pushBaseBranch(managed, base);
   } catch (error) {
-    // Only logs the error, because the agent's command will fail with the same one.
+    // Only logs the error, because the agent's command will report the same one.
     console.warn(
       '[repository] the project could not be prepared for a pull request:',
       messageOf(error),

@@ -17,7 +17,7 @@ async function assertBranches(root: string, branch: string, base: string): Promi
   if ([branch, base].some((name) => !name || name.startsWith('-'))) {
     throw new Error('A valid PR branch is required.');
   }
-  // Only the base branch's name is checked, because the other branch is checked out and so must be valid.
+  // Checks only the base branch's name. The other branch is checked out, so its name must be valid.
   await managedGit(root, ['check-ref-format', '--branch', base]);
   if (branch === base) throw new Error('Create a feature branch before opening a PR.');
 }

@@ -106,7 +106,7 @@ export async function readPullRequestSummaries(
   readPullRequest: (number: number) => Promise<ProviderRecord>,
 ) {
   const asked = [...new Set(numbers)];
-  const found = await mapWithConcurrency(AT_ONCE, asked, (number) =>
+  const summaries = await mapWithConcurrency(AT_ONCE, asked, (number) =>
     readPullRequest(number).then(
       (pr) => (pr.number === number ? summaryOf(pr) : null),
       () => null,
@@ -114,8 +114,8 @@ export async function readPullRequestSummaries(
   );
   return {
     success: true as const,
-    pullRequests: found.filter((summary) => summary !== null),
-    failedNumbers: asked.filter((_number, place) => found[place] === null),
+    pullRequests: summaries.filter((summary) => summary !== null),
+    failedNumbers: asked.filter((_number, place) => summaries[place] === null),
     truncated: false as const,
   };
 }

@@ -54,7 +54,8 @@ export function createPullRequestService(hosts: {
       if (!base) return merged;
       const update = await updateProjectFolder(checkout, base);
       if (isForGuest) {
-        // Records the update for another attempt. If that fails too, it tells the user of this computer the reason.
+        // Records the update, so that it is tried again later. If the later attempt fails as well, the user of this
+        // computer is told the reason.
         if (!update.isUpdated) await recordPendingUpdate(checkout, base);
         const notice = update.isUpdated ? '' : ' The host’s project folder was not updated.';
         return { ...merged, message: merged.message + notice };

@@ -58,8 +58,8 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
 }
 
 /**
- * Returns a channel registry whose handlers wait until the account's folders are known. Otherwise, requests right after
- * a start would be refused.
+ * Returns a channel registry whose handlers wait until the account's folders are known. Without this wait, requests
+ * right after the application's start would be refused.
  */
 export function delayChannelsUntilFoldersAreKnown(
   channels: ChannelRegistry,

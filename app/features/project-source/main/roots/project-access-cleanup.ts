@@ -27,7 +27,7 @@ const MAX_RECONCILIATION_RETRIES = 3;
 
 interface CleanupRequest {
   /**
-   * Whether this cleanup has already read the list of projects. If it changes after that, the cleanup has to be
+   * Whether this cleanup has already read the list of projects. If the list changes after that, the cleanup has to be
    * repeated.
    */
   sampled: boolean;

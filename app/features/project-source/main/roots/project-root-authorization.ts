@@ -85,7 +85,8 @@ export async function loadProjectRootRegistrations(
     const work = async () => {
       for (const { path } of entries) {
         if (!isCurrent()) return;
-        // Limits the time, so that an unreachable network drive doesn't keep agents from working in all other projects.
+        // Waits only for a limited time, so that an unreachable network drive doesn't keep agents from working in other
+        // projects.
         await Promise.race([trust(path), pause(FOLDER_TIMEOUT_MS, undefined, { ref: false })]);
       }
     };
@@ -110,10 +111,10 @@ export async function authorizeProjectRootRegistration(
   if (!isCurrent()) return false;
   const before = new Set(registry.values());
   await Promise.all(entries.map((entry) => remember(entry.path, generation, options)));
-  const found = [...registry.values()].filter((path) => !before.has(path));
-  if (found.length > 0) {
+  const newFolders = [...registry.values()].filter((path) => !before.has(path));
+  if (newFolders.length > 0) {
     const trust = { ...options, generation, authorizeProjectRoot: isCurrent };
-    await Promise.all(found.map((path) => rememberAuthorizedProjectWorktrees(path, trust)));
+    await Promise.all(newFolders.map((path) => rememberAuthorizedProjectWorktrees(path, trust)));
     await options.onFoldersFound?.();
   }
   return isCurrent() && registry.isRegistered(projectPath);

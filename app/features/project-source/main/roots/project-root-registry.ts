@@ -171,10 +171,10 @@ export function createProjectRootRegistry({
 
     knownProjectPaths(projectPath) {
       const key = retainedKey(projectPath);
-      // If a project's location is unknown, all folders stay trusted.
+      // If the project's location is unknown, returns all folders, so that none of them becomes untrusted.
       if (key === null) return [...registry.values()];
-      // Worktrees that were deleted before they became trusted have no key, and would keep `retain` from removing
-      // anything.
+      // Leaves out worktrees that were deleted before they became trusted. They have no key, and would keep `retain`
+      // from removing anything.
       const worktrees = (worktreeLists.get(key) ?? []).filter((path) => retainedKey(path) !== null);
       return [roots.get(key)?.path ?? projectPath, ...worktrees];
     },

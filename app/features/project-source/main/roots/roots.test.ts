@@ -31,7 +31,7 @@ const isRegistrationAllowed = () => true;
 const trust = (path: unknown) =>
   rememberProjectRootUnderCleanupGuard(path, { registry, isRegistrationAllowed });
 
-/** Replaces the project by another folder. The old one is kept, so that the system can't reuse its inode number. */
+/** Replaces the project with another folder. The old one is kept, so that the system can't reuse its inode number. */
 async function replaceProject(): Promise<void> {
   await rename(project, join(folder, 'spacer'));
   await mkdir(project);

@@ -80,12 +80,12 @@ export async function filterOwnWorktrees(
 ): Promise<string[]> {
   const project = await realpath(projectPath).catch(() => null);
   const common = project && (await commonGitFolder(project));
-  const found = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
-  const paths = found.filter((path) => path !== null);
+  const realPaths = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
+  const paths = realPaths.filter((path) => path !== null);
   if (!project || !common) return [];
   const primary = isChatWorktree(project) ? getProjectFolderOfWorktree(project) : project;
   const isBeside = (path: string) => dirname(path) === getWorktreesFolder(primary);
-  // If the git folder is outside the project, git lists the git folder instead of the project folder.
+  // If the git folder is outside the project, `git worktree list` names the git folder instead of the project folder.
   const hasSeparateGitFolder = paths[0] === common && !paths.includes(primary);
   const own = hasSeparateGitFolder ? [primary, ...paths.filter(isBeside)] : paths;
   if (!own.includes(project)) return [];

@@ -18,7 +18,7 @@ const filesOf = (folder: string) => ({
   index: join(folder, '.git', 'index'),
   /** Contains the ID of the first commit's tree, and is deleted when the commit is made. */
   pending: join(folder, '.git', 'vostrel-starter-pending'),
-  /** The index for the first commit. Later changes to the files don't affect it. */
+  /** A copy of the index for the first commit, so that later changes to the files don't affect this commit. */
   frozenIndex: join(folder, '.git', 'vostrel-starter-index'),
 });
 
@@ -35,7 +35,8 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await runStarterGit(['read-tree', '--empty'], folder);
   await runStarterGit(['add', '-A'], folder);
   await copyFile(index, frozenIndex);
-  // Stores the empty tree, which git would otherwise report as missing when it checks the repository.
+  // If the folder is empty, stores the empty tree. Git would otherwise report it as missing when it checks the
+  // repository.
   if ((await readdir(folder)).length === 1) {
     await runStarterGit(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
@@ -91,14 +92,14 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   await initialize(folder);
   const read = (...args: string[]) =>
     runStarterGit(args, folder).catch(({ cause }: StarterGitError) => returnOnGitError('')(cause));
-  // Runs the commands one after the other, because each start of a program blocks the main process for a moment.
+  // Runs the commands one after another, because each start of a program blocks the main process for a moment.
   const head = await read('rev-parse', '--verify', 'HEAD');
   const recorded = await read('config', '--get', BASELINE_KEY);
   const removeNotes = async () => {
     await rm(frozenIndex, { force: true });
     await rm(pending, { force: true });
   };
-  // The user has already made a first commit himself.
+  // The user has made a first commit before Vostrel could.
   if (head && head !== recorded && !(await isBaselineCommit(folder, head))) {
     await removeNotes();
     return null;
@@ -125,6 +126,7 @@ export async function findStarterCommit(folder: string): Promise<string> {
   const ask = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
   const recorded = await ask('config', '--get', BASELINE_KEY);
   if (!recorded) return '';
-  // The setting can also name the first commit of a folder that already had files of the user.
+  // The setting can also name the first commit of a folder that already contained the user's files. That commit has
+  // another message.
   return (await ask('log', '-1', '--format=%s', recorded, '--')) === FIRST_MESSAGE ? recorded : '';
 }

@@ -1,7 +1,7 @@
 import { getBranchName, readCurrentBranch } from '../../../../../base/node/git';
 import { getOutputOrNull, run } from './run-command';
 
-/** Returns whether the name is valid for certain, so that git needn't be asked. */
+/** Returns whether the name is certainly valid, so that it needn't be checked with git. */
 const isPlainName = (name: string): boolean =>
   /^\w[\w-]*(\/\w[\w-]*)*$/.test(name) && name !== 'HEAD';
 

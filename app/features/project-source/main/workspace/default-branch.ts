@@ -23,13 +23,13 @@ const githubAnswers = new Map<string, { until: number; branch: Promise<string | 
 /** Returns the default branch on GitHub. Caches it, because this is called each time a checkout is read. */
 function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const key = `${folder}\n${remotes}`;
-  const known = githubAnswers.get(key);
-  if (known && performance.now() < known.until) return known.branch;
+  const cachedAnswer = githubAnswers.get(key);
+  if (cachedAnswer && performance.now() < cachedAnswer.until) return cachedAnswer.branch;
   const options = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
   const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
   const answer = getOutputOrNull(request).catch(() => null);
-  // Uses the previous result while GitHub can't be reached.
-  const branch = answer.then(async (told) => told ?? (await known?.branch) ?? null);
+  // Keeps the previous result while GitHub can't be reached.
+  const branch = answer.then(async (told) => told ?? (await cachedAnswer?.branch) ?? null);
   githubAnswers.set(key, { until: performance.now() + GITHUB_ANSWER_LIFETIME_MS, branch });
   return branch;
 }
@@ -42,7 +42,7 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const [, ofOrigin] = /^refs\/remotes\/origin\/(.+)$/.exec(headOfOrigin ?? '') ?? [];
   if (ofOrigin) return ofOrigin;
   const [isBare, remotes] = await Promise.all([
-    // If the folder contains a `.git` folder, it can't belong to a bare repository, so git needn't be asked.
+    // A folder that contains a `.git` folder can't belong to a bare repository. This avoids a git command.
     isFolder(join(folder, '.git')) ? null : git('config', '--bool', 'core.bare'),
     git('remote', '--verbose'),
   ]);
@@ -91,7 +91,7 @@ export async function findReplacementForDeletedBranch(
   const format = '--format=%(refname) %(upstream)';
   const known = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, tracked]);
   if (known && !known.split(/\s/).includes(tracked)) return null;
-  // If git has no record of the branch, uses the commit from which the chat has started.
+  // If git has no record of the deleted branch, uses the commit with which the chat has started.
   const startCommit = !known && isChatWorktree(root) ? await readChatStartCommit(root) : '';
   const last = known.split('\n').at(-1)?.split(' ')[0] || startCommit;
   if (!last) return null;

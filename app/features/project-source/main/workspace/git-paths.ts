@@ -64,15 +64,15 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
     return files.some((file) => file === name || file.startsWith(`${name}/`));
   };
   const [known, others] = [paths.filter(isListed), paths.filter((path) => !isListed(path))];
-  // Git doesn't list deleted untracked files. Keeps them unless an ignore rule matches.
-  const gone = others.filter(
+  // Git doesn't list untracked files that were deleted. These are kept unless an ignore rule matches them.
+  const deletedPaths = others.filter(
     (path) =>
       !existsSync(join(folder, path)) && !normaliseWatchPath(path).split('/').includes('.git'),
   );
-  if (gone.length === 0) return known;
-  const { stdout } = await git(['check-ignore', '-z', '--stdin'], gone.join('\0'));
+  if (deletedPaths.length === 0) return known;
+  const { stdout } = await git(['check-ignore', '-z', '--stdin'], deletedPaths.join('\0'));
   const ignored = stdout.split('\0');
-  return [...known, ...gone.filter((path) => !ignored.includes(path))];
+  return [...known, ...deletedPaths.filter((path) => !ignored.includes(path))];
 }
 
 /** The changed paths of each checkout that still have to be checked with git. */
@@ -89,7 +89,7 @@ export async function isGitRelevantPath(
   relativePath: string,
 ): Promise<boolean> {
   if (isGitStateMetadataPath(relativePath)) return true;
-  // Ignores temporary files, which are renamed when they are complete. The new name is reported as well.
+  // Ignores temporary files. When they are complete, they are renamed, and the new name is reported as well.
   if (normaliseWatchPath(relativePath).startsWith('.git/') || isDraft(relativePath)) return false;
   const inner = findInnerRepository(folder, relativePath);
   if (inner) {
@@ -119,12 +119,13 @@ export async function createCheckoutWatchFilter(
   root: string,
   folders: readonly string[],
 ): Promise<IsExcludedFolder> {
-  const named = folders.includes('') || folders.length > MOST_NAMED_FOLDERS ? [] : folders;
+  const searchedFolders =
+    folders.includes('') || folders.length > MOST_NAMED_FOLDERS ? [] : folders;
   const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
   const isOnlyGitFolder = folders.every((folder) => folder.split(sep)[0] === '.git');
   const { stdout } = isOnlyGitFolder
     ? { stdout: '' }
-    : await runGitCommand([...list, '--', ...named], root, {
+    : await runGitCommand([...list, '--', ...searchedFolders], root, {
         gitPath,
         maxBuffer: MAX_LIST_BYTES,
         timeoutMs: LIST_TIMEOUT_MS,

@@ -40,7 +40,7 @@ function createRelevanceFilter(gitPath: string, rootPath: string, onChange: Chan
     if (path === null) return send();
     const key = normaliseWatchPath(path);
     if (pendingPathChecks.has(key)) return;
-    // If too many checks are in progress, reports the change unchecked instead of losing it.
+    // If too many checks are in progress, reports the change without a check, so that it isn't lost.
     if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) return send();
     pendingPathChecks.add(key);
     try {
@@ -65,7 +65,7 @@ export async function watchProject(
     findLeftOut: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
     onChange(changed) {
       const path = changed && toGitPath(changed);
-      // Changes may be reported before `watchFolderTree` has found all folders.
+      // Waits for `watchFolderTree`, which may report changes before it has found all folders.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
       }

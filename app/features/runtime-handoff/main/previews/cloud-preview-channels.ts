@@ -40,7 +40,7 @@ async function startCloudPreview(
   const mayLookUp = cloud.success && !cloud.config && path.trim() && workspaceId;
   const local =
     previewConfig ?? (mayLookUp ? (await getState(workspaceId))?.previewConfig : null) ?? null;
-  // Keeps the configuration that the cloud has, unless the user has chosen that of this computer.
+  // The configuration in the cloud takes precedence, unless the user has chosen that of this computer.
   const isMoved = useLocalConfig && local;
   const hasOwn = !isMoved && cloud.success && (cloud.config || cloud.state?.phase === 'running');
   return client.startPreview(conversationId, hasOwn ? null : portableFromLocal(path, local));

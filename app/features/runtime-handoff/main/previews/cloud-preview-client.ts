@@ -192,20 +192,21 @@ class ConversationPreview {
     };
     const accessToken = await this.options.getAccessToken();
     if (!accessToken) throw new Error('Sign in to Vostrel to open this cloud preview.');
-    const found = await this.snapshot();
-    if (!found.success) throw new Error(found.error || 'Cloud preview is unavailable.');
-    let isVerified = found.state?.phase !== 'running';
-    let snapshot = isVerified ? await this.ensureRunning() : found;
+    const firstSnapshot = await this.snapshot();
+    if (!firstSnapshot.success)
+      throw new Error(firstSnapshot.error || 'Cloud preview is unavailable.');
+    let isVerified = firstSnapshot.state?.phase !== 'running';
+    let snapshot = isVerified ? await this.ensureRunning() : firstSnapshot;
 
-    const known = this.grant;
-    if (known) {
-      const previewUrl = applicationUrl(known.previewUrl, snapshot);
-      // Doesn't reuse an address that was granted before the user signed in again.
-      const status = known.accessToken === accessToken ? await publicStatus(previewUrl) : 0;
-      const isLasting = Date.parse(known.expiresAt) - Date.now() > LEAST_LIFE_MS;
+    const currentGrant = this.grant;
+    if (currentGrant) {
+      const previewUrl = applicationUrl(currentGrant.previewUrl, snapshot);
+      // An address that was granted before the user signed in again isn't used any more.
+      const status = currentGrant.accessToken === accessToken ? await publicStatus(previewUrl) : 0;
+      const isLasting = Date.parse(currentGrant.expiresAt) - Date.now() > LEAST_LIFE_MS;
       if (isReachable(status) && isLasting) {
         assertConnected();
-        return { previewUrl, expiresAt: known.expiresAt, reused: true };
+        return { previewUrl, expiresAt: currentGrant.expiresAt, reused: true };
       }
       if (!isReachable(status) && status !== 401 && status !== 403) {
         snapshot = await this.ensureRunning();

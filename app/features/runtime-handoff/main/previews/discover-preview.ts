@@ -61,7 +61,7 @@ function createPreviewConfig(
   if (!framework) return null;
   const port = Number(PORT.exec(dev)?.[1] ?? framework.port);
   if (port < 1 || port > 65_535) return null;
-  // Only npm needs a separator, because it would interpret the following arguments itself.
+  // npm needs a separator. Without it, npm would interpret the following arguments itself.
   const separator = manager === 'npm' ? ['--'] : [];
   const args = [...framework.args, '--port', String(port)];
   return {

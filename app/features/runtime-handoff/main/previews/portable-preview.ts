@@ -79,7 +79,7 @@ export function localFromPortable(
     version: 1,
     cwd,
     expectedUrl,
-    // Commands must be absolute paths. `env` finds the program wherever it is installed.
+    // The command must be an absolute path. `/usr/bin/env` finds the program wherever it is installed.
     command: '/usr/bin/env',
     args: [...argv],
     env: { ...env },

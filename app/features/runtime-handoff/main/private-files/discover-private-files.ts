@@ -49,7 +49,7 @@ const IGNORED = ['--others', '--ignored', '--exclude-standard', '--directory'];
 async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<string[]> {
   const { root } = workspace;
   const policy = await readPolicy(workspace);
-  const found = new Set<string>();
+  const secretPaths = new Set<string>();
   let visited = 0;
   let total = 0;
 
@@ -69,9 +69,9 @@ async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<
     if (size > MAX_PROJECT_SECRET_FILE_BYTES) {
       throwHandoffError('Each project secret must be at most 256 KiB.');
     }
-    if (!found.has(path)) total += size;
-    found.add(path);
-    if (!isWithinFileLimit([...found])) throwHandoffError(TOO_MANY_FILES);
+    if (!secretPaths.has(path)) total += size;
+    secretPaths.add(path);
+    if (!isWithinFileLimit([...secretPaths])) throwHandoffError(TOO_MANY_FILES);
     if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) throwHandoffError(TOO_LARGE);
   }
 
@@ -108,7 +108,7 @@ async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<
 
   const entries = await workspace.list('ls-files', ...IGNORED, '--no-empty-directory', '-z');
   for (const entry of entries) await visit(entry.replace(/\/$/, ''));
-  return [...new Set([...found, ...policy.include])].sort();
+  return [...new Set([...secretPaths, ...policy.include])].sort();
 }
 
 export async function collectProjectSecrets(

@@ -43,8 +43,8 @@ export async function readUnchangedFile<Value>(
     const before = await file.stat();
     const value = await read(file, before);
     const version = versionOf(await file.stat());
-    const named = await lstat(path).catch(() => null);
-    if (versionOf(before) !== version || !named || versionOf(named) !== version) {
+    const currentStatus = await lstat(path).catch(() => null);
+    if (versionOf(before) !== version || !currentStatus || versionOf(currentStatus) !== version) {
       throwHandoffError(hasChanged);
     }
     return { value, version };

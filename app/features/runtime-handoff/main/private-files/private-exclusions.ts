@@ -33,7 +33,7 @@ export async function findPathNotIgnored(
   paths: readonly string[],
 ): Promise<string | undefined> {
   const input = paths.map((path) => `${path}\0`).join('');
-  // Git fails if none of the paths is ignored.
+  // Git also fails if none of the paths is ignored.
   const answer = await git(['check-ignore', '--no-index', '-z', '--stdin'], { input }).catch(
     () => '',
   );
@@ -51,7 +51,7 @@ export async function preservePrivatePaths(
   const folder = await readCommonGitFolder(workspace);
   const file = await safePath(folder, EXCLUSIONS);
   await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  // Git itself protects its files with such a lock.
+  // Locks the file in the same way as git locks its own files.
   const lockPath = `${file}.lock`;
   const lock = await open(lockPath, 'wx', 0o600).catch((error) =>
     throwHandoffError(

@@ -50,8 +50,8 @@ export async function readProjectSecrets(
   const files: ProjectSecretFile[] = [];
   let total = 0;
   for (const path of paths) {
-    const place = await safePath(workspace.root, path);
-    const file = await readOwnedFile(place);
+    const fullPath = await safePath(workspace.root, path);
+    const file = await readOwnedFile(fullPath);
     if (!file) {
       throwHandoffError(
         'A selected project secret is missing. Restore it or change the selection.',
@@ -91,7 +91,7 @@ async function compare(
   );
   for (const file of files) {
     const { path, content } = file;
-    const place = await safePath(workspace.root, path);
+    const fullPath = await safePath(workspace.root, path);
     const bytes = bytesOf(file);
     total += bytes.length;
     const isSound =
@@ -99,7 +99,7 @@ async function compare(
       bytes.length <= MAX_PROJECT_SECRET_FILE_BYTES &&
       total <= MAX_PROJECT_SECRET_TOTAL_BYTES;
     if (!isSound) throwHandoffError('Invalid or oversized project secret data.');
-    const present = await readOwnedFile(place);
+    const present = await readOwnedFile(fullPath);
     const digest = digestOfFile(present);
     if (digest !== digestOf(bytes) && !isUnchanged(path, digest)) {
       throwHandoffError(
@@ -115,22 +115,22 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
   const assertSame = (version: FileVersion | undefined, refusal: string) => {
     if (version !== present?.version) throwHandoffError(refusal);
   };
-  const place = await safePath(root, path);
-  await mkdir(dirname(place), { recursive: true, mode: 0o700 });
+  const fullPath = await safePath(root, path);
+  await mkdir(dirname(fullPath), { recursive: true, mode: 0o700 });
   await safePath(root, path);
-  const current = await readOwnedFile(place);
+  const current = await readOwnedFile(fullPath);
   if (current?.bytes.equals(bytes)) return;
   assertSame(
     current?.version,
     'A destination secret changed during installation. Retry after reconciling it.',
   );
-  await writeFileAtomically(place, bytes, 0o600, {
-    draft: `${place}.vostrel-secret-${randomUUID()}`,
+  await writeFileAtomically(fullPath, bytes, 0o600, {
+    draft: `${fullPath}.vostrel-secret-${randomUUID()}`,
     isNew: !present,
     async mayReplace() {
       await safePath(root, path);
       assertSame(
-        (await readOwnedFile(place))?.version,
+        (await readOwnedFile(fullPath))?.version,
         'A destination secret changed before replacement. It was not overwritten.',
       );
     },

@@ -42,12 +42,12 @@ export async function* walkPath(
   path: string,
 ): AsyncGenerator<{ status: Stats; isLast: boolean }> {
   const parts = path.split('/');
-  let place = base;
+  let currentPath = base;
   for (let depth = 0; depth <= parts.length; depth += 1) {
-    const status = await readFileStatus(place);
+    const status = await readFileStatus(currentPath);
     if (!status) return;
     yield { status, isLast: depth === parts.length };
-    place = join(place, parts[depth] ?? '');
+    currentPath = join(currentPath, parts[depth] ?? '');
   }
 }
 

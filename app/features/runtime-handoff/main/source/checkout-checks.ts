@@ -44,7 +44,7 @@ export async function assertSupportedAttributes(
       input,
       index,
     });
-    // The output contains a path, an attribute and a value for each file. Only the values are needed.
+    // Takes every third field, because git prints a path, an attribute and its value for each file.
     const values = answer.split('\0').filter((_part, place) => place % 3 === 2);
     if (values.some((value) => value !== 'unspecified' && value !== 'unset')) {
       throwHandoffError(

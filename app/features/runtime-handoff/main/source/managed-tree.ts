@@ -12,10 +12,10 @@ const isUnsafe = (part: string) =>
 export async function assertSafePath(root: string, path: string): Promise<void> {
   const parts = path.split('/');
   if (parts.some(isUnsafe)) throwHandoffError('Unsupported managed source path.');
-  let place = root;
+  let currentPath = root;
   for (const part of parts) {
-    place = join(place, part);
-    const status = await lstat(place).catch(() => null);
+    currentPath = join(currentPath, part);
+    const status = await lstat(currentPath).catch(() => null);
     if (!status) return;
     if (status.isSymbolicLink())
       throwHandoffError('Managed handoff cannot overwrite symbolic links.');

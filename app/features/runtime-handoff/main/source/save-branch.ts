@@ -45,7 +45,7 @@ async function readRemote(
   ...branches: string[]
 ): Promise<Map<string, string>> {
   const answer = await read('ls-remote', '--refs', host.url, ...branches.map(refOf));
-  const found = new Map<string, string>();
+  const commitsByBranch = new Map<string, string>();
   for (const line of answer.split('\n').filter(Boolean)) {
     const [sha, ref, ...more] = line.split(/\s+/);
     const branch = branches.find((name) => refOf(name) === ref);
@@ -54,9 +54,9 @@ async function readRemote(
         'The remote branch could not be verified. Retry; local commits are retained.',
       );
     }
-    found.set(branch, sha);
+    commitsByBranch.set(branch, sha);
   }
-  return found;
+  return commitsByBranch;
 }
 
 /** Pushes the base branch if the host doesn't have it, because pull requests need it there. */
@@ -71,7 +71,7 @@ async function publishBase(
   await git(['merge-base', '--is-ancestor', sha, commit]);
   await getSourceRules(workspace).assertCommit(workspace, sha);
   await assertOnBranch();
-  // This push can only create the branch, so it never replaces what others have pushed.
+  // With this lease, the push can only create the branch. It can't replace a branch that others have pushed.
   const lease = `--force-with-lease=${refOf(base)}:`;
   await git(['push', lease, '--no-follow-tags', '--', host.url, `${sha}:${refOf(base)}`]);
   if ((await readRemote(workspace, base)).get(base) !== sha) {
@@ -101,7 +101,7 @@ async function commitAndPush(
 
   await assertOnBranch();
   await git(['add', '--all', '--', '.']);
-  // A file with secrets may have been created in the meantime.
+  // Checks again, because a file with secrets may have been created in the meantime.
   await untrackSensitivePaths(workspace);
   const isUnborn = !(await readHeadCommit(workspace));
   const hasChanges =

@@ -30,9 +30,9 @@ async function startGitHub(home: string): Promise<TestSource> {
 async function startVostrelGit(home: string): Promise<TestSource> {
   const service = await startTestService();
   const caller = await service.signIn('host');
-  const place = await caller.json<Record<string, string>>('GET', '/forge/custody');
+  const custody = await caller.json<Record<string, string>>('GET', '/forge/custody');
   const certificate = join(home, 'certificate.pem');
-  await writeFile(certificate, place.certificate ?? '');
+  await writeFile(certificate, custody.certificate ?? '');
   const { id } = await caller.json<{ id: string }>('POST', '/projects', {
     name: 'Shop',
     project_origin: 'new',
@@ -47,7 +47,7 @@ async function startVostrelGit(home: string): Promise<TestSource> {
   });
   const wanted = { project_id: id, scope: 'write' };
   const { token } = await caller.json<{ token: string }>('POST', '/forge/tokens', wanted);
-  const baseUrl = place.push_base_url ?? '';
+  const baseUrl = custody.push_base_url ?? '';
   return {
     host: createVostrelGitSourceHost({ projectId: id, token, baseUrl, certificate }),
     repository: join(service.dataFolder, 'repositories', `${id}.git`),

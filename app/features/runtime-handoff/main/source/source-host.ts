@@ -118,7 +118,7 @@ export function createVostrelGitSourceHost(credential: ForgeCredential): SourceH
     },
     settings: [
       { key: 'http.sslVerify', value: 'true' },
-      // A host on this computer can't be reached through a proxy.
+      // Disables the user's proxy for a host on this computer, because the proxy can't reach it.
       ...(certificate
         ? [
             { key: 'http.sslCAInfo', value: certificate },

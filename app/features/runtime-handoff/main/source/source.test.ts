@@ -178,7 +178,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     },
   );
 
-  it('fails during another handoff, unless the process of that one was killed', async () => {
+  it('fails while another handoff is running, unless the process of the other handoff was killed', async () => {
     const place = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
     const lock = join(place, 'vostrel-handoff.lock');
     for (const holder of ['', `${process.pid} now mark ${hostname()}\n`]) {

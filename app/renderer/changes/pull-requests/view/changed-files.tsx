@@ -6,10 +6,15 @@ import { FileDiffSection } from '../../../transcript/files/diff-viewer';
 import { countPatchLineNumberDigits } from '../../../transcript/files/read-hunks';
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
-/** How many files are expanded at first. They may have at most `OPEN_LINES` changed lines in total. */
+/**
+ * The maximum number of files that are expanded at first. Together, they may have at most `OPEN_LINES` changed lines.
+ */
 const OPEN_FILES = 20;
 const OPEN_LINES = 400;
-/** How many more files are rendered in each step. Expanded files take longer than collapsed ones. */
+/**
+ * How many expanded files are added in each rendering step. Collapsed files are rendered faster, so more of them are
+ * added.
+ */
 const OPEN_AT_ONCE = 4;
 const CLOSED_AT_ONCE = 20;
 
@@ -55,8 +60,8 @@ function FileList({
   const [digits] = useState(() => countPatchLineNumberDigits(files.map(({ patch }) => patch)));
   return (
     <div className="diff-viewer" style={{ '--list-digits': digits } as React.CSSProperties}>
-      {files.slice(0, drawn).map((file, place) => (
-        <FileOfPullRequest key={file.path} diff={file} isOpenAtFirst={place < open} />
+      {files.slice(0, drawn).map((file, index) => (
+        <FileOfPullRequest key={file.path} diff={file} isOpenAtFirst={index < open} />
       ))}
     </div>
   );

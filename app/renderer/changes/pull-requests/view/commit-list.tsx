@@ -15,7 +15,7 @@ function CommitRow({ commit }: { commit: PullRequestCommit }) {
     <li className="commit-row">
       <PersonAvatar
         name={author}
-        // Gives the user the same avatar color as elsewhere, even if their commits have another email address.
+        // Uses the user's own avatar color, even if their commits have another email address.
         seed={findOwnAvatarSeed(author) ?? authorEmail}
         src={avatarUrl}
         size="sm"

@@ -80,7 +80,7 @@ function describeMergeStatus(
 interface MergeBoxProps {
   number: number;
   details: PullRequestDetails;
-  /** What has to be done before the merge. */
+  /** Controls for what has to be done before the merge, such as a commit. */
   actions?: ReactNode;
   merge: PullRequestMergeControl;
 }
@@ -90,7 +90,7 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
   const [isAsking, setIsAsking] = useState(false);
   const base = details.baseBranch ?? 'the target branch';
   const { title, text, tone, icon } = describeMergeStatus(details, base);
-  // `merge.available` may still be true although GitHub already blocks the merge.
+  // Also checks the tone, because `merge.available` may still be true although GitHub already blocks the merge.
   const offersMerge = merge.available && (tone === 'ready' || merge.running);
   return (
     <section className={`merge-box merge-box--${tone}`} aria-label="Merge">

@@ -28,11 +28,11 @@ interface PullRequestDetailViewProps {
   /** Null if the pull request isn't on GitHub. */
   githubUrl: string | null;
   details: PullRequestDetails;
-  /** Set if the pull request is on Vostrel Git, so that users can comment on it here. */
+  /** The project's ID if the pull request is on Vostrel Git, so that users can comment on it here. Null otherwise. */
   activityProjectId: string | null;
   /** Shown above the tabs. */
   notices?: ReactNode;
-  /** What has to be done before the merge. */
+  /** Controls for what has to be done before the merge, such as a commit. */
   actions?: ReactNode;
   merge: PullRequestMergeControl;
   commenter: Commenter | null;

@@ -85,15 +85,15 @@ export class HandoffFollower {
   refreshStatus = async (): Promise<void> => {
     if (this.refreshing) return;
     this.sequence += 1;
-    const own = this.sequence;
+    const ownSequence = this.sequence;
     try {
       const record = await runtimeHandoffClient.getStatus(this.conversationId);
-      if (own !== this.sequence) return;
+      if (ownSequence !== this.sequence) return;
       this.failures = 0;
       this.change({ failure: null });
       this.accept(record);
     } catch (error) {
-      if (own !== this.sequence) return;
+      if (ownSequence !== this.sequence) return;
       this.failures += 1;
       if (this.failures >= REPORT_AFTER_FAILURES) this.change({ failure: messageOf(error) });
       this.schedulePoll();
@@ -172,9 +172,9 @@ export class HandoffFollower {
         return { handoff, warnings: warningsOf(handoff) };
       }
       const request = { conversationId, projectPath, localOriginRuntimeId };
-      const answer = await bridge.start(request);
-      if (answer.success) return answer;
-      throw new Error(answer.error || 'Failed to secure the cloud handoff.');
+      const response = await bridge.start(request);
+      if (response.success) return response;
+      throw new Error(response.error || 'Failed to secure the cloud handoff.');
     });
   };
 
@@ -189,12 +189,12 @@ export class HandoffFollower {
         return { handoff, warnings: warningsOf(handoff) };
       }
       const request = { conversationId, projectPath, localOriginRuntimeId };
-      const answer = await bridge.resumeLocal(request);
-      if (!answer.success) {
-        throw new Error(answer.error || 'Failed to restore the cloud workspace locally.');
+      const response = await bridge.resumeLocal(request);
+      if (!response.success) {
+        throw new Error(response.error || 'Failed to restore the cloud workspace locally.');
       }
-      this.preview.noteReturn(answer.projectPath);
-      return { handoff: answer.handoff, warnings: warningsOf(answer.handoff) };
+      this.preview.noteReturn(response.projectPath);
+      return { handoff: response.handoff, warnings: warningsOf(response.handoff) };
     });
 
   /** Updates the state. Publishes it only if a value is different, to avoid unnecessary rendering. */

@@ -26,7 +26,7 @@ const NOT_READY = 'The local preview did not become ready.';
 export interface PreviewOptions {
   /** The chat's folder on this computer. */
   projectPath: string | null;
-  /** Whether the chat belongs to somebody else, so that its preview is only viewed. */
+  /** Whether the chat belongs to another person, so that the user can view its preview, but not start it. */
   viewOnly: boolean;
 }
 
@@ -112,9 +112,9 @@ export class PreviewSync {
 
   private async run(record: RuntimeHandoffStatus, isForced: boolean): Promise<void> {
     this.sequence += 1;
-    const own = this.sequence;
+    const ownSequence = this.sequence;
     const show = (change: Partial<PreviewState>) => {
-      if (this.sequence === own) this.show(change);
+      if (this.sequence === ownSequence) this.show(change);
     };
     if (!isConnected(record)) show({ cloudUrl: null, expectedUrl: null, cloudError: null });
     if (record.phase !== 'idle') show({ localUrl: null, localError: null });
@@ -131,7 +131,7 @@ export class PreviewSync {
 
   private async restoreAfterReturn(): Promise<void> {
     if (this.owesLocalRestore && !this.options().viewOnly) {
-      // If the chat's folder isn't known yet, the next sync tries again.
+      // Tries again during the next sync if the chat's folder isn't known yet.
       if (!(await this.restoreLocal(NOT_RESTARTED))) return;
       this.owesLocalRestore = false;
       this.show({ opensByItself: true });
@@ -192,8 +192,8 @@ export class PreviewSync {
   private async findWorkspace(projectPath: string) {
     const { conversationId } = this;
     const request = { conversationId, projectPath };
-    const answer = await getBrowserWorkspacesApi()?.resolveForConversation(request);
-    return answer?.success ? answer.state : null;
+    const response = await getBrowserWorkspacesApi()?.resolveForConversation(request);
+    return response?.success ? response.state : null;
   }
 
   /** Restores the preview on this computer. Returns false if its folder isn't known yet. */
@@ -202,11 +202,11 @@ export class PreviewSync {
     const workspace = projectPath && (await this.findWorkspace(projectPath).catch(() => null));
     if (!projectPath || !workspace) return false;
     const { workspaceId } = workspace;
-    const answer = await getCloudPreviewsApi()
+    const response = await getCloudPreviewsApi()
       ?.restoreLocal({ workspaceId, projectPath })
       .catch((error) => ({ success: false as const, error: messageOf(error) }));
-    if (answer?.success) this.show({ localUrl: answer.localUrl ?? null, localError: null });
-    else this.show({ localUrl: null, localError: answer?.error || fallbackError });
+    if (response?.success) this.show({ localUrl: response.localUrl ?? null, localError: null });
+    else this.show({ localUrl: null, localError: response?.error || fallbackError });
     return true;
   }
 

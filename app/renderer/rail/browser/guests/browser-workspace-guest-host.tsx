@@ -17,7 +17,7 @@ interface BrowserWorkspaceGuestHostProps {
   /** The browser of the chat on screen. */
   currentWorkspace: BrowserWorkspaceStateSnapshot | null;
   /**
-   * Whether chats and their side panels are on screen, and not the settings, for example. If not, all pages are hidden.
+   * Whether chats and their side panels are on screen. All pages are hidden if it is false, such as in the settings.
    */
   foregroundEnabled?: boolean;
   /** The application's content. */
@@ -41,11 +41,14 @@ export function BrowserWorkspaceGuestHost({
 
   const host = useMemo<GuestHost>(
     () => ({
-      registerForegroundTarget(next) {
-        setTarget(next);
+      registerForegroundTarget(newTarget) {
+        setTarget(newTarget);
         return () =>
-          setTarget((now) =>
-            now?.element === next.element && now.workspaceId === next.workspaceId ? null : now,
+          setTarget((currentTarget) =>
+            currentTarget?.element === newTarget.element &&
+            currentTarget.workspaceId === newTarget.workspaceId
+              ? null
+              : currentTarget,
           );
       },
     }),
@@ -75,8 +78,8 @@ export function BrowserWorkspaceGuestHost({
     target?.onLeave?.();
   };
 
-  // When a chat moves to another folder, two browser workspaces contain its pages for a moment. The one on screen takes
-  // precedence.
+  // When a chat moves to another folder, two browser workspaces contain its pages for a moment. The browser workspace
+  // on screen takes precedence.
   const onScreen = workspaces.filter((each) => each.workspaceId === currentWorkspace?.workspaceId);
   const workspaceIdByTab = new Map(
     [...workspaces, ...onScreen].flatMap(({ workspaceId, tabs }) =>

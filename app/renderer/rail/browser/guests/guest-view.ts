@@ -42,7 +42,9 @@ export class GuestView {
   private retries = NO_CRASH;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private hasGivenUp = false;
-  /** Whether the page had the focus before it was hidden for a moment. It then gets the focus back. */
+  /**
+   * Whether the page had the focus when it was hidden for a moment. It gets the focus back when it is visible again.
+   */
   private hasLentFocus = false;
   /** Whether the page has moved to another folder with its chat, and hasn't been visible since then. */
   private isMoving = false;
@@ -59,7 +61,7 @@ export class GuestView {
   present(presentation: Presentation): void {
     const beginsToLoad = presentation.isLoading && !this.presentation?.isLoading;
     this.presentation = presentation;
-    // The page crashed too often and was given up, but the user is now reloading it.
+    // The page was no longer restarted after several crashes, but the user is reloading it now.
     if (this.hasGivenUp && beginsToLoad) {
       this.retries = NO_CRASH;
       this.create();
@@ -124,7 +126,7 @@ export class GuestView {
     const webContentsId = element.contentsId;
     const { viewport } = this;
     const registration = { ...this.tabReference, webContentsId, ...viewport };
-    // If this fails, the page's next document registers it again.
+    // Ignores errors, because the page is registered again when it loads its next document.
     const answer = await this.workspaces.registerWebView(registration).catch(() => null);
     if (!answer?.success) return;
     if (element !== this.element) {
@@ -171,7 +173,7 @@ export class GuestView {
     element.dataset.active = String(isActive);
     element.ariaHidden = String(!isInteractive);
     if (!isInteractive) {
-      // The page returns in a moment if it is only loading, or if its chat is moving to another folder.
+      // The page is hidden only for a moment while it is loading, or while its chat moves to another folder.
       const isHiddenBriefly = bounds !== null || this.isMoving;
       this.hasLentFocus = isHiddenBriefly && (this.hasLentFocus || isFocused(element));
       element.blur();

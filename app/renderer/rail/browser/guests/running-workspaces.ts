@@ -1,6 +1,8 @@
 import type { BrowserWorkspaceStateSnapshot } from '../../../../features/browser-workspace/contract/browser-workspace';
 
-/** The maximum number of chats whose browser pages keep running in the background. Each needs a process of its own. */
+/**
+ * The maximum number of chats whose browser pages keep running in the background. Each page needs a process of its own.
+ */
 export const MAX_BACKGROUND_WORKSPACES = 4;
 export const INACTIVE_AFTER_MS = 10 * 60_000;
 
@@ -24,16 +26,16 @@ export function updateRunningWorkspaces(
   workspace: BrowserWorkspaceStateSnapshot,
   now: number,
 ): RunningWorkspaces {
-  const known = running.find(hasWorkspaceId(workspace.workspaceId));
-  if (known && known.workspace.revision > workspace.revision) return running;
-  const others = running.filter((each) => each !== known);
+  const knownWorkspace = running.find(hasWorkspaceId(workspace.workspaceId));
+  if (knownWorkspace && knownWorkspace.workspace.revision > workspace.revision) return running;
+  const others = running.filter((each) => each !== knownWorkspace);
   if (workspace.visible) return [...others, { workspace, heardAt: now }];
-  return known ? others : running;
+  return knownWorkspace ? others : running;
 }
 
 /**
  * Removes the browser workspaces that haven't been used for the longest time, if too many are in the background. Their
- * pages load again when needed. Those in which the user has entered text are kept.
+ * pages load again when needed. Keeps browser workspaces in which the user has entered text.
  */
 export function releaseInactiveWorkspaces(
   running: RunningWorkspaces,
@@ -47,7 +49,7 @@ export function releaseInactiveWorkspaces(
   if (surplus <= 0) return running;
   const released = resting
     .filter(({ heardAt }) => now - heardAt >= INACTIVE_AFTER_MS)
-    .sort((one, other) => one.heardAt - other.heardAt)
+    .sort((a, b) => a.heardAt - b.heardAt)
     .slice(0, surplus);
   return released.length > 0 ? running.filter((each) => !released.includes(each)) : running;
 }
@@ -61,6 +63,8 @@ export function getWorkspacesWithRunningPages(
   if (!current) return workspaces;
   const index = running.findIndex(hasWorkspaceId(current.workspaceId));
   if (index < 0) return [...workspaces, current];
-  const known = workspaces[index];
-  return known && known.revision >= current.revision ? workspaces : workspaces.with(index, current);
+  const knownWorkspace = workspaces[index];
+  return knownWorkspace && knownWorkspace.revision >= current.revision
+    ? workspaces
+    : workspaces.with(index, current);
 }

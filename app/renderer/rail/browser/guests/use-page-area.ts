@@ -40,8 +40,8 @@ function measure(element: Element): Bounds | null {
   return w > 0 && h > 0 ? { left: x, top: y, width: w, height: h } : null;
 }
 
-const isSame = (one: object | null | undefined, other: object | null | undefined) =>
-  JSON.stringify(one) === JSON.stringify(other);
+const isSame = (a: object | null | undefined, b: object | null | undefined) =>
+  JSON.stringify(a) === JSON.stringify(b);
 
 /**
  * Returns the position in the window at which the side panel shows its web page, and the last page size of each chat.
@@ -59,8 +59,8 @@ export function usePageArea(target: { element: HTMLElement; workspaceId: string 
     }
     const setBounds = (bounds: Bounds | null) =>
       setArea((before) => {
-        const next = { workspaceId, bounds };
-        return isSame(before, next) ? before : next;
+        const newArea = { workspaceId, bounds };
+        return isSame(before, newArea) ? before : newArea;
       });
     const update = () => {
       if (hasRunningLayoutAnimation(element)) {

@@ -14,37 +14,44 @@ const CHECK_INTERVAL_MS = 60_000;
 export function useRunningWorkspaces(
   current: BrowserWorkspaceStateSnapshot | null,
 ): readonly BrowserWorkspaceStateSnapshot[] {
-  const [held, setHeld] = useState<readonly RunningWorkspace[]>([]);
+  const [runningWorkspaces, setRunningWorkspaces] = useState<readonly RunningWorkspace[]>([]);
 
   useEffect(
     () =>
       getBrowserWorkspacesApi()?.onStateChanged((workspace) =>
-        setHeld((before) => updateRunningWorkspaces(before, workspace, Date.now())),
+        setRunningWorkspaces((before) => updateRunningWorkspaces(before, workspace, Date.now())),
       ),
     [],
   );
 
   useEffect(() => {
     if (!current) return;
-    const update = () => setHeld((before) => updateRunningWorkspaces(before, current, Date.now()));
+    const update = () =>
+      setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // Updates the time of the last use once more when the user leaves the browser.
+    // Also runs when the user leaves the browser, to update the time when it was last used.
     return update;
   }, [current]);
 
   const currentId = current?.workspaceId ?? null;
   const release = useEffectEvent(async () => {
-    if (releaseInactiveWorkspaces(held, currentId, Date.now()) === held) return;
+    if (releaseInactiveWorkspaces(runningWorkspaces, currentId, Date.now()) === runningWorkspaces)
+      return;
     const written = await getBrowserWorkspacesApi()
       ?.listWritten()
       .catch(() => null);
     if (written)
-      setHeld((before) => releaseInactiveWorkspaces(before, currentId, Date.now(), written));
+      setRunningWorkspaces((before) =>
+        releaseInactiveWorkspaces(before, currentId, Date.now(), written),
+      );
   });
   useEffect(() => {
     const timer = setInterval(release, CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, []);
 
-  return useMemo(() => getWorkspacesWithRunningPages(held, current), [held, current]);
+  return useMemo(
+    () => getWorkspacesWithRunningPages(runningWorkspaces, current),
+    [runningWorkspaces, current],
+  );
 }

@@ -16,10 +16,11 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
   const [values, setValues] = useState<Record<string, string>>({});
   const [isSubmitting, setIsSubmitting] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  // Scrolls to the form, because nobody would look for it below a long history.
+  // Scrolls to the form, because the user wouldn't see it below a long history.
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
-    // The braces matter: newer browsers return a promise here, which React would treat as a cleanup function.
+    // The braces prevent the effect from returning a value. Newer browsers return a promise here, which React would
+    // treat as a cleanup function.
     section.current?.scrollIntoView({ block: 'nearest' });
   }, []);
   const canSubmit = !isSubmitting && names.length > 0 && names.every((name) => values[name]);

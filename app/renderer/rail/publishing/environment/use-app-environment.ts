@@ -9,8 +9,8 @@ import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
 export interface AppEnvironmentInputs {
   projectId: string;
   /**
-   * Changes when the app may have other variables or values. They are then loaded again, but text that is being typed
-   * stays.
+   * Changes when the app may have other variables or values. The environment is then loaded again, without changing
+   * text that the user is typing.
    */
   revision: string;
   /** Whether the tab is visible. If not, nothing is loaded. */
@@ -38,9 +38,9 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
       setIsLoading(true);
       setLoadError(null);
       try {
-        const found = await deploymentsApi.environment(projectId, signal);
+        const loadedEnvironment = await deploymentsApi.environment(projectId, signal);
         if (signal?.aborted) return;
-        setInventory(found);
+        setInventory(loadedEnvironment);
         setIsQueued(false);
       } catch (error) {
         if (signal?.aborted) return;
@@ -80,7 +80,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
       return false;
     } finally {
       setIsSaving(false);
-      // Also called after an error, because perhaps only the response was lost.
+      // Also called after an error, because the service may have received the change.
       onUpdateQueued();
     }
   }

@@ -10,7 +10,7 @@ type PublishRemedyKind =
   | 'retry'
   | 'workspace';
 
-/** The first matching rule counts, because later ones may match the same text. */
+/** Sorted by priority: the first matching rule applies, even if later rules match the same text. */
 const RULES: readonly [PublishRemedyKind | null, RegExp][] = [
   [null, /reconcile provider state/i],
   [

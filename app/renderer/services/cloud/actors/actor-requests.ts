@@ -69,7 +69,7 @@ const delegationsPath = (id: string) => apiPath`/agents/conversations/${id}/dele
  */
 async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap> {
   const distinct = [...new Set(ids)];
-  const found: ActorStatusMap = {};
+  const allStatuses: ActorStatusMap = {};
   for (let start = 0; start < distinct.length; start += STATUS_BATCH) {
     const { statuses } = await read<{
       statuses?: Record<
@@ -82,10 +82,14 @@ async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap>
       jsonRequest('POST', { conversation_ids: distinct.slice(start, start + STATUS_BATCH) }),
     );
     for (const [id, { running, awaits_answer, actor_revision }] of Object.entries(statuses ?? {})) {
-      found[id] = { running, awaitsAnswer: awaits_answer === true, actorRevision: actor_revision };
+      allStatuses[id] = {
+        running,
+        awaitsAnswer: awaits_answer === true,
+        actorRevision: actor_revision,
+      };
     }
   }
-  return found;
+  return allStatuses;
 }
 
 export const actorRequests = {

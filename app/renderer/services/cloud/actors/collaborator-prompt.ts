@@ -16,8 +16,8 @@ export interface AcceptedCommand {
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
 /**
- * Returns how long ago the user sent the command. If the clock was set back since then, returns at least the time that
- * was needed to prepare the command.
+ * Returns how long ago the user sent the command. The result is at least the time that it took to prepare the command,
+ * even if the computer's clock was set back in the meantime.
  */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;

@@ -6,7 +6,10 @@ export interface WordPreviewResult {
   /** The document as a PDF file. */
   bytes: Uint8Array<ArrayBuffer>;
   pageCount: number;
-  /** The SHA-256 hash of the converted document. Compare it with the original before showing the pages. */
+  /**
+   * The SHA-256 hash of the Word document from which the PDF was created. Compare it with the hash of the requested
+   * document before showing the pages.
+   */
   sourceHash: string;
 }
 

@@ -138,18 +138,19 @@ export const conversationRequests = {
   async listArchivedConversations(
     onProgress?: (progress: ArchivedProgress) => void,
   ): Promise<Conversation[]> {
-    const found = new Map<string, Conversation>();
+    const conversationsById = new Map<string, Conversation>();
     for (let loaded = 0; ; ) {
       const page = await listConversations({
         status: 'archived',
         limit: ARCHIVED_PAGE_SIZE,
         offset: loaded,
-        // A saved copy of the list may lack chats that were archived recently.
+        // Doesn't use a saved copy of the list, which may lack chats that were archived recently.
         requireFresh: true,
       });
-      for (const conversation of page.conversations) found.set(conversation.id, conversation);
+      for (const conversation of page.conversations)
+        conversationsById.set(conversation.id, conversation);
       loaded += page.conversations.length;
-      const conversations = [...found.values()];
+      const conversations = [...conversationsById.values()];
       onProgress?.({ conversations, loaded, total: page.total });
       if (loaded >= page.total) return conversations;
       if (page.conversations.length === 0) throw new Error(ARCHIVED_CHANGED);
@@ -165,7 +166,7 @@ export const conversationRequests = {
     deleteAndRemember(id, async () => {
       const refusal = errorWithDetails('Failed to remove this chat. Please try again.');
       const response = await apiFetch(getPath(id), { method: 'DELETE' });
-      // The drafts of a deleted chat are removed from this computer, no matter who deleted it.
+      // Removes the drafts of a deleted chat from this computer, even if someone else has deleted the chat.
       if (response.ok || response.status === 404) getUnsentTexts().deleteTextsOfChat(id);
       if (!response.ok) await refusal(response);
     }),

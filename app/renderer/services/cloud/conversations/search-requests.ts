@@ -35,7 +35,7 @@ export const searchRequests = {
     );
   },
 
-  /** Returns the messages around one that was found by a search or is the target of a link. */
+  /** Returns the messages around a message that was found by a search or is the target of a link. */
   getMessagesAround: (
     conversationId: string,
     messageId: string,

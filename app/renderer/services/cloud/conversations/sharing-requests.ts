@@ -34,7 +34,7 @@ export interface InvitePreview {
   host_display_name: string | null;
   /** Set only if the signed-in user is invited. */
   host_email?: string | null;
-  /** The status `active`, or any other value if the link doesn't work anymore. */
+  /** `active`, or any other value if the link no longer works. */
   status: string;
 }
 

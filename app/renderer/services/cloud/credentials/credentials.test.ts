@@ -72,7 +72,7 @@ describe('isModelUsable', () => {
     expect(isModelUsable(model_selection, availability(facts))).toBe(expected);
   });
 
-  it('can ignore that the user isn’t able to select the model', () => {
+  it('returns true for a model that the user can’t select, if this restriction is ignored', () => {
     expect(isModelUsable(HIDDEN.model_selection, availability({ anthropic: true }), true)).toBe(
       true,
     );

@@ -20,7 +20,7 @@ export interface CreditWallet {
   available_credits: number;
   fetched_at: string;
   expires_at: string;
-  /** Whether the balance may be outdated, because the service couldn't request a new one. */
+  /** Whether the balance may be outdated, because the service couldn't request the current balance. */
   stale: boolean;
   credit_models?: string[];
   allowed_models: string[];

@@ -1,4 +1,4 @@
-/** Determines which models can be selected, and which one replaces a selection that can't be used. */
+/** Determines which models can be selected, and which model replaces a selected model that can't be used. */
 import type { ModelSelection } from '../../../../shared/model-selection';
 
 export type ProviderId = 'anthropic' | 'openai' | 'google' | 'openrouter';
@@ -57,11 +57,11 @@ export function isModelSelection(value: unknown): value is ModelSelection {
 export const modelSelectionKey = ({ provider, model_id }: ModelSelection): string =>
   `${provider}:${model_id}`;
 
-export const isSameModel = (one: ModelSelection, other: ModelSelection): boolean =>
-  one.provider === other.provider && one.model_id === other.model_id;
+export const isSameModel = (a: ModelSelection, b: ModelSelection): boolean =>
+  a.provider === b.provider && a.model_id === b.model_id;
 
-export const isSameModelAndEffort = (one: ModelSelection, other: ModelSelection): boolean =>
-  isSameModel(one, other) && (one.effort ?? null) === (other.effort ?? null);
+export const isSameModelAndEffort = (a: ModelSelection, b: ModelSelection): boolean =>
+  isSameModel(a, b) && (a.effort ?? null) === (b.effort ?? null);
 
 export const findCatalogModel = (
   selection: ModelSelection,

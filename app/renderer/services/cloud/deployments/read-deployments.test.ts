@@ -26,7 +26,7 @@ it.each([
 });
 
 describe('a deployment from the service', () => {
-  it('may have its values under several names, of which the first counts', () => {
+  it('is parsed even if the service uses alternative field names', () => {
     const { commitSha, error, inputNames } = parseDeploymentRun(
       run({
         commit_sha: '',

@@ -12,7 +12,9 @@ interface FileStat {
   modifiedAt: number;
 }
 
-/** Runs a host operation and returns its result. Unlike other operations, those on files throw if they fail. */
+/**
+ * Runs a host operation on files and returns its result. Throws if the operation fails, unlike other host operations.
+ */
 async function requireResult(
   conversationId: string,
   request: HostOperationRequest,

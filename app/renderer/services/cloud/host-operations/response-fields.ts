@@ -30,7 +30,7 @@ export const parseEntries = <Item>(
     return item ? [item] : [];
   });
 
-/** Returns the value if it is one of the known ones, otherwise the fallback. */
+/** Returns the value if it is in `known`, and the fallback otherwise. */
 export const parseChoice = <Known extends string>(
   value: unknown,
   known: readonly Known[],

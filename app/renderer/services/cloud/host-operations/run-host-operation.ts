@@ -53,7 +53,7 @@ function newActionId(prefix: string): string {
 }
 
 /**
- * Loads the chat again to check whether its host is really unavailable. If so, informs the window by an event, and
+ * Loads the chat again to check whether its host is really unavailable. If so, sends an event within the window and
  * returns the chat.
  */
 async function announceUnavailableHost(conversationId: string): Promise<Conversation | undefined> {

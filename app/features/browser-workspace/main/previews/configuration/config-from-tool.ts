@@ -29,7 +29,8 @@ function runsLauncher({ command, args, cwd }: PreviewConfig): boolean {
   let folder = cwd;
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';
-    // With this option, `env` splits one argument into the command and its arguments.
+    // The option `-S` makes `env` split an argument into a command and its arguments, so that it could start any
+    // program.
     if (/^(?:-\w*S|--split-string)/.test(argument)) return true;
     const [, directory] = /^(?:-C|--chdir=)(.+)/.exec(argument) ?? [];
     if (directory) folder = resolve(folder, directory);

@@ -7,8 +7,8 @@ export function adaptPreviewConfigToFolder(
   fromFolder: string,
   toFolder: string,
 ): PreviewConfig {
-  // The added separator ensures that a text with the folder's own path is changed too, but not one with "/shop-old" for
-  // the folder "/shop".
+  // Replaces the folder's path in a text. The added separator also matches a path at the end of the text, but keeps
+  // "/shop" from matching "/shop-old".
   const movePaths = (text: string) =>
     (text + sep)
       .split(fromFolder + sep)

@@ -134,7 +134,9 @@ export class BrowserWorkspaceShellApprovalPolicy {
 
   clear = (): void => this.grants.clear();
 
-  /** Uses up the token and returns its approval. A token that doesn't match stays valid. */
+  /**
+   * Returns the approval that belongs to a token, and invalidates the token. A token for another command stays valid.
+   */
   private consume(
     workspaceId: string,
     token: string | undefined,

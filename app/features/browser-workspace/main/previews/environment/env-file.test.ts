@@ -78,7 +78,7 @@ describe('writeEnvFileSecure', () => {
   const read = () => readEnvFileSnapshotSecure(root, '.env');
   const content = () => readFileSync(join(root, '.env'), 'utf8');
 
-  it('replaces the file that was read, and makes it accessible only to the user', async () => {
+  it('replaces the file that was read, and makes the new file accessible only to the user', async () => {
     expect(await codeOf(read())).toBe('ENOENT');
     await write('A=1', null);
     chmodSync(join(root, '.env'), 0o644);

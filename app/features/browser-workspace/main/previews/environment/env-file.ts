@@ -80,7 +80,7 @@ export async function resolveSecureEnvPath(
 
 /** Throws an error unless git ignores the file, so that the values can't get into a commit. */
 export async function assertIgnoredAndUntracked(target: string): Promise<void> {
-  // Git runs in the file's own folder, because the project may contain another repository.
+  // Runs git in the file's own folder, because this may be a repository inside the project.
   const folder = dirname(target);
   const git = (...args: string[]) => runGitCommand(args, folder);
   const repository = await git('rev-parse', '--git-dir');

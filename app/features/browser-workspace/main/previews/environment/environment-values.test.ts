@@ -122,7 +122,7 @@ describe('environment values that an agent has requested', () => {
       expect(sentChanges.at(-1)).toEqual({ conversationId: 'chat', request: null }),
     );
 
-    // The application was ended before the agent was told. The answer is still there at the next start.
+    // Simulates an application that has ended before the agent received the answer.
     start();
     const resumption = await service.previews.environment.getPendingEnvResumption('chat');
     expect(resumption).toMatchObject({ written: ['KEY', 'PORT'], skipped: ['MORE'] });
@@ -135,7 +135,7 @@ describe('environment values that an agent has requested', () => {
     );
   });
 
-  it('are ignored by git and deleted at the next start if a write was interrupted', async () => {
+  it('are deleted from temporary files at the next start if a write was interrupted', async () => {
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'first' });
     await requestValues([KEY]);
@@ -149,7 +149,7 @@ describe('environment values that an agent has requested', () => {
     await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
   });
 
-  it('keep collaborators from seeing all files of the worktree from then on', async () => {
+  it('end the collaborators’ full access to the worktree', async () => {
     await markCollaboratorWorktree(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });
@@ -220,7 +220,7 @@ describe('environment values that an agent has requested', () => {
     ]);
   });
 
-  it('are still requested after the chat has moved to another folder of the project, but not in another project', async () => {
+  it('are still requested after the chat has moved within its project, but not in another project', async () => {
     await requestValues([KEY]);
     await service.conversations.bindConversationProjectPath('chat', project);
     rmSync(worktree, { recursive: true });
@@ -337,7 +337,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('gets values with “$” unchanged, and also later changes of the environment file', async () => {
+  it('gets values with “$” unchanged, and values that were later edited in the file', async () => {
     await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },

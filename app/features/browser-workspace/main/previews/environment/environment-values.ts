@@ -35,8 +35,8 @@ export interface EnvironmentValuesOptions {
 export class EnvironmentValues {
   readonly requests: EnvVarRequestStore;
   /**
-   * The reasons why secrets can't be removed from a workspace's output, by workspace ID. Its server can't be started
-   * then.
+   * The reasons why secrets can't be removed from a workspace's output, by workspace ID. The server of such a workspace
+   * can't be started.
    */
   readonly restorationErrors = new Map<string, SecretRestorationError>();
   private readonly sources = new SecretSources();
@@ -111,7 +111,7 @@ export class EnvironmentValues {
     await this.state.ready;
     const result = await this.requests.submit(submission);
     const workspace = this.workspaceOf(submission.conversationId);
-    // If this fails, `restorationErrors` contains the error, and the server can't be started.
+    // A failure is stored in `restorationErrors`, and keeps the server from being started.
     if (workspace) await this.refreshSensitiveValues(workspace).catch(() => {});
     if (result.success) await this.saveAnswer();
     return result;
@@ -168,8 +168,8 @@ export class EnvironmentValues {
   }
 
   /**
-   * Saves the user's answer, so that it survives a crash. If that fails, the agent still receives the answer, unless
-   * the application ends before.
+   * Saves the user's answer, so that it survives a crash. If that fails, the answer is still in memory, and the agent
+   * receives it unless the application ends first.
    */
   private saveAnswer = (): Promise<void> => this.state.flushPersist().catch(() => {});
 

@@ -43,13 +43,13 @@ export async function findProjectEnvFile(
 export async function readEnvFileValues(
   files: readonly (EnvFile | null)[],
 ): Promise<Map<string, string>> {
-  const known = new Map<string, string>();
+  const valuesByName = new Map<string, string>();
   for (const file of files) {
     const snapshot =
       file && (await readEnvFileSnapshotSecure(file.root, file.path).catch(() => null));
     for (const [name, value] of parseDotenv(snapshot?.content ?? '')) {
-      if (value && !known.has(name)) known.set(name, value);
+      if (value && !valuesByName.has(name)) valuesByName.set(name, value);
     }
   }
-  return known;
+  return valuesByName;
 }

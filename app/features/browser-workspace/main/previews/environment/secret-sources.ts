@@ -39,8 +39,8 @@ export class SecretRestorationError extends Error {
 }
 
 /**
- * Returns the reason why a value can't be used as a secret, because it couldn't be removed from the output. Returns
- * null if it can.
+ * Returns why a value can't be used as a secret: it couldn't be removed from the server's output. Returns null for a
+ * usable value.
  */
 export function findSecretValueError(
   value: string,
@@ -172,8 +172,8 @@ function validateSource(source: Record<string, unknown>): PreviewSecretSource {
 }
 
 /**
- * Returns whether the package uses Next.js. It also replaces "$" and the following name in an environment variable,
- * unless "$" is escaped, if one of the package's environment files contains the same variable.
+ * Returns whether the package uses Next.js. If one of the package's environment files contains a variable, Next.js also
+ * replaces "$" and the following name in the environment variable, unless "$" is escaped.
  */
 async function isNextProject(folder: string): Promise<boolean> {
   const manifest = await readPackageManifest(getProjectFiles(folder));

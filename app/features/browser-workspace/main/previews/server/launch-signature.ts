@@ -18,8 +18,8 @@ async function executable(
   const candidates = /[/\\]/.test(command)
     ? [resolve(folder, command)]
     : (env.PATH ?? '').split(delimiter).map((directory) => join(directory, command));
-  const found = candidates.find((path) => existsSync(path));
-  return found ? realpath(found) : null;
+  const programPath = candidates.find((path) => existsSync(path));
+  return programPath ? realpath(programPath) : null;
 }
 
 /** Returns whether the command is a script that sets up the development tools and then runs its own arguments. */
@@ -80,7 +80,7 @@ export async function matchesCommand(
   if (!program) return false;
   const [script] = actualArguments;
   if (program !== expectedProgram) {
-    // The operating system runs a script by passing its path to the interpreter.
+    // The process of a script shows the interpreter as its program, and the script as the first argument.
     if (!isNode(program) || !script || !(await isSameScript(script, expectedProgram, cwd)))
       return false;
     if (!(await isNodeScript(expectedProgram))) return false;

@@ -8,8 +8,8 @@ import type { PreviewConfig } from '../../../contract/previews';
 const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
 
 /**
- * Sets the variable PORT to the port of the expected page if the command, or a script that it runs, contains
- * "$PORT". Otherwise, an API that is started beside the page could take the page's port.
+ * Sets the variable PORT to the port of the expected page if the command, or a script that it runs, contains "$PORT".
+ * Otherwise, an API that the same command starts could take this port.
  */
 export async function addPortVariable(config: PreviewConfig): Promise<PreviewConfig> {
   const { cwd, command, args, env, expectedUrl, shell } = config;
@@ -19,7 +19,7 @@ export async function addPortVariable(config: PreviewConfig): Promise<PreviewCon
   return { ...config, env: { PORT: String(getPort(new URL(expectedUrl))), ...env } };
 }
 
-/** Inserts the port into arguments that no shell will expand. */
+/** Replaces "$PORT" in the arguments, because no shell will do that. */
 export const insertPortIntoArguments = (
   args: readonly string[],
   port: string | undefined,

@@ -67,7 +67,7 @@ it('reportedPreviewUrl returns the last local address that a server has printed'
   expect(reportedPreviewUrl(['On http://localhost:1/'])).toBeNull();
 });
 
-it('reconcilePreviewPort replaces a port that is in use in arguments and environment', async () => {
+it('reconcilePreviewPort replaces a port that is in use, both in the arguments and in the environment', async () => {
   const stranger = createServer((socket) => socket.end()).listen(0, '127.0.0.1');
   await once(stranger, 'listening');
   const { port } = stranger.address() as { port: number };

@@ -36,7 +36,7 @@ const isSameProcess = (first: PreviewProcessIdentity | null, second: PreviewProc
   first.cwd === second.cwd &&
   first.command === second.command;
 
-/** Yields the process and its ancestors, the closest ones first. */
+/** Yields the process, its parent, the parent's parent, and so on. */
 async function* processAndAncestors(first: PreviewProcessIdentity, read: ProcessReader) {
   let process: PreviewProcessIdentity | null = first;
   for (let generation = 0; process && generation < MAX_ANCESTORS; generation++) {
@@ -88,7 +88,7 @@ export class AttachedPreviews {
     private readonly probe: typeof checkHttpReady,
   ) {}
 
-  /** Returns null also if several servers match, or if an error occurs. */
+  /** Returns null if there is no such server, if several servers match, or if an error occurs. */
   async findAttachedPreview(
     config: PreviewConfig,
     signal: AbortSignal,

@@ -29,8 +29,8 @@ export async function previewAddresses(host: string): Promise<string[]> {
   const name = removeIpv6Brackets(host);
   if (isIP(name)) return [normalizeIpAddress(name)];
   if (name === 'localhost' || name.endsWith('.localhost')) return ['127.0.0.1', '::1'];
-  const found = await lookup(name, { all: true });
-  return [...new Set(found.map(({ address }) => normalizeIpAddress(address)))];
+  const lookupResults = await lookup(name, { all: true });
+  return [...new Set(lookupResults.map(({ address }) => normalizeIpAddress(address)))];
 }
 
 /** Resolves host names in the same way as a browser, so that connections reach the same server. */
@@ -55,7 +55,7 @@ export function listenersAtAddress(
   const exactListeners = listenersOn(address);
   if (exactListeners.length > 0) return exactListeners;
   const ofFamily = listenersOn(isIPv6(address) ? '::' : '0.0.0.0');
-  // A listener on all IPv6 addresses also accepts IPv4 connections.
+  // IPv4 connections also reach a listener on all IPv6 addresses.
   return ofFamily.length > 0 || isIPv6(address) ? ofFamily : listenersOn('::');
 }
 
@@ -88,8 +88,8 @@ export async function findExclusiveServerUrl(
 }
 
 /**
- * Returns a URL at which only this process or its child processes respond, or null. `isTaken` tells whether another
- * program uses the port instead.
+ * Returns a URL at which only this process or its child processes respond, or null. `isTaken` is true if another
+ * program uses the port.
  */
 export async function findExclusiveUrlOfProcess(
   system: OperatingSystem,

@@ -12,9 +12,7 @@ export class LogStream {
   private isDiscarding = false;
   private hasEnded = false;
 
-  /**
-   * Returns the lines that this chunk completes. `longestSecret` is the number of characters of the longest secret.
-   */
+  /** Returns the lines that this chunk completes. `longestSecret` is the length of the longest secret in characters. */
   push(chunk: Uint8Array, longestSecret: number): string[] {
     return this.hasEnded
       ? []

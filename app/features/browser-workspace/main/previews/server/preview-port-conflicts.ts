@@ -39,7 +39,8 @@ export async function availablePort(requested: number): Promise<number | null> {
 }
 
 /**
- * Replaces the port in the arguments and the variable PORT of a configuration. Returns null if neither contains it.
+ * Returns the configuration with another port in its arguments and its variable PORT. Returns null if neither contains
+ * the port.
  */
 function withPort(
   { args, env }: PreviewConfig,
@@ -83,8 +84,8 @@ export async function reconcilePreviewPort(
 }
 
 /**
- * Returns the port for a second start of a server that found its port in use. Many servers read it from the variable
- * PORT. Returns null if the server can't use another port.
+ * Returns the port for the second attempt to start a server that found its port in use. Returns null if the server
+ * can't use another port. Many servers read their port from the variable PORT.
  */
 export const findPortForRestart = async (
   config: PreviewConfig,

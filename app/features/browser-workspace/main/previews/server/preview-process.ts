@@ -9,12 +9,12 @@ import { insertPortIntoArguments } from './port-variable';
 import { LogStream } from './preview-logs';
 
 /**
- * The time after a server's exit in which its output is still read. A process that it has left running may keep the
- * output open forever.
+ * The time after a server's exit in which its output is still read. The output may never end if the server has left
+ * another process running.
  */
 const SILENCE_AFTER_EXIT_MS = 250;
 
-/** Returns the only environment variables of the application that the project's server receives. */
+/** Returns the environment variables of the application that a project's server may have. All others are withheld. */
 export function createPreviewEnvironment({
   PATH,
   HOME,
@@ -34,12 +34,13 @@ function spawnPreviewProcess(
   if (shellCommand && shell?.approval?.approvedBy !== 'main') {
     throw new Error('Preview shell command must be approved before it can run.');
   }
-  // If the folder is missing, the operating system would report that the program is missing.
+  // Checks the folder first, because the operating system reports a missing folder as a missing program.
   if (!isFolder(cwd)) throw new Error(`The preview's folder does not exist: ${cwd}`);
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;
-  // Keeps an empty string: without the variable, the server would use the options from the project's environment files.
+  // An empty string must stay. Without the variable, the server would use the options from the project's environment
+  // files.
   const nodeOptions =
     inheritedOptions === '' ? inheritedOptions : getNodeOptionsWithVisitorGuard(inheritedOptions);
   const options = {
@@ -96,8 +97,8 @@ export class PreviewProcess {
       child.once('exit', async (code) => {
         const signal = AbortSignal.timeout(SILENCE_AFTER_EXIT_MS);
         await succeeds(once(child, 'close', { signal }));
-        // If this process was busy, it notices the server's exit before it has read the last output. Waits for that
-        // output.
+        // Waits for the last output. If this process was busy, it may notice the server's exit before it has read
+        // everything.
         await turnOfTheLoop();
         this.flush();
         resolve({ code });
@@ -111,7 +112,9 @@ export class PreviewProcess {
     this.passOnLines();
   }
 
-  /** Collects lines and passes them to the reader together, because a server may print many pieces at once. */
+  /**
+   * Collects lines and passes them to the reader together, because a server may print its output in many small pieces.
+   */
   private collectLines(lines: string[]): void {
     if (lines.length > 0 && this.waiting.length === 0) setImmediate(this.passOnLines);
     for (const line of lines) this.waiting.push(line);

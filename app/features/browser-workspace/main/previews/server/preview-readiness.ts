@@ -29,7 +29,7 @@ const CERTIFICATE_ERROR = /CERT|SELF_SIGNED|UNABLE_TO_VERIFY/;
 
 /**
  * Returns whether the URL responds with an expected status. Follows redirects and checks the status of the last
- * response. `setReason` receives the reason if the page isn't ready.
+ * response. If the page isn't ready, `setReason` is called with the reason.
  */
 export async function checkHttpReady(
   url: string,

@@ -140,7 +140,7 @@ export class PreviewServer {
     return this.turns.run('', step);
   }
 
-  /** Returns a function that returns false as soon as the start was canceled. */
+  /** Returns a function that tells whether the start is still wanted. It returns false once the start was canceled. */
   private createCancellationCheck(): () => boolean {
     const noted = this.generation;
     return () => this.generation === noted;
@@ -186,7 +186,7 @@ export class PreviewServer {
     if (!isCurrent()) return this.record;
     this.attached = null;
     if (this.process) await this.stopNow();
-    // The old server couldn't be stopped. A second one would conflict with it.
+    // If the old server couldn't be stopped, no second one is started, because both would use the same port.
     if (this.process || !isCurrent()) return this.record;
     return this.start(config, isCurrent);
   }
@@ -195,7 +195,7 @@ export class PreviewServer {
   private async canReuseServer(config: PreviewConfig): Promise<boolean> {
     if (this.attached) return this.isAttachedReady(this.attached, config);
     if (!this.process || this.record.phase !== 'running' || this.lacksPort) return false;
-    // The user has entered other environment values since the server was started.
+    // A new server is needed if the user has entered other environment values since this one was started.
     if (!isDeepStrictEqual(this.givenEnvironment, this.environment)) return false;
     try {
       const url = await this.whenReady(this.process, config, () => {
@@ -294,9 +294,9 @@ export class PreviewServer {
     const url = replacePort(new URL(config.expectedUrl), port).href;
     this.reportOtherPort(url);
     const env = { ...config.env, PORT: String(port), [SECOND_ATTEMPT_VARIABLE]: 'true' };
-    const found = await this.open({ ...config, env }, url);
-    if (found === null) throw new Error(PREVIEW_PORT_CONFLICT);
-    return found;
+    const pageUrl = await this.open({ ...config, env }, url);
+    if (pageUrl === null) throw new Error(PREVIEW_PORT_CONFLICT);
+    return pageUrl;
   }
 
   private attach(session: AttachedPreviewSession): PreviewRuntimeRecord {
@@ -367,10 +367,11 @@ export class PreviewServer {
     const previousUrl = new URL(expectedUrl);
     if (sameLoopbackOrigin(new URL(reported), previousUrl)) return;
     const url = await this.whenReady(process, config, () => ({ url: reported })).catch(() => null);
-    // If the server hadn't printed its address, the previous one may belong to an API that was ready before the page.
+    // The previous address was only a guess if the server hadn't printed it. It may belong to an API that was ready
+    // before the page.
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
-    // If the previous address still responds, the new one belongs to an additional server.
+    // If the server still responds at the previous address, the new address belongs to an additional server.
     const { own } = await findExclusiveUrlOfProcess(
       this.tools.system,
       previousUrl,

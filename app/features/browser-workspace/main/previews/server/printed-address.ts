@@ -32,7 +32,7 @@ export interface PrintedAddress {
 /** Collects addresses and ports from the output of a server while it starts. */
 export class PrintedAddressReader implements PrintedAddress {
   isTaken = false;
-  /** Whether the server has reported that any port is in use. */
+  /** Whether the server has reported any port as in use, not only the configured one. */
   hasConflict = false;
   private readonly mentioned = new Set<number>();
   private mentionedAt = 0;

@@ -82,7 +82,8 @@ export async function waitForReady(
       const { own } = await lookAt(replacePort(configuredUrl, port).href);
       if (own !== null) otherUrls.push(own);
     }
-    // Some frameworks don't report that the port is in use, and the app prints the port as if it were listening there.
+    // Some frameworks don't report that their port is in use, so the app prints this port although it isn't listening
+    // there.
     const couldNotListen = isTaken || (isPortTaken && ports.includes(getPort(configuredUrl)));
     if (isConfiguredPort && couldNotListen && otherUrls.length === 0)
       throw new Error(PREVIEW_PORT_CONFLICT);
@@ -92,7 +93,7 @@ export async function waitForReady(
   while (!signal.aborted) {
     const { url: reported } = said();
     for (const url of await ownPlaces(said())) {
-      // Stops after a timeout, because another check would fail immediately and replace the actual reason.
+      // Stops at a timeout. Another check would fail immediately, and its error would replace the actual reason.
       if (signal.aborted) break;
       const isReady =
         (await isResponding(withPreviewUrl(config, url), signal, setReason)) &&

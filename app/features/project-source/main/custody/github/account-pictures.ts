@@ -10,7 +10,7 @@ const MOST = 32;
 const PIXELS = '64';
 
 /**
- * Replaces the addresses of the accounts' pictures by the pictures themselves, because the window may not load them.
+ * Replaces the addresses of the accounts' pictures with the pictures themselves, because the window may not load them.
  */
 export class AccountPictures {
   private readonly held = new Map<string, { picture: string; validUntil: number }>();

@@ -20,7 +20,10 @@ const CONNECTED = {
 
 type Answer = object | { status: number; code: string; headers?: Record<string, string> };
 
-/** The cloud service's responses by route. Of a list, each request gets the next one, and the last one is repeated. */
+/**
+ * The cloud service's responses by route. If a route has several, each request gets the next one, and the last one is
+ * repeated.
+ */
 let answers: Record<string, Answer | Answer[]>;
 let asked: string[];
 let waits: number[];

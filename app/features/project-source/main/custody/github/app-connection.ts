@@ -145,7 +145,7 @@ export class AppConnectionClient {
 
   private async connectDevice(signal: AbortSignal, check: () => void) {
     const { getAccessToken, onDeviceApproval, openUrl } = this.options;
-    // The code has to be withdrawn for this account, even if another one is signed in by then.
+    // Uses this account's token to withdraw the code, because another account may be signed in by then.
     const accessToken = await getAccessToken();
     check();
     if (!accessToken) throw new Error(ACCOUNT_CHANGED);
@@ -180,9 +180,9 @@ export class AppConnectionClient {
     const deadline = Date.now() + seconds * 1000;
     let next = interval;
     for (;;) {
-      const left = deadline - Date.now();
-      if (left <= 0) throw new Error('GitHub approval expired. Connect again.');
-      await this.wait(Math.min(next * 1000, left), signal);
+      const remainingMs = deadline - Date.now();
+      if (remainingMs <= 0) throw new Error('GitHub approval expired. Connect again.');
+      await this.wait(Math.min(next * 1000, remainingMs), signal);
       check();
       if (Date.now() >= deadline) continue;
       const { pending, connected, retry_after } = await this.poll(flow_id, signal);

@@ -50,8 +50,8 @@ export class AppStatus {
   }
 
   /**
-   * Returns the connection that is saved on this computer. If the file is damaged, this only fails if the cloud service
-   * doesn't respond either.
+   * Returns the connection that is saved on this computer. If the file is damaged, first reads the App's status from
+   * the cloud service, which can repair the file.
    */
   async record(account: CurrentAccount): Promise<GitHubConnectionRecord> {
     const { saved } = this.options;

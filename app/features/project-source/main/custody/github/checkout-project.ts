@@ -34,7 +34,7 @@ export async function findProjectOfCheckout(
   { root, commonFolder }: Checkout,
   projects: readonly CloudProject[],
 ): Promise<CloudProject | null> {
-  // Each path is only resolved once, because that accesses the disk.
+  // Resolves each path only once, because this accesses the disk.
   const places = projects.map(({ path }) => (typeof path === 'string' ? keyOf(path) : null));
   const findIn = (...folders: string[]) => {
     const keys = folders.map(keyOf);

@@ -69,7 +69,7 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Created only now, because reading the status can record a change from another computer.
+    // Must come after the status was read, because reading it can record a change that was made on another computer.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -93,8 +93,8 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Reading the status may have changed the saved record. If the App is disconnected, another connection can be
-      // used.
+      // Reading the status may have recorded a change from another computer. If the App is disconnected, the record now
+      // names another connection.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

@@ -28,7 +28,7 @@ export interface LegacyCredential {
 
 /** What this computer has stored about an account's connections to GitHub. */
 export interface GitHubConnectionRecord {
-  /** The connection that the user has chosen last. */
+  /** The connection that the user has chosen most recently. */
   selected: GitHubMethod;
   /** Whether the cloud service has a connection through the GitHub App. */
   managedConnection?: true;
@@ -117,8 +117,8 @@ export class GitHubConnectionStore {
     this.turns.run(account, () => this.readNow(account));
 
   /**
-   * Changes an account's record. With `beginsAnew`, a damaged file is renamed and replaced, because the user could
-   * never connect again otherwise.
+   * Changes an account's record. With `beginsAnew`, a damaged file is renamed and replaced. Otherwise, the user could
+   * never connect again.
    */
   update(
     account: string,
@@ -152,7 +152,7 @@ export class GitHubConnectionStore {
     const earlier = await readFileIfPresent(this.legacyFilename(account));
     if (earlier === null) return { selected: 'cli' };
     const record = parseRecord(earlier);
-    // If this fails, the earlier file is read again next time.
+    // If the record can't be written, the earlier version's file is read again next time.
     await this.write(account, record).catch(() => {});
     return record;
   }

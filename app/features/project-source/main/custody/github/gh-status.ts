@@ -75,7 +75,7 @@ export async function readGitIdentityConfigured(homeFolder: string): Promise<boo
       }),
     ),
   );
-  // Also returns true if git can't run, because the user gets a message about that before a commit.
+  // Also returns true if git can't run. A message about this is shown before the first commit.
   return answers.every(({ code, stdout, spawnError }) =>
     spawnError ? true : code === 0 && stdout.trim() !== '',
   );

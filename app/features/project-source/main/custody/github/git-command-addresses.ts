@@ -16,11 +16,11 @@ const OPTIONS_WITH_VALUE = [
 
 /** Returns the remote or address that a git command names in its arguments, or null if it names none. */
 export function findRemoteInGitArguments(args: readonly string[]): string | null {
-  for (let place = 1; place < args.length; place += 1) {
-    const word = args[place] ?? '';
-    if (word === '--repo') return args[place + 1] ?? null;
+  for (let wordIndex = 1; wordIndex < args.length; wordIndex += 1) {
+    const word = args[wordIndex] ?? '';
+    if (word === '--repo') return args[wordIndex + 1] ?? null;
     if (word.startsWith('--repo=')) return word.slice('--repo='.length);
-    if (OPTIONS_WITH_VALUE.includes(word)) place += 1;
+    if (OPTIONS_WITH_VALUE.includes(word)) wordIndex += 1;
     else if (!word.startsWith('-')) return word;
   }
   return null;

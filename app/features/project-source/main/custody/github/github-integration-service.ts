@@ -284,8 +284,8 @@ export class GitHubIntegrationService implements GitHubIntegration {
 
   createPat = (): Promise<void> => {
     const { host } = githubAddresses(process.env);
-    const wanted = 'description=Vostrel&scopes=repo%2Cworkflow';
-    return this.options.openUrl(`https://${host}/settings/tokens/new?${wanted}`);
+    const query = 'description=Vostrel&scopes=repo%2Cworkflow';
+    return this.options.openUrl(`https://${host}/settings/tokens/new?${query}`);
   };
 
   async disconnect(method: unknown = 'app'): Promise<GitHubIntegrationStatus> {
@@ -350,7 +350,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
   private isManagedSourceAvailable = (): Promise<boolean> =>
     this.options.isManagedSourceAvailable().catch(() => false);
 
-  /** Returns the saved record, or an empty one if the file is damaged. That error is reported by `describeApp`. */
+  /** Returns the saved record, or an empty one if the file is damaged. `describeApp` reports the damaged file. */
   private readLeniently = (account: CurrentAccount): Promise<GitHubConnectionRecord> =>
     this.saved.read(account).catch(() => ({ selected: 'cli' as const }));
 

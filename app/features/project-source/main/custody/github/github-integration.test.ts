@@ -28,7 +28,7 @@ let home: string;
 let caller: TestCaller;
 let isLocked = false;
 let isAway = false;
-/** Simulates what the user does with the code on GitHub's page. */
+/** Called with the code that the user would enter on GitHub's page. */
 let meetCode: (code: string) => unknown;
 const told: string[] = [];
 

@@ -97,8 +97,8 @@ export class GitHubProjectCredentials {
     const runtime = [runtimeId, runtimeGeneration, processEpoch];
     const about = [account, github.accountId, generation, target, scope.repositoryId, purpose];
     const key = JSON.stringify([...about, ...runtime]);
-    const kept = this.credentials.get(key);
-    if (kept && this.now() < kept.validUntil) return kept.value;
+    const cachedCredential = this.credentials.get(key);
+    if (cachedCredential && this.now() < cachedCredential.validUntil) return cachedCredential.value;
     const underWay = this.pending.get(key);
     if (underWay) return underWay;
 
@@ -125,8 +125,8 @@ export class GitHubProjectCredentials {
     const { check, account } = this.begin('Sign in to Vostrel before using a repository.');
     const checkout = await describeCheckout(folder);
     const key = JSON.stringify([account, generation, checkout]);
-    const kept = this.lookups.get(key);
-    if (kept && this.now() < kept.validUntil) return kept.value;
+    const cachedLookup = this.lookups.get(key);
+    if (cachedLookup && this.now() < cachedLookup.validUntil) return cachedLookup.value;
     const projects = await this.options.listProjects().catch((error) => {
       this.forget();
       throw error;
@@ -189,15 +189,17 @@ export class GitHubProjectCredentials {
     if (purpose === 'setup') {
       return { target: { kind: 'setup', github_user_id: github.accountId }, repository: null };
     }
-    const named = repository ?? (cwd && (await readGitHubOrigin(cwd)).repository);
+    const requestedRepository = repository ?? (cwd && (await readGitHubOrigin(cwd)).repository);
     const findProject = async () => (cwd ? this.projectForCheckout(cwd, generation) : null);
     const isOther = (found: CloudProject | null): boolean => {
       const linked = found?.repository_full_name;
-      return Boolean(named && linked && !isSameRepositoryName(named, linked));
+      return Boolean(
+        requestedRepository && linked && !isSameRepositoryName(requestedRepository, linked),
+      );
     };
     let project = await findProject();
     if (isOther(project)) {
-      // The repository may have been renamed, and the project updated since it was cached.
+      // Reads the project again without the cache, because its repository may have been renamed.
       this.lookups.clear();
       project = await findProject();
     }
@@ -206,12 +208,19 @@ export class GitHubProjectCredentials {
         'The GitHub destination differs from this project’s repository. Reconnect the intended repository.',
       );
     }
-    if (!named || !FULL_NAME.test(named)) throw new Error(REPOSITORY_REQUIRED);
+    if (!requestedRepository || !FULL_NAME.test(requestedRepository))
+      throw new Error(REPOSITORY_REQUIRED);
     if (project?.repository_full_name) {
-      return { target: { kind: 'project', project_id: project.id }, repository: named };
+      return {
+        target: { kind: 'project', project_id: project.id },
+        repository: requestedRepository,
+      };
     }
     const id = repositoryId ? { repository_id: repositoryId } : {};
-    return { target: { kind: 'repository', full_name: named, ...id }, repository: named };
+    return {
+      target: { kind: 'repository', full_name: requestedRepository, ...id },
+      repository: requestedRepository,
+    };
   }
 
   /** Checks that the response contains the requested credential, and that it is valid for long enough. */

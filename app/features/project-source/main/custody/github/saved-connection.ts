@@ -30,7 +30,7 @@ export class SavedConnection {
 
   readonly generation = (): number => this.changes;
 
-  /** Records a change of the GitHub account, or that it was disconnected. */
+  /** Records that the GitHub account has changed or was disconnected. */
   hasMoved(): void {
     this.changes += 1;
   }

@@ -71,7 +71,7 @@ export class SourceProviderChoice {
     const { sourceProvider } = await saved.read(account);
     if (sourceProvider === provider) return;
     await saved.note(account, (record) => ({ ...record, sourceProvider: provider }));
-    // Without a saved choice, GitHub was already the default, so nothing has changed.
+    // If nothing was saved before, the default was GitHub. Choosing GitHub then changes nothing.
     if (sourceProvider !== undefined || provider !== 'github') onChanged(provider);
   }
 

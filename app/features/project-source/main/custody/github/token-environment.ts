@@ -31,7 +31,8 @@ export function assertSupportedGitHubTransport(address: string): void {
 }
 
 /**
- * Returns git settings that replace these addresses by GitHub's HTTPS address, the only one for which git uses tokens.
+ * Returns git settings that replace these addresses with GitHub's HTTPS address, the only one for which git uses
+ * tokens.
  */
 const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
   addresses.flatMap((address) => {
@@ -42,8 +43,8 @@ const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
   });
 
 /**
- * Returns an environment in which git uses the user's own sign-in, such as an SSH key. Unencrypted HTTP is replaced by
- * HTTPS.
+ * Returns an environment in which git uses the user's own sign-in, such as an SSH key. Addresses with unencrypted HTTP
+ * are replaced with HTTPS.
  */
 export const createUserSignInEnvironment = (
   base: NodeJS.ProcessEnv,
@@ -53,7 +54,10 @@ export const createUserSignInEnvironment = (
 
 const headerSetting = () => `http.${originOf()}/.extraheader`;
 
-/** Returns an environment in which git and `gh` only use this token, whatever the user's own settings are. */
+/**
+ * Returns an environment in which git and `gh` use this token and no other credential, whatever the user's own settings
+ * are.
+ */
 export function githubTokenEnvironment(
   base: NodeJS.ProcessEnv,
   { token, managed, identity, repository }: GitHubCommandCredential & { token: string },
@@ -82,7 +86,7 @@ export function githubTokenEnvironment(
       ...(managed && repository && { VOSTREL_GITHUB_REPOSITORY_ID: repository.id }),
     },
     [
-      // Empty values remove what the user's own settings define for this host.
+      // An empty value removes the values that the user's own settings define for this host.
       { key: header, value: '' },
       { key: header, value: `AUTHORIZATION: basic ${basic}` },
       { key: `credential.${origin}.helper`, value: '' },

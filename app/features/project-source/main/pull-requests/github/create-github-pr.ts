@@ -29,8 +29,8 @@ import {
 } from './github-pull-request';
 
 /**
- * Returns false for a denied access, and throws any other error. Collaborators can't edit the text, but the pull
- * request contains their commits anyway.
+ * Returns false if access was denied, and throws any other error. A collaborator can't edit the pull request's text,
+ * but the pull request contains the new commits anyway.
  */
 function returnFalseIfDenied(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
@@ -89,7 +89,7 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If listing the pull requests has failed as well, throws that error, because it is clearer.
+    // If the pull requests couldn't be listed either, throws the error of that request, because it is clearer.
     await listing;
     throw explainGitHubFailure(error);
   });
@@ -97,8 +97,8 @@ export async function createGitHubPr(
   if (linked?.baseBranch && !listed.some((pr) => isOpen(pr) && pr.baseBranch === base)) {
     const { baseBranch } = linked;
     // Fetches the pull request's base branch, which this checkout may not have yet.
-    const there = `+refs/heads/${baseBranch}:refs/remotes/origin/${baseBranch}`;
-    await git(['fetch', '--quiet', '--no-tags', 'origin', there]).catch(() => {});
+    const refspec = `+refs/heads/${baseBranch}:refs/remotes/origin/${baseBranch}`;
+    await git(['fetch', '--quiet', '--no-tags', 'origin', refspec]).catch(() => {});
     return createGitHubPr(host, { ...request, baseBranch }, draftServices);
   }
   const successor = trunk ? null : await findReplacementForDeletedBranch(root, git, base);
@@ -109,7 +109,7 @@ export async function createGitHubPr(
     if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
   } else {
     const open = findOpen(listed);
-    // Checked before anything is committed.
+    // Checks the open pull request now, before anything is committed.
     if (open) assertReusable(open);
     else if (!trunk && !(await comesWithFirstPush())) throw lacksBase();
     if (state.hasChanges) await commitForPr(root, state, request, draftServices);
@@ -146,23 +146,23 @@ export async function createGitHubPr(
     return open ? { title: open.title ?? '', body: open.body } : null;
   };
   const refresh = async (number: number, text: PullRequestText): Promise<CreatedPullRequest> => {
-    const found = (await host.list(branch)).find((pr) => pr.number === number && isOpen(pr));
-    if (!found) {
+    const openPr = (await host.list(branch)).find((pr) => pr.number === number && isOpen(pr));
+    if (!openPr) {
       throw new Error('The existing PR changed before its description could be refreshed.');
     }
-    const { title = '', body } = assertReusable(found);
+    const { title = '', body } = assertReusable(openPr);
     const change = generatedPrTextUpdate({ title, body }, text);
     const metadataUpdated =
       Object.keys(change).length > 0 &&
       (await host.edit(number, change).then(() => true, returnFalseIfDenied));
-    const pr = convertGitHubPullRequest({ ...found, ...(metadataUpdated && change) }, repository);
+    const pr = convertGitHubPullRequest({ ...openPr, ...(metadataUpdated && change) }, repository);
     return { success: true, pr, existing: true, metadataUpdated };
   };
 
-  /** If the pull request was created although the response was lost, returns it. Otherwise, throws the error. */
+  /** Returns the pull request if it was created although the response was lost. Throws the error otherwise. */
   const findCreated = async (error: unknown): Promise<GitHubPullRequest> => {
-    const made = findOpen(await host.list(branch).catch(() => []));
-    if (made) return assertReusable(made);
+    const createdPr = findOpen(await host.list(branch).catch(() => []));
+    if (createdPr) return assertReusable(createdPr);
     const [there] = await readRemoteHeads(git, 'origin', [base]).catch(() => [base]);
     throw there ? error : lacksBase();
   };
@@ -196,7 +196,7 @@ export async function createGitHubPr(
       }
       return async () => {
         const draft = request.draft === true;
-        const made = await host.create(branch, base, text, draft).then((url) => {
+        const newPr = await host.create(branch, base, text, draft).then((url) => {
           const pr: GitHubPullRequest = {
             number: numberIn(url),
             url,
@@ -211,7 +211,7 @@ export async function createGitHubPr(
           };
           return withKnownRepositoryName(pr, repository);
         }, findCreated);
-        return { success: true, pr: convertGitHubPullRequest(made, repository), existing: false };
+        return { success: true, pr: convertGitHubPullRequest(newPr, repository), existing: false };
       };
     },
   });

@@ -25,7 +25,8 @@ export function findMergeBlock(pullRequest: unknown, ghOutput: string): MergeBlo
   if (mergeStateStatus === 'DIRTY') return 'conflicts';
   if (mergeStateStatus === 'BEHIND') return 'branch_behind';
   if (mergeStateStatus !== 'BLOCKED') return null;
-  // Reviews are checked first, because a failed check doesn't always prevent a merge.
+  // Checks the reviews first. A failed status check may not be the reason, because not every check is required for a
+  // merge.
   if (reviewDecision === 'REVIEW_REQUIRED' || reviewDecision === 'CHANGES_REQUESTED') {
     return 'review_required';
   }

@@ -64,10 +64,10 @@ async function readFilesWithGh(gh: Gh, path: string) {
   const items: unknown[] = [];
   for (let page = 1; page <= MOST_PAGES; page += 1) {
     const where = `${path}/files?per_page=${FILES_ON_PAGE}&page=${page}`;
-    const found: unknown = JSON.parse(await gh('api', where, '--jq', FILE_FIELDS));
-    if (!Array.isArray(found)) throw new Error('GitHub returned no list of files.');
-    items.push(...found);
-    if (found.length < FILES_ON_PAGE) return { items, filesWarning: undefined };
+    const listedFiles: unknown = JSON.parse(await gh('api', where, '--jq', FILE_FIELDS));
+    if (!Array.isArray(listedFiles)) throw new Error('GitHub returned no list of files.');
+    items.push(...listedFiles);
+    if (listedFiles.length < FILES_ON_PAGE) return { items, filesWarning: undefined };
   }
   return { items, filesWarning: 'Only the first 1,000 changed files are shown.' };
 }
@@ -174,7 +174,8 @@ export class GitHubHost {
 
   readSummary = async (number: number) => ({
     ...(await this.read(number, SUMMARY_FIELDS)),
-    // If the repository was renamed on GitHub, a chat may still have the pull request's former address.
+    // The address with the repository name that this checkout uses. A chat may have stored it before the repository was
+    // renamed on GitHub.
     url_aliases: [getPullRequestAddress(this.repository, number)],
   });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);

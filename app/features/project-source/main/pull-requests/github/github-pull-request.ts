@@ -12,9 +12,9 @@ export interface GitHubPullRequest extends PullRequestInfo {
 const within = (value: unknown, key: string) => nonEmptyText(isRecord(value) ? value[key] : null);
 
 /** Parses a pull request that comes from `gh` or a repository session. Returns null if the value isn't one. */
-export function parseGitHubPullRequest(found: unknown): GitHubPullRequest | null {
-  if (!isRecord(found)) return null;
-  const { number, url, state, isDraft, headRepository, headRepositoryOwner } = found;
+export function parseGitHubPullRequest(response: unknown): GitHubPullRequest | null {
+  if (!isRecord(response)) return null;
+  const { number, url, state, isDraft, headRepository, headRepositoryOwner } = response;
   if (typeof number !== 'number' || typeof url !== 'string' || typeof state !== 'string') {
     return null;
   }
@@ -29,13 +29,13 @@ export function parseGitHubPullRequest(found: unknown): GitHubPullRequest | null
     number,
     url,
     state,
-    body: nonEmptyText(found.body) ?? '',
-    ...text('title', found.title),
+    body: nonEmptyText(response.body) ?? '',
+    ...text('title', response.title),
     ...(typeof isDraft === 'boolean' && { draft: isDraft }),
-    ...text('baseBranch', found.baseRefName),
-    ...text('headBranch', found.headRefName),
-    ...text('headSha', found.headRefOid),
-    // Not every version of `gh` returns the full name.
+    ...text('baseBranch', response.baseRefName),
+    ...text('headBranch', response.headRefName),
+    ...text('headSha', response.headRefOid),
+    // Creates the full name from its parts if this version of `gh` doesn't return it.
     ...text('repository', fullName || (owner && name && `${owner}/${name}`)),
     ...text('headOwner', owner),
     headSync: 'unknown',

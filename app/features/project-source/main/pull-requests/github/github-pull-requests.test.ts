@@ -206,7 +206,7 @@ it('merging a pull request explains why GitHub refuses it', async () => {
 it('the git action view shows unpushed commits on the base until they are pushed', async () => {
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
-  /** Reads the state until GitHub has responded in time, because nothing is known about the base before. */
+  /** Reads the state repeatedly, because nothing is known about the base until GitHub has responded. */
   const look = (base = 'main') =>
     eventually(async () => {
       const worktree = { mode: 'worktree', base_branch: base } as ConversationGitMetadata;
@@ -356,7 +356,7 @@ async function mergeInto(base_branch: string) {
     );
 }
 
-it('a chat continues with the new name of its base after that was renamed on GitHub', async () => {
+it('a chat continues with its base branch after this was renamed on GitHub', async () => {
   const findStart = await mergeInto('main');
   await github.read('ada/shop', 'branch', '-m', 'main', 'trunk');
   expect(await findStart()).toMatchObject({ baseBranch: 'trunk' });
@@ -440,7 +440,7 @@ it('merging a pull request without gh fails after the repository was renamed, an
   await rm(programs, { recursive: true });
 });
 
-it('reading a pull request works without an expired repository session, and explains other session errors', async () => {
+it('reading a pull request works even if the repository session was refused, and explains other errors', async () => {
   await change('new');
   const number = numberOf(await create());
   let code: RepositoryFailureCode = 'ACCESS_DENIED';

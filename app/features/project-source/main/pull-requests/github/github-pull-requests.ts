@@ -39,8 +39,8 @@ export function createGitHubPullRequestService(
     GitHubHost.open(checkout, options, repository);
 
   /**
-   * Calls `read`. If that fails, returns the given error, because the actual one wouldn't help the user. It is only
-   * logged.
+   * Returns the result of `read`, or a failure with the given message. Only logs the actual error, which wouldn't help
+   * the user.
    */
   const orGeneralError = async <Answer>(error: string, read: () => Promise<Answer>) => {
     try {
@@ -70,8 +70,8 @@ export function createGitHubPullRequestService(
 
     async findMerged(checkout, { branch, baseBranch }) {
       const host = await open(checkout);
-      const found = findMergedPullRequest(await host.list(branch), baseBranch);
-      return found ? convertGitHubPullRequest(found, host.repository) : null;
+      const mergedPr = findMergedPullRequest(await host.list(branch), baseBranch);
+      return mergedPr ? convertGitHubPullRequest(mergedPr, host.repository) : null;
     },
 
     async readMergeState(checkout, { number, seen }) {
@@ -130,9 +130,9 @@ export function createGitHubPullRequestService(
     readFiles: (checkout, number) =>
       orGeneralError('Code changes could not be loaded.', async () => {
         const host = await open(checkout);
-        const found = await host.files(number).catch(() => null);
-        if (!found) return { files: [], filesError: 'Code changes could not be loaded.' };
-        const { items, filesWarning } = found;
+        const fileList = await host.files(number).catch(() => null);
+        if (!fileList) return { files: [], filesError: 'Code changes could not be loaded.' };
+        const { items, filesWarning } = fileList;
         return { files: parsePullRequestFiles(items), ...(filesWarning && { filesWarning }) };
       }),
   };

@@ -24,20 +24,21 @@ export async function mergeGitHubPr(
   { number, method, expectedHead }: MergePullRequest,
 ): Promise<IpcResult<{ pr?: PullRequestInfo; message: string }>> {
   const { repository } = host;
-  const seen = await host.view(number);
-  if (!seen) throw new Error('Could not read PR merge state from gh.');
-  const obstacle = findMergeObstacle(seen, repository);
+  const currentPr = await host.view(number);
+  if (!currentPr) throw new Error('Could not read PR merge state from gh.');
+  const obstacle = findMergeObstacle(currentPr, repository);
   if (obstacle) throw new Error(obstacle);
-  const { headSha = '', state } = seen;
+  const { headSha = '', state } = currentPr;
   let refusal: unknown;
   if (state !== 'MERGED') {
     if (expectedHead && headSha !== expectedHead) throw new Error(NEW_COMMITS);
-    await recordPendingUpdate(host.root, seen.baseBranch ?? '');
+    await recordPendingUpdate(host.root, currentPr.baseBranch ?? '');
     await host.merge(number, method, headSha).catch((error) => {
       refusal = error;
     });
   }
-  // The pull request may still be waiting for checks or reviews, or it was merged although the response was lost.
+  // Reads the pull request again. It may still be waiting for checks or reviews, or may have been merged although the
+  // response was lost.
   const after = await host.view(number).catch(() => null);
   const isMerged = after?.state === 'MERGED';
   if (refusal && !isMerged) throw refusal;

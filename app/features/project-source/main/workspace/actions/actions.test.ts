@@ -334,7 +334,7 @@ describe('running a git action', () => {
     expect(await git('log', '--format=%s')).toBe('readme.md');
   });
 
-  it('rejects pull request actions if no host supports them, and all actions of collaborators', async () => {
+  it('rejects pull request actions if no host supports them, and all actions in a collaborator’s chat', async () => {
     for (const operation of ['create-pr', 'merge-pr'] as const) {
       expect(await act(operation)).toMatchObject({ error: 'Unsupported Git action.' });
     }

@@ -70,15 +70,14 @@ export async function persistBuiltGitActionMetadata(
       (before && !isSameFolder(before.resolved_project_path, projectPath));
     if (hasMoved) return current;
 
-    // Keeps the stored repository folder if the snapshot has an outdated one, because the project was moved in the
-    // meantime.
-    const seen = git && mergeLiveGitMetadata(binding, git);
-    const found = prInfoToPullRequestMetadata(scopedPrInfo, git);
-    const isNew = found && !pullRequestMetadataEquals(found, stored);
+    // Keeps the stored repository folder if the project was moved after the snapshot was taken.
+    const currentGit = git && mergeLiveGitMetadata(binding, git);
+    const pullRequest = prInfoToPullRequestMetadata(scopedPrInfo, git);
+    const isNew = pullRequest && !pullRequestMetadataEquals(pullRequest, stored);
     return write(calls, current, {
-      ...(seen && !gitMetadataEquals(seen, binding) && { git: seen }),
-      ...(isNew && { pull_request: found }),
-      ...(!found && shouldClearPersistedPullRequest(stored, read) && { pull_request: null }),
+      ...(currentGit && !gitMetadataEquals(currentGit, binding) && { git: currentGit }),
+      ...(isNew && { pull_request: pullRequest }),
+      ...(!pullRequest && shouldClearPersistedPullRequest(stored, read) && { pull_request: null }),
     });
   });
 }
@@ -90,15 +89,15 @@ export async function persistGitActionPullRequestMetadata(
   git: ConversationGitMetadata | null,
   calls: ConversationGitCalls,
 ): Promise<ConversationRecord | null> {
-  const found = prInfoToPullRequestMetadata(pr, git);
-  if (!conversation?.id || !found) return conversation;
+  const pullRequest = prInfoToPullRequestMetadata(pr, git);
+  if (!conversation?.id || !pullRequest) return conversation;
   const { id } = conversation;
   const lockPath = git?.repo_root || conversation.metadata?.git?.repo_root;
   return withBindingLocks(id, lockPath, async () => {
     const current = await calls.fetchConversationForPromptContext(id);
     if (!current) return null;
     const { git: binding, pull_request: stored } = current.metadata ?? {};
-    const { branch } = found;
+    const { branch } = pullRequest;
     if (git) {
       const checkout = git.resolved_project_path;
       if (binding && !isSameFolder(binding.resolved_project_path, checkout)) return current;
@@ -109,7 +108,7 @@ export async function persistGitActionPullRequestMetadata(
       ...(isOtherBranch && {
         git: { ...binding, branch, updated_at: new Date().toISOString() },
       }),
-      ...(!pullRequestMetadataEquals(found, stored) && { pull_request: found }),
+      ...(!pullRequestMetadataEquals(pullRequest, stored) && { pull_request: pullRequest }),
     });
   });
 }

@@ -101,7 +101,7 @@ export class GitActionService {
     const projectPath = checkoutFor(request, before);
     if (!projectPath) return createIpcFailure('Open a project before using git actions.');
     const isMerge = request.operation === 'merge-pr';
-    // Pull requests need a repository that the cloud service knows.
+    // Merging and creating a pull request require a repository that the cloud service knows.
     const isAboutPr = isMerge || request.operation === 'create-pr';
     const target = isAboutPr ? await this.findMergeTarget(before, projectPath) : undefined;
     if (isMerge && target === null) {
@@ -184,10 +184,11 @@ export class GitActionService {
   }: GitActionViewRequest): Promise<{ conversation: ConversationRecord | null; isAway: boolean }> {
     if (!id) return { conversation: null, isAway: false };
     const read = async () => {
-      const found = await this.options.conversations.fetchConversationForPromptContext(id);
-      if (found) this.known.set(id, found);
+      const currentConversation =
+        await this.options.conversations.fetchConversationForPromptContext(id);
+      if (currentConversation) this.known.set(id, currentConversation);
       else this.known.delete(id);
-      return found;
+      return currentConversation;
     };
     try {
       const conversation = await withDeadline(read, SERVICE_TIMEOUT_MS, 'No answer.');
@@ -212,7 +213,7 @@ export class GitActionService {
       return { view: emptyView(), conversation };
     }
     await this.options.authorizeProjectRoot(projectPath);
-    // After a change to files, doesn't send the conversation, because the window may already have a newer version of
+    // Leaves out the conversation if only files have changed, because the window may already have a newer version of
     // it.
     const reportedConversation = readOptions.filesOnly ? null : conversation;
     const built = await readPersistedGitActionView(projectPath, conversation, {

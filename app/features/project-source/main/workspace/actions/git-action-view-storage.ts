@@ -27,7 +27,8 @@ export async function readPersistedGitActionView(
   },
 ): Promise<BuiltView> {
   const stored = conversation?.metadata?.git;
-  // While a chat moves to another checkout, the panel may still show the previous one.
+  // Ignores the stored metadata if it describes another checkout. This happens while a chat moves and the panel still
+  // shows the previous checkout.
   const isOfCheckout = stored && isSameFolder(stored.resolved_project_path, projectPath);
   const existingGitMetadata = isOfCheckout ? stored : null;
   const read = await readGitActionViewForProject(projectPath, {

@@ -60,7 +60,7 @@ export function viewFromSnapshot(
     isOpen && mergeState && !mergeState.canMerge
       ? mergeState.reason || mergeState.error || 'This PR is not ready to merge.'
       : undefined;
-  // The “Push” action also commits, so it is available if there are uncommitted changes.
+  // Uncommitted changes are enough to push, because the “Push” action commits them first.
   const hasNothingToPush = !hasChanges && ahead === 0 && 'No changes to push.';
   const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
   const needsPushForPr = hasHead && !prLookup && (hasChanges || ahead > 0 || !hasUpstream);
@@ -189,8 +189,8 @@ export async function readGitActionViewForProject(
 
 /** Returns a key that identifies the content of a view, regardless of when it was read. */
 export function gitActionViewEventKey({ git, ...view }: GitActionView): string {
-  const seen = { ...view, git: git && { ...git, updated_at: '' } };
-  return JSON.stringify(seen, (_name, value) =>
+  const viewWithoutTime = { ...view, git: git && { ...git, updated_at: '' } };
+  return JSON.stringify(viewWithoutTime, (_name, value) =>
     isRecord(value)
       ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
       : value,

@@ -195,13 +195,13 @@ class GitActionRun {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
-      // The host has already been asked about the collaborator's request. His own files stay excluded if he has said so
-      // before.
+      // The host has already been asked about the collaborator's request. Files that the host has excluded before stay
+      // excluded.
       const note = await removeLeftOutFiles(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
     }
-    // In the project folder, users push their own branch, so they needn't be asked.
+    // Users needn't be asked in the project folder, where they push their own branch.
     const isSending = !operation.startsWith('commit') && isChatWorktree(this.checkout);
     const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
     const refusal = isSending && (await checkUserCommitsBeforePush(this.checkout, settling));
@@ -267,8 +267,8 @@ class GitActionRun {
   }
 
   /**
-   * Returns whether there are commits to push. Git counts them only for a branch with an upstream, so others are
-   * counted here.
+   * Returns whether there are commits to push. Git counts these commits only for a branch with an upstream. For other
+   * branches, they are counted here.
    */
   private async hasCommitsToPush({ ahead, hasHead, hasUpstream }: GitPublishState) {
     if (hasUpstream || !hasHead) return ahead > 0;
@@ -376,7 +376,7 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
-    // If only the user's own files had changed, there is nothing left for a pull request.
+    // If the user's own files were the only changes, there is nothing left for a pull request.
     if (this.leftOut && !state.hasChanges && !(await this.hasCommitsBeyond(baseBranch))) {
       return done(ONLY_OWN_FILES);
     }

@@ -30,7 +30,7 @@ export class ViewSubscription {
   private isClosed = false;
   private isBuilding = false;
   private timer: NodeJS.Timeout | undefined;
-  /** The changes since the last read has started, or null if there are none. */
+  /** The changes since the last read started, or null if there are none. */
   private due: { filesOnly: boolean; since: number } | null = null;
   private lastSentKey = '';
 
@@ -51,14 +51,14 @@ export class ViewSubscription {
   /** Shows a view that was just read for another request. */
   show(built: BuiltView): void {
     this.send(built);
-    // A read that is already in progress may return an older state, so the checkout is read again afterwards.
+    // A read that is in progress may return an older state than this view, so another read follows.
     if (this.isBuilding) this.schedule(false);
   }
 
   private attachTriggers(projectPath: string): void {
     this.addWhenReady(watchGitFiles(projectPath, () => this.schedule(false)));
     const watching = watchProject(projectPath, (path) => {
-      // Ignores changes in the git folder, which `watchGitFiles` reports.
+      // `watchGitFiles` reports the changes in the git folder, so they are ignored here.
       if (!path?.startsWith('.git/')) this.schedule(true);
     });
     this.addWhenReady(
@@ -83,11 +83,11 @@ export class ViewSubscription {
     const since = this.due?.since ?? Date.now();
     this.due = { since, filesOnly: filesOnly && (this.due?.filesOnly ?? true) };
     if (this.isBuilding) return;
-    const left = since + LONGEST_WAIT_FOR_QUIET_MS - Date.now();
+    const remainingMs = since + LONGEST_WAIT_FOR_QUIET_MS - Date.now();
     clearTimeout(this.timer);
     this.timer = setTimeout(
       () => void this.build(this.takeDue()),
-      Math.min(GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS, left),
+      Math.min(GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS, remainingMs),
     );
   }
 

@@ -39,7 +39,7 @@ function targetsOfGitFolder(gitFolder: string): GitActionWatchTarget[] {
   const targets: GitActionWatchTarget[] = [
     { directoryPath: gitFolder, filenames: GIT_ACTION_ROOT_FILENAMES },
   ];
-  // Worktrees of the same repository share their refs.
+  // Also watches the refs, which are stored in a folder that all worktrees of the repository share.
   const common = resolve(gitFolder, readText(join(gitFolder, 'commondir')));
   if (!isFolder(common)) return targets;
   if (common !== gitFolder) {

@@ -61,7 +61,8 @@ export async function ensureCheckpointRepository(
       'Could not create the checkpoint repository.',
     );
     await chmod(temporaryPath, 0o700);
-    // Disables git filters such as Git LFS, because the backup needs the original contents.
+    // Creates an attributes file that disables git filters such as Git LFS, because the backup needs the original
+    // contents.
     await mkdir(join(temporaryPath, 'info'));
     const attributes = ['* -filter\n', ...COMPRESSED_ATTRIBUTES].join('');
     await writePrivateFileAtomically(join(temporaryPath, 'info/attributes'), attributes);

@@ -83,15 +83,17 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
 /** Deletes temporary files of interrupted checkpoints, and index files of chats that haven't been used for long. */
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const names = await readdir(repository);
-  const left = names.filter((name) => name.startsWith(WORK_PREFIX));
-  // If the chat is used again, its next checkpoint reads all files.
+  const leftovers = names.filter((name) => name.startsWith(WORK_PREFIX));
+  // An index can be deleted at any time. If the chat is used again, its next checkpoint only has to read all files.
   for (const name of names.filter((name) => name.startsWith(INDEX_OF_CHAT))) {
     const { mtimeMs } = await stat(join(repository, name));
-    if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) left.push(name);
+    if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) leftovers.push(name);
   }
   const locks = [`${ref}.lock`, 'packed-refs.lock'];
   await Promise.all(
-    [...left, ...locks].map((name) => rm(join(repository, name), { recursive: true, force: true })),
+    [...leftovers, ...locks].map((name) =>
+      rm(join(repository, name), { recursive: true, force: true }),
+    ),
   );
 }
 
@@ -158,7 +160,7 @@ async function recordCheckpoint(
   try {
     onStart();
     const staged = await stageFromLast(staging, parent, previousIndex, index);
-    // A commit with this message can also become the first commit of the project itself.
+    // The first checkpoint has a message of its own, because it can also become the first commit of the project itself.
     const text = message ?? (tip ? 'Vostrel checkpoint' : FIRST_MESSAGE);
     const record = ['-c', `alias.record=${RECORD}`, 'record', ref, parent ?? '', text];
     const answer = await getGitOutput(staging.inStore(record), 'Could not record the checkpoint.');

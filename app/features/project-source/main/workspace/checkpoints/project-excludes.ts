@@ -27,14 +27,14 @@ function refuse(result: CommandResult, fallback: string): never {
  * precedence.
  */
 function findOwnExcludesFile(project: string, result: CommandResult): string | null {
-  // Exit code 1 means that there is no such setting.
+  // Exit code 1 only means that there is no such setting.
   if (result.spawnError || result.code > 1) {
     refuse(result, "Could not read the project's core.excludesFile setting.");
   }
   const parts = result.stdout.split('\0');
   const valueIn = (scope: string) => {
-    const place = parts.findLastIndex((part, place) => place % 2 === 0 && part === scope);
-    return place < 0 ? null : parts[place + 1];
+    const scopeIndex = parts.findLastIndex((part, place) => place % 2 === 0 && part === scope);
+    return scopeIndex < 0 ? null : parts[scopeIndex + 1];
   };
   const value = valueIn('worktree') ?? valueIn('local');
   return value ? resolve(project, decodeGitPath(value)) : null;
@@ -53,7 +53,7 @@ export async function readProjectExcludes(project: string, git: CheckpointGit): 
     readRules(join(gitFolder, 'config.worktree'), 'settings'),
   ]);
   const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  // Starts git only if the settings may contain such a file, which is rare.
+  // Starts git only if the settings can name such a file, which is rare.
   const ownFile = settings.some((text) => /excludesfile|include/i.test(text))
     ? findOwnExcludesFile(project, await git(listOwn, project))
     : null;

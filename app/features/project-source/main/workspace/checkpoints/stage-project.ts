@@ -56,15 +56,16 @@ const WITHOUT_COMPRESSION = ['-c', 'core.compression=0'];
 
 /** Returns the paths that must not be saved, such as secrets. Paths that end with a slash are nested repositories. */
 function* findExcludedPaths(paths: readonly string[]) {
-  const found: ExcludedPath[] = [];
+  const excludedPaths: ExcludedPath[] = [];
   for (const piece of splitIntoChunks(paths)) {
     for (const path of piece) {
-      if (path.endsWith('/')) found.push({ path: path.slice(0, -1), reason: 'nested-repository' });
-      else if (isSensitiveProjectPath(path)) found.push({ path, reason: 'sensitive' });
+      if (path.endsWith('/'))
+        excludedPaths.push({ path: path.slice(0, -1), reason: 'nested-repository' });
+      else if (isSensitiveProjectPath(path)) excludedPaths.push({ path, reason: 'sensitive' });
     }
     yield undefined;
   }
-  return found;
+  return excludedPaths;
 }
 
 /**
@@ -103,7 +104,8 @@ async function listTrackedButIgnored({ inProject, excludesFile }: Staging) {
   const result = await inProject(['ls-files', '-z', '--cached', '--ignored', ...rules]);
   if (result.code === 0) return splitAtNul(result.stdout);
   const check = result.spawnError ? result : await inProject(['rev-parse', '--git-dir']);
-  // If git refuses to use the repository, for example because another user owns it, its ignore rules can't be read.
+  // Throws if git refuses to use the repository, for example because another user owns it. The repository's ignore
+  // rules can't be read then.
   if (check.code !== 0 && !check.stderr.startsWith('fatal: not a git repository')) {
     throw new Error(describeGitFailure(check, UNREADABLE));
   }
@@ -179,7 +181,7 @@ async function add(
 /** Finds staged entries that must not be saved. They can exist because files have changed since they were listed. */
 function* findForbiddenEntries(fields: readonly string[]) {
   const paths: string[] = [];
-  /** Each entry has two fields: its description and its path. */
+  /** The description of the current entry. Each entry consists of two fields: a description and a path. */
   let entry: string | null = null;
   for (const piece of splitIntoChunks(fields)) {
     for (const field of piece) {
@@ -221,8 +223,8 @@ export async function stageProject(
     listTrackedButIgnored(staging),
   ]);
   const tracked = await filterExistingPaths(staging.project, listed ?? staleEntries);
-  const found = await runWithPauses(findExcludedPaths([...newPaths, ...tracked]));
-  const leftOut = await removeCommittedFiles(staging, found);
+  const excludedPaths = await runWithPauses(findExcludedPaths([...newPaths, ...tracked]));
+  const leftOut = await removeCommittedFiles(staging, excludedPaths);
   const isLeftOut = new Set(leftOut.map(({ path }) => path));
 
   const isTracked = new Set(tracked);

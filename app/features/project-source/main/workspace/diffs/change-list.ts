@@ -108,8 +108,8 @@ export async function readChangeList(
   const { git, topLevel } = project;
   const flags = ['--porcelain=v2', '-z', '--branch', '--no-ahead-behind', '--untracked-files=all'];
   const status = await git('status', ...flags);
-  // The status contains the current commit and the staged version of each file. Lines about other branches and the
-  // stash are left out.
+  // Uses the lines with the current commit and the staged version of each file, but not those about other branches and
+  // the stash.
   const state = splitAtNul(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
   const leftOut = new Set(await listUncommittableChanges(topLevel, status));
   const records = parseStatusRecords(status).files.filter(({ path }) => !leftOut.has(path));

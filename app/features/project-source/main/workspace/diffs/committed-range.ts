@@ -49,11 +49,11 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
     ? refsOf(repositoryBase)
     : [...(branchBase ? refsOf(branchBase) : []), `${ORIGIN}HEAD`, ...TRUNKS.flatMap(refsOf)];
   const list = ['for-each-ref', '--format=%(refname) %(objectname) %(symref)', ...refs];
-  const found = (await textOf(...list)).split('\n').map((line) => line.split(' '));
+  const existingRefs = (await textOf(...list)).split('\n').map((line) => line.split(' '));
   for (const ref of refs) {
-    const [, base, target] = found.find(([name]) => name === ref) ?? [];
+    const [, base, target] = existingRefs.find(([name]) => name === ref) ?? [];
     if (!base) continue;
-    // If a chat started before the repository's own first commit, both branches have no common history.
+    // There is no merge base if a chat started before the repository's own first commit.
     const mergeBase = base === head ? base : (await textOf('merge-base', base, head)) || base;
     return { head, mergeBase, baseRef: target || ref };
   }

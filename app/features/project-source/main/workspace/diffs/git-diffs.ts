@@ -38,7 +38,7 @@ function checkMode(mode: unknown): GitDiffMode {
 }
 
 const workingTreeDiff = (mode: GitDiffMode): string[] => [
-  // Keeps git from updating the index, which it does for this command even without optional locks.
+  // This command would update git's index even without optional locks.
   '-c',
   'diff.autoRefreshIndex=false',
   ...WITH_SUBMODULES,
@@ -69,20 +69,20 @@ export async function readGitDiff(
   trustedRoots: Iterable<AllowedRoot>,
   { wantedCharacters = MOST_CHARACTERS, withoutSubmoduleFiles, isHidden }: DiffLimits = {},
 ): Promise<GitDiffText> {
-  const wanted = checkMode(mode);
+  const checkedMode = checkMode(mode);
   return withAllowedProject(root, trustedRoots, async (project) => {
-    if (wanted === 'committed') return readCommittedGitDiff(project.git, isHidden);
-    const compared = wanted === 'staged' ? ['--cached'] : [];
+    if (checkedMode === 'committed') return readCommittedGitDiff(project.git, isHidden);
+    const compared = checkedMode === 'staged' ? ['--cached'] : [];
     const paths = await getVisiblePathspecs(project.git, compared, isHidden);
     const flags = withoutSubmoduleFiles ? ['--ignore-submodules=dirty'] : [];
-    const diff = await project.git(...workingTreeDiff(wanted), ...flags, '--', ...paths);
-    if (wanted === 'staged') return { diff, untrackedPaths: [] };
+    const diff = await project.git(...workingTreeDiff(checkedMode), ...flags, '--', ...paths);
+    if (checkedMode === 'staged') return { diff, untrackedPaths: [] };
     const untracked = await listUntracked(project);
     const untrackedPaths = untracked.filter((path) => !isHidden?.(path));
     let charactersLeft = wantedCharacters - diff.length;
     const newFiles = await mapWithConcurrency(FILES_AT_ONCE, untrackedPaths, async (path) => {
       if (charactersLeft < 0) {
-        // Lets the process handle other events in between, because there may be thousands of files.
+        // Gives the process time for other events, because there may be thousands of files.
         await setImmediate();
         return createDiffWithoutContent(path);
       }
@@ -99,8 +99,8 @@ export async function readGitDiffList(
   mode: GitDiffMode | undefined,
   trustedRoots: Iterable<AllowedRoot>,
 ): Promise<GitDiffList> {
-  const wanted = checkMode(mode);
-  return withAllowedProject(root, trustedRoots, (project) => readChangeList(project, wanted));
+  const checkedMode = checkMode(mode);
+  return withAllowedProject(root, trustedRoots, (project) => readChangeList(project, checkedMode));
 }
 
 export async function readGitDiffFile(
@@ -116,7 +116,7 @@ export async function readGitDiffFile(
   return withAllowedProject(root, trustedRoots, async (project) => {
     const git = (...args: string[]) => project.git('--literal-pathspecs', ...args);
     const nothing = { diff: '', untracked: false };
-    // If the path is a folder, it stands for all files in it.
+    // A path may be a folder. All changed files in it are checked then.
     const hasHidden = async (...compared: string[]) =>
       isHidden !== undefined &&
       (await changedFiles(project.git, compared, paths)).some((changed) => isHidden(changed));
@@ -127,8 +127,15 @@ export async function readGitDiffFile(
       return { diff: await git(...whole, ...paths), untracked: false };
     }
     if (mode !== 'staged') {
-      const found = await git('ls-files', '--others', '--exclude-standard', '-z', '--', path);
-      if (splitAtNul(found).join('\0') === path) {
+      const untrackedPaths = await git(
+        'ls-files',
+        '--others',
+        '--exclude-standard',
+        '-z',
+        '--',
+        path,
+      );
+      if (splitAtNul(untrackedPaths).join('\0') === path) {
         return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
       }
     }

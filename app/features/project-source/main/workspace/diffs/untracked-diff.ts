@@ -55,7 +55,8 @@ export async function synthesiseUntrackedDiff(
   return withAllowedProjectFile(filePath, trustedRoots, {}, async (file) => {
     const mode = file.stat.mode & 0o111 ? '100755' : '100644';
     if (file.stat.size > UNTRACKED_INLINE_LIMIT_BYTES) return binaryDiff(path, mode);
-    // If the file grows while it is read, like a log, the diff shows its earlier content. The watch reports the change.
+    // If the file grows while it is read, as a log does, the diff shows its earlier content. The file watch then
+    // reports another change.
     const content = await file.handle.readFile();
     const isBinary = content.subarray(0, BYTES_SEARCHED_FOR_NUL).includes(0);
     return isBinary ? binaryDiff(path, mode) : textDiff(path, mode, content.toString());

@@ -97,7 +97,7 @@ async function findPullRequest(
   const unpushedBase = await findUnpushedBaseCommits(checkout, git, prLookup);
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null, unpushedBase };
   const request = { number: pr.number, branch, baseBranch, seen: pr };
-  // The merge state can be missing, because it is read again before a merge.
+  // Returns null if reading the merge state takes too long. It is read again before a merge anyway.
   const mergeState = await withTimeLimit(
     () => pullRequests.readMergeState(checkout, request),
     null,

@@ -88,7 +88,7 @@ export class GitContextService {
     if (this.isDisposed) return DISPOSED;
     const { forceRefresh, allowCachedFallback, onProgress, timeoutMs } = options;
     const entry = this.entries.get(this.cacheKey(projectPath, options.git));
-    // Doesn't return a cached snapshot for a checkout that was deleted.
+    // A cached snapshot is useless if the checkout was deleted.
     const cached = findCheckoutProblem(projectPath) ? null : entry?.snapshot;
     if (cached && !forceRefresh) {
       if (!entry?.flight && this.observer.now() < Date.parse(cached.staleAfter)) {
@@ -102,7 +102,7 @@ export class GitContextService {
 
     let timer: NodeJS.Timeout | undefined;
     const timeout = new Promise<GitContextReadResult>((resolve) => {
-      const late: GitContextReadResult =
+      const timeoutResult: GitContextReadResult =
         cached && allowCachedFallback
           ? { success: true, snapshot: cached, stale: true, refreshInProgress: true }
           : {
@@ -110,7 +110,7 @@ export class GitContextService {
               error: 'Git context observation timed out.',
               refreshInProgress: true,
             };
-      timer = setTimeout(resolve, timeoutMs, late);
+      timer = setTimeout(resolve, timeoutMs, timeoutResult);
     });
     const refresh = this.refresh(projectPath, options);
     return Promise.race([refresh, timeout]).finally(() => clearTimeout(timer));
@@ -224,7 +224,7 @@ export class GitContextService {
     projectPath: string,
     { git, allowCachedFallback, filesOnly = false }: GitContextReadOptions,
   ): Promise<GitContextReadResult> {
-    /** Returns false if the cache entry was removed during the read. The result is then returned, but not cached. */
+    /** Returns false if the cache entry was removed during the read. The result must not be cached then. */
     const isCurrent = () => !this.isDisposed && this.entries.get(key) === entry;
     const onProgress = (progress: GitContextProgressSnapshot) => {
       if (!isCurrent()) return;

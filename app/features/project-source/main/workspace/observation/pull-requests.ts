@@ -64,7 +64,7 @@ export type CreatedPullRequest =
   /** The branch already had a pull request. The user has to confirm that he wants another one. */
   | { success: false; error: string; priorPr: PullRequestInfo; needsClosedPrConfirmation: true };
 
-/** The error if a pull request can't be created because `lookUp` returns null for the checkout. */
+/** The error if a pull request can't be created because its host isn't supported. */
 export const HOSTED_ELSEWHERE = 'Create pull requests on your code host’s website.';
 export const PUSH_FIRST = `Push this branch first. ${HOSTED_ELSEWHERE}`;
 

@@ -14,12 +14,13 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
   const known = (await git(['for-each-ref', '--format=%(refname)', localRef, remoteRef])).split(
     '\n',
   );
-  // The user has never checked out the base branch, so he can't have made commits on it.
+  // Without a local base branch, the user can't have made commits on it.
   if (!known.includes(localRef)) return null;
   const hasRemoteRef = known.includes(remoteRef);
-  // A clone of a single branch has no remote-tracking branch for the base, so this asks the git host.
+  // A clone of a single branch has no remote-tracking branch for the base. The git host is asked for its commit
+  // instead.
   const head = hasRemoteRef ? remoteRef : await readRemoteHead(git, 'origin', base);
-  // Commits count as unpushed even if a chat's branch on the host contains them.
+  // Commits in a chat's branch on the host don't count as pushed.
   const others = [`--exclude=origin/${WORKTREE_BRANCH_PREFIX}*`, '--remotes=origin'];
   const pushed = [...(hasRemoteRef ? [] : others), ...(head ? [head] : [])];
   const count = ['rev-list', '--count', '--ignore-missing', localRef, '--not', ...pushed];

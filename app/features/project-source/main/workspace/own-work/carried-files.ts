@@ -38,12 +38,12 @@ export interface CarriedChanges {
 async function readMovedSubmodules(
   worktree: string,
   names: readonly string[],
-  arrival: PendingWorktreeFiles,
+  pendingFiles: PendingWorktreeFiles,
 ): Promise<FileVersions> {
   if (names.length === 0) return new Map();
-  await arrival.whenThere;
+  await pendingFiles.whenThere;
   const isCheckedOut = (name: string) => hasGitEntry(join(worktree, decodeGitPath(name)));
-  return readUncommittedVersions(worktree, names.filter(isCheckedOut), arrival);
+  return readUncommittedVersions(worktree, names.filter(isCheckedOut), pendingFiles);
 }
 
 const writeCarried = (

@@ -50,7 +50,7 @@ function* parseChanges(patch: string): PausableWork<Changes> {
     else if (line.startsWith('index ')) file.content = /\.\.([0-9a-f]+)/.exec(line)?.[1] ?? '';
     else if (line.startsWith('Binary files ')) file.lines.push(`${file.content}\n${header}`);
   }
-  // Commits without changes are compared by their subjects.
+  // A commit without changes gets its subject as its only line, so that it can be compared, too.
   for (const [changedFiles, subject] of subjects) {
     if (changedFiles.length === 0) changedFiles.push({ content: '', lines: [subject] });
   }
@@ -70,7 +70,10 @@ async function readCommits(checkout: string, ids: readonly string[], paths: Iter
   return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
 }
 
-/** Returns no paths if there are too many for a command line. Git then compares all files. */
+/**
+ * Returns the paths to which a git command is limited. If there are too many for a command line, returns none, so that
+ * git compares all files.
+ */
 const limitPaths = (names: readonly string[]) => (names.length > MAX_PATHS ? [] : names);
 
 const getLines = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
@@ -81,7 +84,8 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
     yield;
     knownLines.add(line);
   }
-  // A line that one commit adds and a later one removes doesn't appear in a squashed commit.
+  // If a commit adds a line and a later one removes it, the squashed commit contains neither change. Such lines must
+  // not count as missing.
   for (const line of getLines([...commits.values()].flat())) {
     yield;
     if (line.startsWith('+')) knownLines.add(`-${line.slice(1)}`);
@@ -115,7 +119,7 @@ export async function findCommitsMissingFrom(
     ];
     return await runWithPauses(findMissingCommits(changes, others));
   } catch {
-    // If git can't compare the commits, the user is asked about all of them.
+    // If git can't compare the commits, none of them is left out, so that the user is asked about all.
     return [...commits];
   }
 }

@@ -13,9 +13,11 @@ import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 /** How long the records of a lost worktree are kept: 90 days, as git keeps its own data about it. */
 const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
 
-/** Match a list's JSON text up to its last complete entry, which ends with a hexadecimal ID, and perhaps a number. */
+/**
+ * Match the JSON text of a list up to its last complete entry, which ends with a hexadecimal ID and sometimes a number.
+ */
 const COMPLETE_ENTRIES = {
-  // Quotes in file names don't match, because they follow a backslash.
+  // A quotation mark in a file name doesn't match, because it follows a backslash.
   'carried-changes': /^.*[\da-f]"(?:,[0-3])?\],/s,
   'carried-lines': /^.*[\da-f]",/s,
   'agreed-changes': /^.*[\da-f]",/s,
@@ -61,7 +63,7 @@ export function cleanUpChatRecords(checkout: string): Promise<void> {
   const cleanup =
     cleanups.get(commonFolder) ??
     deleteUnused(commonFolder).catch((error) =>
-      // If the disk is read-only, the records can still be read.
+      // Only logs the error. The records can still be read, for example on a read-only disk.
       console.warn(`Unused records of chats in ${commonFolder} could not be deleted:`, error),
     );
   cleanups.set(commonFolder, cleanup);
@@ -74,7 +76,7 @@ async function getRecordFolder(worktree: string): Promise<string> {
   return join(getCommonGitFolder(worktree), 'vostrel-chats', basename(worktree));
 }
 
-/** Returns the path of a record. Earlier versions of Vostrel stored it in the worktree's own git folder. */
+/** Returns the path of a record. Records of earlier Vostrel versions are in the worktree's own git folder. */
 async function findRecord(worktree: string, name: RecordName): Promise<string> {
   const path = join(await getRecordFolder(worktree), name);
   const formerPath = join(findGitFolder(worktree) ?? '', name);

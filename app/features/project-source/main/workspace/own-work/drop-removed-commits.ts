@@ -49,7 +49,7 @@ async function listChangedSubmodules(worktree: string, from: string, to: string)
 /** Throws an error if merge commits contain changes of their own, which a rebase would lose. */
 async function assertPlainMerges(git: (...args: string[]) => Promise<string>, lastRemoved: string) {
   const merges = ['log', '--merges', '--ancestry-path', `${lastRemoved}..HEAD`];
-  // Git before 2.36 doesn't support the next command, so it is only used if there are merges.
+  // Checks first whether there are any merges, because Git before 2.36 doesn't support `--remerge-diff`.
   if (!(await git(...merges, '--format=%H', '--'))) return;
   const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
   if (changed) throw new Error(`Merge commits contain changes of their own: ${changed}`);
@@ -63,7 +63,8 @@ async function rebase(
   identityOptions: readonly string[],
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, worktree, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  // All worktrees of the repository share the stashes, so others can appear during the rebase.
+  // Lists the stashes before and after the rebase. All worktrees of the repository share them, so others can add some
+  // in the meantime.
   const list = ['log', '--walk-reflogs', '--format=%H %P', 'refs/stash', '--'];
   const listStashes = async () => (await git(...list).catch(returnOnGitError(''))).split('\n');
   await assertPlainMerges(git, lastRemoved);
@@ -79,7 +80,8 @@ async function rebase(
     if (!findUnfinishedOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
-  // If the uncommitted changes conflict with the rebased work, git succeeds but leaves them in a stash.
+  // Finds the stash in which git leaves the uncommitted changes if they conflict with the rebased work. The rebase
+  // itself succeeds in this case.
   const isLeftByRebase = (stash: string) =>
     !formerStashes.has(stash) && stash.split(' ')[1] === formerHead;
   const index = (await listStashes()).findIndex(isLeftByRebase);
@@ -101,8 +103,8 @@ export async function dropRemovedCommits(
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<IpcFailure | null> {
   const foundForPush = await findUserCommits(worktree, true);
-  const found = foundForPush.lastRemoved ? foundForPush : await findUserCommits(worktree);
-  const { branch, commits, lastRemoved } = found;
+  const userCommits = foundForPush.lastRemoved ? foundForPush : await findUserCommits(worktree);
+  const { branch, commits, lastRemoved } = userCommits;
   if (!lastRemoved) return null;
   const identityOptions =
     (await getMissingIdentityOptions(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;

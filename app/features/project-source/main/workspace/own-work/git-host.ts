@@ -40,7 +40,7 @@ export async function findGitHost(checkout: string, pushedBranch = ''): Promise<
       findSettingValue(settings, 'remote.pushdefault') ??
       getSetting('remote'));
   const findRemote = (wanted?: string) => remotes.find(({ name }) => name === wanted);
-  // Only for a push, because other actions may create a new repository for the work.
+  // An only remote with another name is used for a push, but not for other actions, which may create a new repository.
   const onlyRemote = pushedBranch && remotes.length === 1 ? remotes[0] : undefined;
   const target = findRemote(configuredName) ?? findRemote('origin') ?? onlyRemote;
   // If `origin` is a fork, the original repository may be on the same host, as the remote `upstream`.

@@ -77,7 +77,7 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
   await keepMissing(await filterFiles(staged, isOther), stagedTree);
   try {
     await updateIndexFromFolder(git, worktree, names);
-    // Git fails if one of the files has changed since it was added to the index.
+    // This command fails if one of the files has changed since it was added to the index.
     await git(['read-tree', '-m', '-u', currentTree, head]);
   } catch (error) {
     await git(['read-tree', '--reset', stagedTree]).catch(() => {});

@@ -81,7 +81,7 @@ describe('an uncommitted edit of a committed file', () => {
     await inProject('stash', 'pop', '-q');
   }
 
-  it('is asked about after the agent has rebased the chat on a newer version of the file', async () => {
+  it('needs the user’s consent after the agent has rebased the chat on a newer version of the file', async () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await changeFirstLineOnMain();
@@ -94,7 +94,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await askAboutFiles()).toEqual([]);
   });
 
-  it('is asked about after the agent has committed it and rebased that commit', async () => {
+  it('needs the user’s consent after the agent has committed it and rebased that commit', async () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await changeFirstLineOnMain();
@@ -103,7 +103,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await countAskedCommits()).toBe(1);
   });
 
-  it('is asked about after the chat has gone on without a commit that the user has amended', async () => {
+  it('needs the user’s consent after the chat has gone on without a commit that the user has amended', async () => {
     await commitFile(project, 'long.ts', `tpyo\n${LINES}`);
     await write('long.ts', `tpyo\n${LINES}private\n`);
     await startChat('chat');
@@ -114,7 +114,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await askAboutFiles()).toEqual(['long.ts']);
   });
 
-  it('is asked about if the agent has staged another line, and removed it from the folder', async () => {
+  it('needs the user’s consent if the agent has staged another line, and removed it from the folder', async () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await stageOnly('long.ts', `${LINES}private\nby the agent\n`);
@@ -152,7 +152,7 @@ describe('a file that the user has never committed', () => {
     expect(await showKept(note)).toBe('two');
   });
 
-  it('is asked about if the host has a newer version, which the older one would conflict with', async () => {
+  it('needs the user’s consent if the host has a newer version, with which the older one would conflict', async () => {
     await write('mine.ts', 'one');
     await startChat('chat');
     await commitFile(project, 'mine.ts', 'one');
@@ -163,7 +163,7 @@ describe('a file that the user has never committed', () => {
     expect(await askAboutFiles()).toEqual(['mine.ts']);
   });
 
-  it('is asked about in each chat, until a branch of the user has it on the host', async () => {
+  it('needs the user’s consent in each chat, until a branch of the user has it on the host', async () => {
     await write('mine.ts', 'one');
     await startChat('first');
     await answer(['mine.ts'], true);
@@ -198,7 +198,7 @@ describe('a file that the user has never committed', () => {
   });
 });
 
-it('asks about both names of a renamed file if the agent has edited it under the new one', async () => {
+it('the user is asked about both names of a renamed file if the agent has edited it under its new name', async () => {
   await inProject('mv', 'readme.md', 'guide.md');
   const names = ['guide.md', 'readme.md'];
   await startChat('first');
@@ -211,14 +211,14 @@ it('asks about both names of a renamed file if the agent has edited it under the
   expect(await askAboutFiles()).toEqual(names);
 });
 
-it('asks about a committed file that the user has stopped tracking but kept', async () => {
+it('the user is asked about a committed file that they have stopped tracking but kept', async () => {
   await inProject('rm', '-q', '--cached', 'long.ts');
   await write('.gitignore', 'long.ts');
   await startChat('chat');
   expect(await askAboutFiles()).toEqual(['.gitignore', 'long.ts']);
 });
 
-it('asks about .gitmodules together with a new submodule in which the agent has committed', async () => {
+it('the user is asked about .gitmodules together with a new submodule in which the agent has committed', async () => {
   const library = join(project, '../library');
   await mkdir(library);
   await makeRepository(library);
@@ -232,7 +232,7 @@ it('asks about .gitmodules together with a new submodule in which the agent has 
   expect((await askAboutFiles()).sort()).toEqual(['.gitmodules', 'lib']);
 });
 
-it('asks about a file of an unpushed commit that the agent has undone and edited', async () => {
+it('the user is asked about a file of an unpushed commit that the agent has undone and edited', async () => {
   await commitFile(project, 'keys.ts', 'key\n');
   await startChat('chat');
   await inChat('reset', '-q', '--soft', 'origin/main');
@@ -241,7 +241,7 @@ it('asks about a file of an unpushed commit that the agent has undone and edited
   expect(await countAskedCommits()).toBe(1);
 });
 
-it('asks about an edit of an unpushed commit after the agent has squashed and rebased it', async () => {
+it('the user is asked about an edit of an unpushed commit after the agent has squashed and rebased it', async () => {
   await commitFile(project, 'long.ts', `${LINES}private\n`);
   await startChat('chat');
   await inChat('reset', '-q', '--soft', 'origin/main');
@@ -254,7 +254,7 @@ it('asks about an edit of an unpushed commit after the agent has squashed and re
 });
 
 it.each(['notes.md', 'readme.md'])(
-  'keeps %s in the project folder if it was left out of a chat whose agent then wrote another one',
+  '%s stays in the project folder if it was left out of a chat whose agent then wrote another one',
   async (name) => {
     await write(name, 'By the user');
     await startChat('chat');

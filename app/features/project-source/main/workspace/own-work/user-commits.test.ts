@@ -206,7 +206,7 @@ it('the user isn’t asked about a commit if the agent has made the same change 
   expect(await find()).toEqual([]);
 });
 
-it('after pushing a squash of their commits, the user is only asked about a change that it lacks', async () => {
+it('after pushing a squash of their commits, the user is only asked about a change that the squash lacks', async () => {
   await commitFile(project, 'key.sql', '-- secret\n');
   await commitFile(project, 'key.sql', 'select 1;\n');
   await inChat('rebase', '-q', 'main');
@@ -321,7 +321,7 @@ it('the user is still asked about their commits after the agent has amended one 
 
   await inProject('reset', '-q', '--hard', 'origin/main');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
-  // A rebase without the user's commits would lose the changes that the agent has added to them.
+  // No rebase is offered, because it would lose the changes that the agent has added to the user's commits.
   const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal?.error).toContain("These commits also contain the agent's work");
   expect(refusal).not.toHaveProperty('code');

@@ -34,7 +34,7 @@ export interface UserCommits {
   isHostEmpty?: boolean;
   /** The name of the remote that would get the commits, unless it is `origin`. */
   otherRemote?: string;
-  /** The newest removed commit. Absent if the chat's work would get lost by leaving out all commits up to it. */
+  /** The newest removed commit. Missing if a rebase without all commits up to this one would lose work of the chat. */
   lastRemoved?: string;
 }
 
@@ -101,7 +101,7 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const created = steps.filter(({ text }) => CREATES.test(text));
   const authors = new Set(created.map(({ author }) => author));
   const recreated = steps.filter(({ author, text }) => RECREATES.test(text) && authors.has(author));
-  const made = new Set([...created, ...recreated].map(({ id }) => id));
+  const idsMadeByChats = new Set([...created, ...recreated].map(({ id }) => id));
   const authorsByChat = new Map<string, Set<string>>();
   for (const { selector, author } of [...created, ...recreated]) {
     // The reflogs of other chats are named `worktrees/NAME/HEAD` and `refs/heads/vostrel/NAME`.
@@ -110,19 +110,21 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
     const chat = join(checkout, '..', name);
     authorsByChat.set(chat, (authorsByChat.get(chat) ?? new Set()).add(author));
   }
-  const userAuthors = new Set(before.flatMap(({ id, author }) => (made.has(id) ? [] : [author])));
-  // Git deletes old reflog entries. Commits that are older than the oldest entry count as the chat's.
+  const userAuthors = new Set(
+    before.flatMap(({ id, author }) => (idsMadeByChats.has(id) ? [] : [author])),
+  );
+  // Git deletes old reflog entries. Commits from before the oldest entry count as the chat's.
   const oldest = steps.findLast(({ selector }) => selector.startsWith('HEAD@'));
   const isComplete = !first || oldest?.text === '';
   const unknownUntil = isComplete ? 0 : (oldest?.time ?? Number.POSITIVE_INFINITY);
   const isInitial = ({ author }: UnsentCommit) => userAuthors.has(author);
   const isOwn = (commit: UnsentCommit) =>
-    !made.has(commit.id) &&
+    !idsMadeByChats.has(commit.id) &&
     (isInitial(commit) || !(authors.has(commit.author) || commit.time <= unknownUntil));
   const isOfChat = new Set(
     steps.flatMap(({ id, text }) => (CREATES_COMMIT.test(text) ? [id] : [])),
   );
-  return { isOwn, isInitial, made: [...made], isOfChat, authorsByChat };
+  return { isOwn, isInitial, made: [...idsMadeByChats], isOfChat, authorsByChat };
 }
 
 /** Used instead of `createCommitChecks` in the project folder, where all commits are the user's own. */
@@ -131,7 +133,7 @@ const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [] };
 /** Returns the user's branch that a chat is based on, directly or through other chats. Empty if it is unknown. */
 function findUserBranch(checkout: string, current: string, { bases }: GitHost): string {
   const isOfChat = (name: string) => name.startsWith(WORKTREE_BRANCH_PREFIX);
-  // The agent may have switched to a branch of its own. The chat's branch is named after the worktree.
+  // If the agent has switched to a branch of its own, starts with the chat's branch, which is named after the worktree.
   let branch = isOfChat(current) ? current : WORKTREE_BRANCH_PREFIX + basename(checkout);
   const visited = new Set<string>();
   while (isOfChat(branch) && !visited.has(branch)) {
@@ -166,7 +168,7 @@ async function readUnsent(checkout: string, head: string, host: GitHost): Promis
     runGit(['for-each-ref', '--count=1', '--format=%(objectname)', ...patterns], checkout);
   const refs = host.remotes.map((name) => `refs/remotes/${name}/`);
   if (!mayBeEmpty || (refs.length > 0 && (await findRef(...refs)))) return createResult(unsent);
-  // If the git host has nothing of the project yet, the main branch is pushed as well.
+  // If the git host has no part of the project yet, a push also includes the main branch.
   const main = splitLines(await findRef('refs/heads/main', 'refs/heads/master'));
   return createResult(await listUnsent(checkout, [...tips, ...main], host), main);
 }
@@ -192,7 +194,7 @@ async function findRemoved(
 ) {
   const originalIds = new Set(getIds(before));
   const idsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
-  // If the chat has amended or rebased a commit, its original version is compared as well.
+  // If the chat has amended or rebased a commit, the original version is compared as well.
   const isChangedByChat = (id: string) => !originalIds.has(id) && isOfChat.has(id);
   const getOriginalId = ({ id, author }: UnsentCommit) =>
     isChangedByChat(id) ? (idsByAuthor.get(author) ?? id) : id;
@@ -238,7 +240,8 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const starter = isHostEmpty ? await findStarterCommit(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isOwn(one));
   const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
-  // The user may have committed changes that they copied from a chat. These don't count as the user's own.
+  // Commits that the user has made after the chat began may contain changes copied from a chat. These don't count as
+  // the user's own.
   const later = getIds(open.filter((commit) => !isInitial(commit)));
   const missing = new Set([
     ...(await findCommitsMissingFrom(checkout, getIds(open.filter(isInitial)), sentRefs)),

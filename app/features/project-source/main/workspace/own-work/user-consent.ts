@@ -46,8 +46,8 @@ async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly
   const leftOut = await filterFiles(open, isLeftOut);
   const isUnknown = (name: string, file: UserFile) => !leftOut.has(name) && !isOnHost(file, false);
   const asked = await filterFiles(open, isUnknown);
-  // Both names of a renamed file belong together: others would otherwise get the file twice, or not at all. A submodule
-  // can't be committed without its entry in .gitmodules.
+  // Both names of a renamed file are committed together. Otherwise, others would get the file twice, or not at all. A
+  // submodule can't be committed without its entry in .gitmodules.
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
   const isNeeded = (name: string, { renamed = '' }: UserFile) =>
@@ -174,13 +174,16 @@ const namedCommits = new Set<string>();
 const describeCommit = ({ subject, files }: UserCommit): string =>
   files ? `${subject} (with your ${formatNames(files.map(({ name }) => name))})` : subject;
 
-/** Finds the user's own commits that can't be pushed before the user agrees, and whether the user was already asked. */
+/**
+ * Finds the user's own commits that can't be pushed without the user's consent. Also returns whether the user was
+ * already asked about them.
+ */
 export async function findCommitsToAskAbout(checkout: string, isSent: IsSent, isPush = false) {
-  const found = await findUserCommits(checkout, isPush);
+  const userCommits = await findUserCommits(checkout, isPush);
   const agreed = await readApprovedFiles(checkout);
-  const hasFiles = found.commits.some(({ files }) => files);
+  const hasFiles = userCommits.commits.some(({ files }) => files);
   const isOnHost = hasFiles ? await createPushedFileCheck(checkout) : undefined;
-  const unasked = found.commits.flatMap((commit) => {
+  const unasked = userCommits.commits.flatMap((commit) => {
     const files = commit.files?.filter(
       (file) => !agreed.has(file.origin) && !isOnHost?.(file, true),
     );
@@ -192,16 +195,16 @@ export async function findCommitsToAskAbout(checkout: string, isSent: IsSent, is
   const commits = unasked.length > 0 && (await isSent(checkout)) ? unasked : [];
   const wasAsked = commits.every(({ id }) => namedCommits.has(id));
   for (const { id } of commits) namedCommits.add(id);
-  return { ...found, commits, wasAsked };
+  return { ...userCommits, commits, wasAsked };
 }
 
 /** Returns why the work can't be pushed while it contains commits that the user has removed, or null if it has none. */
-export function explainRemovedCommits(found: UserCommits): IpcFailure | null {
-  const { branch, commits, lastRemoved } = found;
+export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | null {
+  const { branch, commits, lastRemoved } = userCommits;
   const removed = commits.filter(({ isRemoved }) => isRemoved);
   if (removed.length === 0) return null;
-  const place = branch ? `from your ${branch}` : 'from your project folder';
-  const still = `This chat still contains commits that you removed ${place}: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
+  const source = branch ? `from your ${branch}` : 'from your project folder';
+  const still = `This chat still contains commits that you removed ${source}: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
   return lastRemoved
     ? createIpcFailure(
@@ -218,9 +221,9 @@ export async function checkUserCommitsBeforePush(
   checkout: string,
   { isSent, sendsOwnCommits, isPush }: ConsentOptions,
 ): Promise<IpcFailure | null> {
-  const found = await findCommitsToAskAbout(checkout, isSent, isPush);
-  const { branch, commits, isHostEmpty, otherRemote, wasAsked } = found;
-  const refusal = explainRemovedCommits(found);
+  const userCommits = await findCommitsToAskAbout(checkout, isSent, isPush);
+  const { branch, commits, isHostEmpty, otherRemote, wasAsked } = userCommits;
+  const refusal = explainRemovedCommits(userCommits);
   if (refusal || commits.length === 0) return refusal;
   if (sendsOwnCommits && wasAsked) {
     approveCommits(...commits.map(({ id }) => id));
@@ -231,10 +234,10 @@ export async function checkUserCommitsBeforePush(
   const { repository } = await readGitHubOrigin(checkout);
   const origin = repository || !(await hasExternalRemote(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
-  const named = `${formatCommitSubjects(commits)}. Nothing was pushed.`;
+  const subjectsAndOutcome = `${formatCommitSubjects(commits)}. Nothing was pushed.`;
   if (commits.every(({ files }) => files)) {
     return createIpcFailure(
-      `This chat's branch contains uncommitted files from your project folder: ${named} To keep them here, have the agent commit its work again without them.`,
+      `This chat's branch contains uncommitted files from your project folder: ${subjectsAndOutcome} To keep them here, have the agent commit its work again without them.`,
       'OWN_COMMITS',
     );
   }
@@ -243,10 +246,10 @@ export async function checkUserCommitsBeforePush(
   const has = isHostEmpty
     ? `${host} has no commits of this project yet, so this would also push ${whose}, with ${count}`
     : `This chat contains ${count} of yours not yet pushed to ${host}`;
-  const told = isChatWorktree(checkout)
+  const introduction = isChatWorktree(checkout)
     ? has
     : `Your ${branch} has ${count} not yet pushed to ${host}`;
-  return createIpcFailure(`${told}: ${named}`, 'OWN_COMMITS');
+  return createIpcFailure(`${introduction}: ${subjectsAndOutcome}`, 'OWN_COMMITS');
 }
 
 /**

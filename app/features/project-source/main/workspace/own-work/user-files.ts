@@ -73,7 +73,7 @@ function* selectOwnFiles(
     const original = `${name}\n${versions.get(name)}`;
     if (copy && isDeleted(versions.get(name))) renamed.set(copy, original).set(original, copy);
   }
-  // If a committed file has the same content, the chat may have moved that file instead of the user's copy.
+  // If a committed file has the same content as the user's copy, the chat may have moved the committed file.
   for (const content of copiedContents) originsByContent.delete(content);
   const [deleted, written] = [new Set<string>(), new Map<string, string>()];
   for (const { name, version } of undoneChanges) {
@@ -165,7 +165,7 @@ function* parseStatus(entries: readonly string[], { versions, added }: CarriedCh
   }
   for (const [name, version] of versions) {
     yield;
-    // `STATUS` leaves out submodules.
+    // Adds changed submodules, which `STATUS` leaves out.
     if (isSubmodule(version)) files.set(name, added.has(name));
   }
   return files;
@@ -177,7 +177,7 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
   const own = await findOwn(worktree, await listUndone(worktree), async (carried) => {
     const entries = await listGitPaths(worktree, '--no-optional-locks', ...STATUS);
     const files = await runWithPauses(parseStatus(entries, carried));
-    // Staged versions don't matter, because a commit of all changes contains the files as they are in the folder.
+    // Reads the versions in the folder, not the staged ones, because a commit of all changes contains the former.
     const versions = await readUncommittedVersions(worktree, [...files.keys()]);
     const isNew = (name: string) => files.get(name) === true;
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
@@ -230,7 +230,10 @@ export function parseOrigin(origin: string): [name: string, version: string] {
   return [origin.slice(0, end), origin.slice(end + 1)];
 }
 
-/** Returns the same key for files with the same content. For empty and deleted files, the name must match, too. */
+/**
+ * Returns the same key for files with the same content. Empty and deleted files only have the same key if their names
+ * match, too.
+ */
 const getKey = (name: string, version: string): string => {
   const content = getContentId(version);
   return hasText(content) ? content : `${name}\n${content}`;
@@ -266,7 +269,8 @@ export async function createPushedFileCheck(worktree: string) {
   const changes = await listCommitChanges(worktree, commits);
   const [keys, newest] = await runWithPauses(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
-    // A commit of an older version of a new file would conflict with the newer one that was pushed.
+    // If a newer version of a new file was pushed, a commit of the older one would conflict with it. The file then
+    // doesn't count as pushed.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
     return keys.has(getKey(name, version)) || keys.has(getKey(...parseOrigin(origin)));

@@ -56,15 +56,15 @@ const currentBranchOf = async (folder: string): Promise<string> =>
  */
 async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<ListedWorktree> {
   if (listed.isBare || hasGitEntry(listed.path)) return listed;
-  const named = await run(
+  const topLevelFolder = await run(
     'git',
     ['--git-dir=.', 'rev-parse', '--show-toplevel'],
     listed.path,
   ).catch(returnOnGitError(''));
-  if (!named) return listed;
+  if (!topLevelFolder) return listed;
   const requested = getCheckoutRoot(folder);
   const path = [
-    named,
+    topLevelFolder,
     requested,
     isChatWorktree(requested) && getProjectFolderOfWorktree(requested),
   ].find((files) => files && isSameFolder(findGitFolder(files), listed.path));
@@ -108,10 +108,10 @@ export async function listGitBranchesForProject(
     checkedOutWorktreeBranches(folder),
     git('for-each-ref', 'refs/heads', '--format=%(refname)'),
   ]);
-  const wanted = createSearchPattern(query);
+  const searchPattern = createSearchPattern(query);
   const branches = linesOf(names)
     .map(getBranchName)
-    .filter((name) => !held.has(name) && containsMatch(name, wanted))
+    .filter((name) => !held.has(name) && containsMatch(name, searchPattern))
     .map((name) => ({ name, current: name === currentBranch }));
   return { branches, currentBranch };
 }
@@ -147,7 +147,7 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
 
 async function switchTo(folder: string, start: string, ...flags: string[]): Promise<void> {
   await assertNoUncommittedWorkWouldBeLost(folder, start, { isSwitch: true });
-  // Without this option, git would overwrite an ignored file, such as one with keys, if the other branch tracks it.
+  // This option keeps git from overwriting an ignored file, such as one with keys, that the other branch tracks.
   await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
 }
 

@@ -47,8 +47,7 @@ export const listGitPaths = async (folder: string, ...args: string[]): Promise<s
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
 /**
- * Deletes a file, link or folder. Deletes only the link itself, not its target. Returns whether it was a file or link,
- * as it nearly always is.
+ * Deletes a file, link or folder. The target of a link isn't changed. Returns whether the entry was a file or a link.
  */
 async function removeEntry(path: Buffer): Promise<boolean> {
   const wasFile = await succeeds(unlink(path));
@@ -59,7 +58,7 @@ async function removeEntry(path: Buffer): Promise<boolean> {
 /** Copies a file or symbolic link, and replaces what is in its place. */
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   const wasFile = await removeEntry(target);
-  // The source may not exist, for example if its folder has become a file.
+  // The source is missing if it was deleted or if its folder has become a file.
   const status = readFileStatusSync(source);
   if (!status) return;
   if (!wasFile) await mkdir(folderOf(target), { recursive: true });
@@ -89,8 +88,8 @@ export async function runAsCheckout<Result>(operation: () => Promise<Result>): P
 }
 
 /**
- * Returns how many workers git should use for a checkout. Two workers aren't faster than one, so there are at least
- * three, or only one.
+ * Returns how many workers git should use for a checkout: at least three, or only one, because two aren't faster than
+ * one.
  */
 function countWorkers(): number {
   const share = Math.floor(availableParallelism() / Math.max(awaitingFiles, 1));

@@ -28,13 +28,13 @@ const otherRepository = () => new Error('The checkout belongs to a different pro
 
 /** Lists the repository's checkouts with their real paths. Leaves out those whose folders no longer exist. */
 async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
-  const found = await Promise.all(
+  const checkouts = await Promise.all(
     (await listWorktrees(folder)).map(async (listed) => {
       const path = await realpath(listed.path).catch(() => null);
       return path ? [{ ...listed, path }] : [];
     }),
   );
-  return found.flat();
+  return checkouts.flat();
 }
 
 /** Returns the real paths of a checkout and its git folders. */
@@ -75,15 +75,16 @@ export async function findCheckout(
     readCheckoutPaths(folder),
     folder === target ? null : readCheckoutPaths(target).catch(returnOnGitError(null)),
   ]);
-  const found = folder === target ? ofFolder : ofTarget;
+  const pathsOfCheckout = folder === target ? ofFolder : ofTarget;
   const [primary, ...linked] = checkouts;
   const isInside = checkouts.some((checkout) => isPathInsideRoot(checkout.path, target));
-  if (!primary || !found || !isInside || found.common !== ofFolder.common) throw otherRepository();
-  const checkout = checkouts.find((listed) => listed.path === found.topLevel);
+  if (!primary || !pathsOfCheckout || !isInside || pathsOfCheckout.common !== ofFolder.common)
+    throw otherRepository();
+  const checkout = checkouts.find((listed) => listed.path === pathsOfCheckout.topLevel);
   if (!checkout) throw new Error('The path is not a worktree registered by Git.');
   if (
     !(await belongsToCheckout(
-      found,
+      pathsOfCheckout,
       linked.map((listed) => listed.path),
     ))
   ) {

@@ -22,10 +22,10 @@ const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--form
 function* parseChanges(fields: readonly string[]): PausableWork<CommitChange[]> {
   const changes: CommitChange[] = [];
   let commit = '';
-  for (let place = 0; place < fields.length; place += 1) {
+  for (let fieldIndex = 0; fieldIndex < fields.length; fieldIndex += 1) {
     yield;
     // Removes the line break between a commit's ID and its first change.
-    const field = (fields[place] ?? '').trimStart();
+    const field = (fields[fieldIndex] ?? '').trimStart();
     if (!field.startsWith(':')) {
       commit = field;
       continue;
@@ -35,10 +35,10 @@ function* parseChanges(fields: readonly string[]): PausableWork<CommitChange[]> 
     const parents = field.lastIndexOf(':') + 1;
     const parts = field.split(' ');
     const content = parts[2 * parents + 1] ?? '';
-    place += 1;
+    fieldIndex += 1;
     changes.push({
       commit,
-      name: fields[place] ?? '',
+      name: fields[fieldIndex] ?? '',
       version: `${parts[parents]} ${content}`,
       content,
       isNew: /^A+$/.test(parts.at(-1) ?? ''),

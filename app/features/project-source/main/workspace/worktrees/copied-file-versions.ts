@@ -19,9 +19,12 @@ function* readState(
 ): PausableWork<string | null> {
   const hash = createHash('sha256').update(`${folder}\0${commit}\0`);
   for (const name of names) {
-    const found = readFileStatusSync(joinGitPath(folder, name));
-    if (found && (gone?.has(name) || !(found.isFile() || found.isSymbolicLink()))) return null;
-    const times = found && `${found.ino}:${found.size}:${found.mtimeNs}:${found.ctimeNs}`;
+    const fileStatus = readFileStatusSync(joinGitPath(folder, name));
+    if (fileStatus && (gone?.has(name) || !(fileStatus.isFile() || fileStatus.isSymbolicLink())))
+      return null;
+    const times =
+      fileStatus &&
+      `${fileStatus.ino}:${fileStatus.size}:${fileStatus.mtimeNs}:${fileStatus.ctimeNs}`;
     hash.update(`${name}\0${times}\0`);
     yield undefined;
   }

@@ -43,7 +43,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
   const [commit, ref] = (await run('git', read, folder).catch(returnOnGitError(''))).split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : getBranchName(ref) };
-  // This is reached if there is no commit yet, or if another ref is also called HEAD.
+  // There is no commit yet, or another ref is also called HEAD.
   return { commit: commit || null, branch: await readCheckedOutBranch(folder) };
 }
 

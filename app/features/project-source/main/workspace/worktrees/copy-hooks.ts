@@ -22,10 +22,10 @@ export interface ProjectHooks {
 export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
   // Skips the application's own setting, which disables hooks.
-  const named = settings.findLast(
+  const hooksSetting = settings.findLast(
     ({ key, value }) => key === 'core.hookspath' && value !== devNull,
   );
-  const folder = normalize(named?.value || '.');
+  const folder = normalize(hooksSetting?.value || '.');
   // Worktrees also use hooks in a folder with an absolute path, so those needn't be copied.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
   const common = await resolveCommonGitFolder(findGitFolder(project) ?? project);

@@ -140,8 +140,8 @@ async function undo(
     await step('notes', () => deleteChatRecords(path));
     await step('branch', async () => {
       const ref = `refs/heads/${branch}`;
-      const found = await git('for-each-ref', '--format=%(refname)', ref);
-      if (found === ref) await git('branch', '-D', branch);
+      const existingRef = await git('for-each-ref', '--format=%(refname)', ref);
+      if (existingRef === ref) await git('branch', '-D', branch);
     });
   }
   if (notes.length > 0) throw new Error(`Worktree rollback was incomplete (${notes.join('; ')})`);
@@ -161,7 +161,7 @@ async function addWithNewBranch(
     drawn.add(branch);
     const path = uniqueWorktreePath(folder, branch);
     Object.assign(made, { branch, path });
-    // Sets no upstream, because a later push must not go to the branch from which this one starts.
+    // Doesn't set an upstream, because a later push must not go to the branch from which this one starts.
     const options = ['--no-checkout', '--no-track', '-b', branch];
     try {
       await git('worktree', 'add', ...options, path, startPoint);
@@ -176,7 +176,7 @@ async function addWithNewBranch(
           `Your branch ${taken} prevents Vostrel from creating the chat’s branch ${branch}. Rename yours with git branch -m ${taken} NEW-NAME, then try again.`,
         );
       }
-      // Marks the new branch for deletion only if it has no commits of its own.
+      // The new branch may only be deleted again if it has no commits of its own.
       const read = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
       made.hasMadeBranch = await Promise.all([`refs/heads/${branch}`, startPoint].map(read)).then(
         ([tip, start]) => tip === start,
@@ -244,7 +244,10 @@ async function verifyWorktree(
   return { repoRoot: canonicalFilesystemPath(original.topLevel), commit: head.commit };
 }
 
-/** Returns whether the branch is checked out in the project folder. Git then doesn't allow it in another worktree. */
+/**
+ * Returns whether the user has checked out the branch in the project folder. Git doesn't allow a second checkout of the
+ * same branch.
+ */
 const isCheckedOutByUser = async (folder: string, branch: string): Promise<boolean> =>
   (await listWorktrees(folder)).some(
     (listed) =>
@@ -306,23 +309,23 @@ async function addWorktree(
   const ref = `refs/heads/${lost}`;
   const isThere = lost && (await hasGitCommandSucceeded(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
-  const found = await readHead(carryFrom ?? folder);
-  if (!found.commit) {
+  const sourceHead = await readHead(carryFrom ?? folder);
+  if (!sourceHead.commit) {
     // Waits for the project's first backup, which creates the main branch early on, but holds the lock for a while
     // longer.
     await waitForMainBranchSetup(folder);
     const { commit } = await readHead(folder);
     if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
   }
-  const head = found.commit ? found : await readHead(folder);
+  const head = sourceHead.commit ? sourceHead : await readHead(folder);
   const findStart = async () => {
     if (startPoint) return startPoint;
     if (isWithUser) return ref;
     if (lost) return findNewStart(folder, baseBranch);
-    const isAtBase = baseBranch && !carryFrom && found.commit;
+    const isAtBase = baseBranch && !carryFrom && sourceHead.commit;
     return (isAtBase ? await resolveBranchStartPoint(folder, baseBranch) : head.commit) ?? 'HEAD';
   };
-  // Reads the state before the repository is locked, because another chat may hold the lock for a while.
+  // Starts to read the state before the repository is locked, because the wait for the lock may take a while.
   const state = carryFrom && !request.noCopy ? readCheckoutState(carryFrom) : undefined;
   state?.catch(() => {});
   const getsItsBranch = isThere && !isWithUser;
@@ -371,12 +374,14 @@ async function addWithFiles(
   { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
 ) {
   const reading = readOriginal(folder);
-  // Prevents an unhandled rejection. The error is thrown later, where the worktree can be removed again.
+  // Prevents an unhandled rejection. The error is thrown where the promise is awaited, because the worktree can be
+  // removed there.
   reading.catch(() => {});
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
-  // Runs while the files are copied, because chats that start at the same time have to wait for each other here.
+  // Stores the base while the files are copied. Chats that start at the same time have to wait for each other to do
+  // this.
   const noting = base ? noteBase(folder, made.branch, base) : undefined;
   try {
     const { folders, hooks } = await reading;

@@ -63,12 +63,12 @@ function* selectFiles<File>(
   files: ReadonlyMap<string, File>,
   isIncluded: (name: string, file: File) => boolean,
 ): PausableWork<ReadonlyMap<string, File>> {
-  const found = new Map<string, File>();
+  const selected = new Map<string, File>();
   for (const [name, file] of files) {
     yield;
-    if (isIncluded(name, file)) found.set(name, file);
+    if (isIncluded(name, file)) selected.set(name, file);
   }
-  return found;
+  return selected;
 }
 
 export const filterFiles = <File>(
@@ -78,8 +78,8 @@ export const filterFiles = <File>(
 
 function* encodePaths(names: readonly string[]): PausableWork<Uint8Array> {
   const parts: Uint8Array[] = [];
-  for (const some of splitIntoChunks(names)) {
-    parts.push(encodeGitPaths(some));
+  for (const chunk of splitIntoChunks(names)) {
+    parts.push(encodeGitPaths(chunk));
     yield;
   }
   return Buffer.concat(parts);
@@ -116,8 +116,8 @@ function isFolderOfFiles(path: Buffer): boolean {
 }
 
 /**
- * Returns for each file whether it was replaced: by a folder, or because one of its parent folders has become a file or
- * link.
+ * Returns for each file whether it is gone, because a folder has taken its place, or because one of its parent folders
+ * has become a file or link.
  */
 function* findGone(folder: string, names: readonly string[]): PausableWork<boolean[]> {
   const replaced = new Map<string, boolean>();
@@ -148,11 +148,16 @@ export async function updateIndexFromFolder(
   flags: readonly string[] = [],
 ): Promise<void> {
   const areGone = await runWithPauses(findGone(folder, names));
-  const gone = names.filter((_, place) => areGone[place]);
-  if (gone.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], gone);
-  // After a file was replaced by a folder, its own path must come before those of the files in the folder.
-  const found = names.filter((_, place) => !areGone[place]).sort();
-  await git(['update-index', ...flags, '--add', '--replace', '--remove', '-z', '--stdin'], found);
+  const missingNames = names.filter((_, place) => areGone[place]);
+  if (missingNames.length > 0)
+    await git(['update-index', '--force-remove', '-z', '--stdin'], missingNames);
+  // Sorts the paths. If a file was replaced with a folder, its own path must come before those of the files in the
+  // folder.
+  const existingNames = names.filter((_, place) => !areGone[place]).sort();
+  await git(
+    ['update-index', ...flags, '--add', '--replace', '--remove', '-z', '--stdin'],
+    existingNames,
+  );
 }
 
 /** The commit of a new worktree, and a promise that is fulfilled when all files are copied. */
@@ -173,8 +178,11 @@ async function compareWithCommit<Seen>(
   look: (git: Git, versions: FileVersions) => Promise<Seen>,
   { commit, whenThere }: PendingWorktreeFiles = { commit: 'HEAD' },
 ): Promise<Seen> {
-  const place = await mkdtemp(join(tmpdir(), 'files-'));
-  const own = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(place, 'index') };
+  const temporaryFolder = await mkdtemp(join(tmpdir(), 'files-'));
+  const own = {
+    ...isolatedFromInheritedRepository(),
+    GIT_INDEX_FILE: join(temporaryFolder, 'index'),
+  };
   // Disables compression, which takes long for large files and isn't needed to compute an ID.
   const env = isStoring ? own : withGitSettings(own, [{ key: 'pack.compression', value: '0' }]);
   const git = gitIn(folder, { env });
@@ -187,7 +195,7 @@ async function compareWithCommit<Seen>(
       await parseRawDiffOutput(await git(['diff-index', '--cached', ...RAW_LIST, commit, '--'])),
     );
   } finally {
-    await rm(place, { recursive: true, force: true });
+    await rm(temporaryFolder, { recursive: true, force: true });
   }
 }
 

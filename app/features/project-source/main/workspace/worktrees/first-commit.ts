@@ -29,7 +29,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   // Restores the user's staged files, which may include some that the commit leaves out, such as a file with secrets.
   await stageAgain();
   const commit = await read(...identity, 'commit-tree', tree, '-m', 'First commit');
-  // Backups may continue this history unless the user has other branches already.
+  // Lets backups continue this history, unless the user already has other branches.
   const isNew = !(await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes'));
   if (isNew) await read('config', BASELINE_KEY, commit);
   await read('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');

@@ -33,12 +33,15 @@ const createBinding = (
   { conversations, folders }: MoveServices,
 ): ConversationBinding => ({
   async persist(context) {
-    // Updates this first, because the window may ask for the folder's browser as soon as the new folder is stored.
+    // Updates the folder in memory first, because the window may ask for its browser as soon as the cloud service has
+    // stored it.
     folders.bind(conversationId, context.resolvedProjectPath);
     try {
-      const left = await conversations.fetchConversationForPromptContext(conversationId);
-      const isOther = left?.metadata?.git?.branch !== context.branch;
-      const worktrees = left && isOther ? rememberLeftCheckout(left) : null;
+      const previousConversation =
+        await conversations.fetchConversationForPromptContext(conversationId);
+      const isOther = previousConversation?.metadata?.git?.branch !== context.branch;
+      const worktrees =
+        previousConversation && isOther ? rememberLeftCheckout(previousConversation) : null;
       const history = worktrees ? { worktrees, pull_request: null } : {};
       return await persistConversationGitMetadata(conversations, conversationId, context, history);
     } catch (error) {
@@ -76,11 +79,11 @@ export async function moveConversationToWorktree(
   }
   const project = validateRegisteredProject(projectPath, services.isProjectRootRegistered);
   if (!project.success) return project;
-  // The worktree's folder may exist again, for example because its disk was reconnected.
-  const found = await findWorktreeOfBranch(project.resolved, branch);
-  if (found && isChatWorktree(found.resolvedProjectPath)) {
-    await services.registerProjectRoot(found.resolvedProjectPath);
-    const context = { ...found, baseBranch: baseBranch ?? found.baseBranch };
+  // Looks for the worktree again. Its folder may have returned, for example with a disk that was reconnected.
+  const existingWorktree = await findWorktreeOfBranch(project.resolved, branch);
+  if (existingWorktree && isChatWorktree(existingWorktree.resolvedProjectPath)) {
+    await services.registerProjectRoot(existingWorktree.resolvedProjectPath);
+    const context = { ...existingWorktree, baseBranch: baseBranch ?? existingWorktree.baseBranch };
     return { success: true, context, conversation: await binding.persist(context) };
   }
   const creation = await createOrRepairWorktree(

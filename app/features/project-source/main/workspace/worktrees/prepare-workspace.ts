@@ -46,11 +46,11 @@ export async function findWorktreeOfBranch(
   branch: string | undefined,
 ): Promise<GitContext | null> {
   const listed = await listWorktrees(folder);
-  const found = listed.find(
+  const matchingEntry = listed.find(
     (entry) => entry.branch === branch && !findCheckoutProblem(entry.path, true),
   );
-  if (!found) return null;
-  const worktreePath = realpathSync.native(found.path);
+  if (!matchingEntry) return null;
+  const worktreePath = realpathSync.native(matchingEntry.path);
   return {
     ...(await buildLocalContext(worktreePath)),
     mode: 'worktree',
@@ -74,10 +74,10 @@ export async function prepareExecutionWorkspace(
   const folder = project.resolved;
   if (worktree && !expectedGit) {
     const { branch, baseBranch, repair = false } = worktree;
-    const found = repair ? await findWorktreeOfBranch(folder, branch) : null;
-    if (found) {
-      await services.registerProjectRoot(found.resolvedProjectPath);
-      return { success: true, git: contextToMetadata(found) };
+    const existingWorktree = repair ? await findWorktreeOfBranch(folder, branch) : null;
+    if (existingWorktree) {
+      await services.registerProjectRoot(existingWorktree.resolvedProjectPath);
+      return { success: true, git: contextToMetadata(existingWorktree) };
     }
     const creation = await createOrRepairWorktree(
       {

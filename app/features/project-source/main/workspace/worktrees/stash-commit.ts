@@ -6,7 +6,7 @@ const PUT_ASIDE = 'refs/vostrel/put-aside';
 
 interface State {
   head: string;
-  /** The ID of a tree with the uncommitted files. `staged` is that of the index. */
+  /** The ID of a tree with the uncommitted files. `staged` is the ID of the index's tree. */
   files: string;
   staged: string;
 }
@@ -36,7 +36,7 @@ export async function saveStashCommit(git: Git, state: State, title: string): Pr
   const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', PUT_ASIDE];
   const kept = (await git(list)).split('\n');
   const same = kept.find((line) => line.startsWith(`${state.files} ${state.head} `));
-  // An earlier, interrupted attempt has already created this commit.
+  // An earlier attempt was interrupted after it had created this commit.
   if (same) return { commit: same.split(' ').at(-1) ?? '', takeBack: async () => {} };
   const commit = await commitAsStash(git, state, title);
   const ref = `${PUT_ASIDE}/${commit}`;

@@ -95,7 +95,7 @@ describe('names of worktrees', () => {
     expect(worktreeBranchSlug(branch)).toBe(slug);
   });
 
-  it('consist of three different words, and are not taken yet', async () => {
+  it('consist of three different words, and are followed by a number if they are already taken', async () => {
     expect(new Set(WORKTREE_BRANCH_GLOSSARY).size).toBe(101);
     expect(buildRandomWorktreeBranchName(() => 0)).toBe('vostrel/anchor-amber-atlas');
     expect(buildRandomWorktreeBranchName((count) => count - 1)).toBe(
@@ -116,7 +116,7 @@ describe('createOrRepairWorktree', () => {
       { ...services, ...more },
     );
 
-  it('creates a branch from the base branch, even if only origin has that, and sets no upstream', async () => {
+  it('creates a branch without an upstream, even if its base branch exists only on origin', async () => {
     await git('update-ref', 'refs/remotes/origin/next', 'HEAD');
     const creation = await create({ baseBranch: 'next' });
     if (!creation.success) throw new Error(creation.error);
