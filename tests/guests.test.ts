@@ -355,7 +355,7 @@ describe('a guest page in the window', () => {
       });
       await takesKeys(page, 'alertdialog');
       await page.keyboard.press(key);
-      return program.obey({ script: 'return [await leaving, guests[0].hasStayed()]' });
+      return program.obey({ script: 'return [await leaving, guests[0].hasStayedOpen()]' });
     };
     expect(await leave(`load('${site.origin}/after')`, 'Escape')).toEqual([undefined, true]);
     expect(await leave('leave()', 'Escape')).toEqual([false, true]);
@@ -371,9 +371,9 @@ describe('a guest page in the window', () => {
     });
     await takesKeys(page, 'alertdialog');
     await page.keyboard.press('Escape');
-    expect(await program.obey({ script: 'return [await leaving, guests[0].hasStayed()]' })).toEqual(
-      [undefined, true],
-    );
+    expect(
+      await program.obey({ script: 'return [await leaving, guests[0].hasStayedOpen()]' }),
+    ).toEqual([undefined, true]);
     expect(await ask(program, 'location.pathname')).toBe('/');
     expect(await leave(`load('${site.origin}/after')`, 'Enter')).toEqual([undefined, false]);
     expect(await ask(program, 'location.pathname')).toBe('/after');
