@@ -365,7 +365,7 @@ describe('a guest page in the window', () => {
     await program.obey({
       script: `${setInert(true)}
         globalThis.leaving = guests[0].load('${site.origin}/after').catch(() => {});
-        while (!guests[0].openQuestion()) await new Promise((resolve) => setTimeout(resolve, 20));
+        while (!guests[0].getDialogText()) await new Promise((resolve) => setTimeout(resolve, 20));
         await new Promise((resolve) => setTimeout(resolve, 300));
         ${setInert(false)}`,
     });
