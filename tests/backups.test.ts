@@ -35,10 +35,13 @@ async function type(command: string, folder: string): Promise<string> {
   return stdout.trim();
 }
 
-/** Returns a command from the README that restores a project or its chats, adapted to this project. */
+/** Returns the command that the instructions for restoring backups show, filled in for this project. */
 async function readCommand(start: RegExp, projectId: string, folder: string): Promise<string> {
-  const readme = await readFile(join(import.meta.dirname, '../README.md'), 'utf8');
-  const command = readme.split('\n').find((line) => start.test(line)) ?? '';
+  const instructions = await readFile(
+    join(import.meta.dirname, '../docs/backups-and-removal.md'),
+    'utf8',
+  );
+  const command = instructions.split('\n').find((line) => start.test(line)) ?? '';
   return command
     .replaceAll('~/.local/share/vostrel-cloud', cloud.folder)
     .replaceAll('proj_0123456789ab', projectId)

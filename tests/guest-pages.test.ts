@@ -355,7 +355,7 @@ describe('a guest page in the window', () => {
       });
       await takesKeys(page, 'alertdialog');
       await page.keyboard.press(key);
-      return program.runCommand({ script: 'return [await leaving, guests[0].hasStayed()]' });
+      return program.runCommand({ script: 'return [await leaving, guests[0].hasStayedOpen()]' });
     };
     expect(await leave(`load('${site.origin}/after')`, 'Escape')).toEqual([undefined, true]);
     expect(await leave('leave()', 'Escape')).toEqual([false, true]);
@@ -365,14 +365,14 @@ describe('a guest page in the window', () => {
     await program.runCommand({
       script: `${setInert(true)}
         globalThis.leaving = guests[0].load('${site.origin}/after').catch(() => {});
-        while (!guests[0].openQuestion()) await new Promise((resolve) => setTimeout(resolve, 20));
+        while (!guests[0].getDialogText()) await new Promise((resolve) => setTimeout(resolve, 20));
         await new Promise((resolve) => setTimeout(resolve, 300));
         ${setInert(false)}`,
     });
     await takesKeys(page, 'alertdialog');
     await page.keyboard.press('Escape');
     expect(
-      await program.runCommand({ script: 'return [await leaving, guests[0].hasStayed()]' }),
+      await program.runCommand({ script: 'return [await leaving, guests[0].hasStayedOpen()]' }),
     ).toEqual([undefined, true]);
     expect(await ask(program, 'location.pathname')).toBe('/');
     expect(await leave(`load('${site.origin}/after')`, 'Enter')).toEqual([undefined, false]);

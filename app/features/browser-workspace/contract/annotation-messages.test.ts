@@ -47,7 +47,7 @@ describe('validatePickBase', () => {
       { maxTargets: 0, targets: [marker('a'), {}] },
       false,
     ],
-  ])('checks a request %s (changes: %j, accepted: %s)', (_name, changes, isAccepted) => {
+  ])('checks a request %s', (_name, changes, isAccepted) => {
     expect(validatePick(changes) !== null).toBe(isAccepted);
   });
 
@@ -89,7 +89,7 @@ describe('validateGuestSubmitMessage', () => {
     ['a comment that is too long', named, { comment: 'x'.repeat(2001) }, false],
     ['a message that is too large', named, { more: 'x'.repeat(65_536) }, false],
     ['a number that JSON can’t represent', named, { more: 1n }, false],
-  ])('checks %s (target: %j, message: %j, accepted: %s)', (_name, target, changes, isAccepted) => {
+  ])('checks %s', (_name, target, changes, isAccepted) => {
     expect(validateSubmission(target, changes) !== null).toBe(isAccepted);
   });
 
