@@ -45,7 +45,7 @@ const MAY_IMPORT = {
   'app/features/*/bridge': [...WINDOW, 'app/bridge'],
   'app/features/*/guest': [...WINDOW, 'app/shell/page'],
   'app/features/*/main': [...MAIN, 'vostrel-sidecar-runtime'],
-  // Imports from other features, because a chat that moves to the cloud takes its code and its preview along.
+  // May import from these features, because moving a chat to the cloud also moves its code and its preview.
   'app/features/runtime-handoff/main': [
     ...MAIN,
     'app/features/browser-workspace/main',
@@ -290,9 +290,9 @@ const RIGHT_WAYS = {
 };
 
 const root = process.argv[2] ?? dirname(dirname(fileURLToPath(import.meta.url)));
-const FROM = /^(?:import|export|\})[^'"\n]*\bfrom ['"]([^'"]+)['"]/;
-const IMPORT = /^import ['"]([^'"]+)['"]/;
-const CALL = /\b(?:import|require)\('([^']+)'/;
+const FROM = /^(?:import|export|\})[^'"\n]*\bfrom ['"](?<from>[^'"]+)['"]/;
+const IMPORT = /^import ['"](?<imported>[^'"]+)['"]/;
+const CALL = /\b(?:import|require)\('(?<required>[^']+)'/;
 const ADDRESSES = new RegExp([FROM, IMPORT, CALL].map(({ source }) => source).join('|'), 'gm');
 const ENDINGS = ['', '.ts', '.tsx', '.d.ts', '/index.ts'];
 /** Matches tests and their helpers. They may import everything, but other files must not import them. */
@@ -355,12 +355,16 @@ function findLayerFault(file, target) {
     (folder) => isIn(file, folder) && isIn(target, folder),
   );
   if (!layeredFolder) return;
-  const [from, to] = [file, target].map((path) => path.slice(layeredFolder.length + 1));
-  const layerOf = (path) => LAYERS[layeredFolder].indexOf(path.split('/')[0]);
-  if (!from.includes('/') || layerOf(to) <= layerOf(from) || LAYER_EXCEPTIONS[file]?.includes(to))
-    return;
-  const [lowerLayer, higherLayer] = [from, to].map((path) => path.split('/')[0]);
-  return `may not import ${target}: "${higherLayer}" is a higher layer than "${lowerLayer}". Receive it as a parameter, or move the shared code to "${lowerLayer}" or a lower layer.`;
+  const pathInFolder = (path) => path.slice(layeredFolder.length + 1);
+  const isAboveAllLayers = !pathInFolder(file).includes('/');
+  const isException = LAYER_EXCEPTIONS[file]?.includes(pathInFolder(target));
+  if (isAboveAllLayers || isException) return;
+
+  const layers = LAYERS[layeredFolder];
+  const [fileLayer] = pathInFolder(file).split('/');
+  const [targetLayer] = pathInFolder(target).split('/');
+  if (layers.indexOf(targetLayer) <= layers.indexOf(fileLayer)) return;
+  return `may not import ${target}: "${targetLayer}" is a higher layer than "${fileLayer}". Receive it as a parameter, or move the shared code to "${fileLayer}" or a lower layer.`;
 }
 
 /** Returns the reason why a file must not use a package, or undefined if it may. */
@@ -368,13 +372,12 @@ function findPackageFault(file, address) {
   const name = isBuiltin(address) ? 'node' : address;
   const mayUse = (folder) => isInAny(name, MAY_USE[folder] ?? []);
   if (mayUse(findEntry(file, MAY_USE))) return;
-  const users = Object.keys(MAY_USE).filter(mayUse).join(', ');
-  const rightWay =
-    RIGHT_WAYS[name] ??
-    (users
-      ? `Only these may: ${users}. Use what they export instead.`
-      : 'To allow it, add it to MAY_USE in scripts/check-imports.mjs.');
-  return `may not use ${address}. ${rightWay}`;
+  const allowedFolders = Object.keys(MAY_USE).filter(mayUse);
+  let advice = 'To allow it, add it to MAY_USE in scripts/check-imports.mjs.';
+  if (allowedFolders.length > 0) {
+    advice = `Only these may: ${allowedFolders.join(', ')}. Use what they export instead.`;
+  }
+  return `may not use ${address}. ${RIGHT_WAYS[name] ?? advice}`;
 }
 
 const faults = [];
@@ -383,8 +386,8 @@ for (const file of files) {
   if (!line || TEST_FILES.test(file) || BUILD_FILES.test(file)) continue;
   const text = await readFile(join(root, file), 'utf8');
   const addFault = (fault) => fault && faults.push(`${file} ${fault}`);
-  for (const [, ...addresses] of text.matchAll(ADDRESSES)) {
-    const address = addresses.find(Boolean);
+  for (const { groups } of text.matchAll(ADDRESSES)) {
+    const address = groups.from ?? groups.imported ?? groups.required;
     const target = ownFile(file, address);
     if (target === null) addFault(findPackageFault(file, address));
     else addFault(findImportFault(file, line, target) ?? findLayerFault(file, target));

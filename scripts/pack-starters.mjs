@@ -21,58 +21,61 @@ const AUTHOR = {
   DATE: '2026-01-01T00:00:00Z',
 };
 
-/** Commits the folder's files to the bare repository, without a parent commit. Returns the commit's ID. */
-async function packRepository(git, folder, repository) {
-  const index = join(repository, `index.${process.pid}`);
+/** Returns the environment for git. It contains the author, and none of the user's own git settings. */
+function createGitEnvironment() {
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
-  const env = {
+  const environment = {
     ...Object.fromEntries(inherited),
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_CONFIG_GLOBAL: devNull,
-    ...Object.fromEntries(
-      Object.entries(AUTHOR).flatMap(([name, value]) => [
-        [`GIT_AUTHOR_${name}`, value],
-        [`GIT_COMMITTER_${name}`, value],
-      ]),
-    ),
   };
-  const run = async (args, more = {}) => {
-    const { stdout } = await promisify(execFile)(git, args, { env: { ...env, ...more } });
+  for (const [name, value] of Object.entries(AUTHOR)) {
+    environment[`GIT_AUTHOR_${name}`] = value;
+    environment[`GIT_COMMITTER_${name}`] = value;
+  }
+  return environment;
+}
+
+/** Commits the folder's files to the bare repository, without a parent commit. Returns the commit's ID. */
+async function packRepository(git, folder, repository) {
+  const runGit = async (env, ...args) => {
+    const { stdout } = await promisify(execFile)(git, args, { env });
     return stdout.trim();
   };
+  const environment = createGitEnvironment();
   if (!existsSync(join(repository, 'HEAD'))) {
-    await run(['init', '--quiet', '--bare', '-b', 'main', '--template=', repository]);
+    await runGit(environment, 'init', '--quiet', '--bare', '-b', 'main', '--template=', repository);
   }
-  const inRepository = (...args) => run([`--git-dir=${repository}`, ...args]);
+
+  const index = join(repository, `index.${process.pid}`);
+  const inRepository = {
+    ...environment,
+    GIT_DIR: repository,
+    GIT_WORK_TREE: folder,
+    GIT_INDEX_FILE: index,
+  };
   try {
-    await run(['-C', folder, 'add', '-A'], {
-      GIT_DIR: repository,
-      GIT_WORK_TREE: folder,
-      GIT_INDEX_FILE: index,
-    });
-    const tree = await run([`--git-dir=${repository}`, 'write-tree'], { GIT_INDEX_FILE: index });
-    const commit = await inRepository('commit-tree', tree, '-m', 'Begin with a page that runs');
-    await inRepository('update-ref', 'refs/heads/main', commit);
+    await runGit(inRepository, '-C', folder, 'add', '-A');
+    const tree = await runGit(inRepository, 'write-tree');
+    const message = 'Begin with a page that runs';
+    const commit = await runGit(inRepository, 'commit-tree', tree, '-m', message);
+    await runGit(inRepository, 'update-ref', 'refs/heads/main', commit);
     return commit;
   } finally {
     await rm(index, { force: true });
   }
 }
 
+/** Returns the texts of all files in a folder, by their paths. */
 async function readTexts(folder) {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true });
-  const paths = entries
+  const files = entries
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
     .sort();
-  return Object.fromEntries(
-    await Promise.all(
-      paths.map(async (path) => [
-        relative(folder, path).replaceAll(sep, '/'),
-        await readFile(path, 'utf8'),
-      ]),
-    ),
-  );
+  const texts = await Promise.all(files.map((file) => readFile(file, 'utf8')));
+  const paths = files.map((file) => relative(folder, file).replaceAll(sep, '/'));
+  return Object.fromEntries(paths.map((path, index) => [path, texts[index]]));
 }
 
 /**
@@ -82,12 +85,13 @@ async function readTexts(folder) {
 async function packChanged(git, folder, repository) {
   const content = JSON.stringify([AUTHOR, await readTexts(folder)]);
   const digest = createHash('sha256').update(content).digest('hex');
-  const stamp = join(repository, 'made-from');
-  const [packed, commit] = (await readFile(stamp, 'utf8').catch(() => '')).split(' ');
-  if (packed === digest) return commit;
-  const made = await packRepository(git, folder, repository);
-  await writeFile(stamp, `${digest} ${made}`);
-  return made;
+  const stampFile = join(repository, 'made-from');
+  const stamp = await readFile(stampFile, 'utf8').catch(() => '');
+  const [lastDigest, lastCommit] = stamp.split(' ');
+  if (lastDigest === digest) return lastCommit;
+  const commit = await packRepository(git, folder, repository);
+  await writeFile(stampFile, `${digest} ${commit}`);
+  return commit;
 }
 
 /**

@@ -130,6 +130,8 @@ it('a chat works again although an earlier version has stored invalid messages i
   ]) {
     await appendFile(join(folder, log), `\n${JSON.stringify(entry)}`);
   }
-  expect(getFinalAnswer(await agent.ask('Go on'))).toMatch(/^Good day\.\n\nLeft out/);
+  expect(getFinalAnswer(await agent.ask('Go on'))).toMatch(
+    /^Good day\.\n\nThe model’s provider refused these files, so they were left out: a picture\./,
+  );
   expect(getFinalAnswer(await agent.ask('Thanks'))).toBe('Good day.');
 });

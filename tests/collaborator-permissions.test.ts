@@ -192,7 +192,7 @@ it('direct requests of a collaborator need the same permissions as those of thei
     },
   });
   expect(await host.question()).toMatchObject({
-    description: 'Publish current workspace, with files of your own',
+    description: 'Publish current workspace, including your private files',
     target: '.envrc',
     choices: [{ label: 'Allow once' }],
   });

@@ -46,17 +46,19 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
   'rate-limited': {
     code: 'provider_rate_limited',
-    text: (provider) => `${provider} is limiting requests for this key.`,
+    text: (provider) => `${provider} is limiting requests from your account.`,
     retryable: true,
   },
   'spending-limit': {
     code: 'provider_credit_limit',
     text: (provider) => `The ${provider} account has reached its spending limit.`,
+    advice: 'Add credit or raise the limit there, then send your prompt again.',
   },
   'invalid-key': {
     code: 'provider_credentials_invalid',
     isWhole: true,
     text: (provider) => `Invalid API key for ${provider}.`,
+    advice: 'Enter another key in Settings, then try again.',
     // The user can enter another key and then try again.
     retryable: true,
   },
@@ -81,7 +83,8 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   'too-long': {
     code: 'provider_context_limit',
     isWhole: true,
-    text: () => 'This is too long for the context window.',
+    text: () => 'This chat is too long for the model’s context window.',
+    advice: 'Shorten your prompt, or start a new chat.',
   },
   length: {
     code: 'provider_answer_cut',
@@ -140,19 +143,16 @@ export function createTurnError(
     );
   }
   const { code, isWhole, text, advice, retryable = false } = ERROR_TEXTS[kind];
-  const sentence = isWhole ? '' : details.sentence;
+  const sentences = [text(provider)];
+  if (details.sentence && !isWhole) sentences.push(`${provider} says: “${details.sentence}”`);
   const resetsAt = endOfPause(details, now);
-  const isLongPause = resetsAt && details.retryAfterMs;
+  if (resetsAt && details.retryAfterMs) {
+    sentences.push(`Try again in ${formatDuration(details.retryAfterMs)}.`);
+  }
+  if (advice) sentences.push(advice);
   return {
     code,
-    message: [
-      text(provider),
-      sentence ? `${provider} says: “${sentence}”` : '',
-      isLongPause ? `Try again in ${formatDuration(details.retryAfterMs ?? 0)}.` : '',
-      advice,
-    ]
-      .filter(Boolean)
-      .join(' '),
+    message: sentences.join(' '),
     retryable,
     ...(retryable ? { suggested_action: 'retry' } : {}),
     ...(resetsAt ? { reset_at: resetsAt } : {}),

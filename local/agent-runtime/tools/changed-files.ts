@@ -1,6 +1,7 @@
 import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
 import { findChangesSince, readWorktreeState, type WorktreeState } from './command-changes';
-import { readBytes } from './project-files';
+import { isSameContent, readBytes } from './project-files';
+import { countLines } from './read-line-range';
 import { isSecretFileName } from './secret-file-in-call';
 import { hashContent } from './seen-files';
 import { decodeStoredText } from './text-encoding';
@@ -14,19 +15,12 @@ export interface FileDiff {
 }
 
 const LARGEST_PATCH = 50_000;
-/**
- * The maximum length of all patches in a turn, because each report contains all of them. Long diffs belong in the
- * changes panel.
- */
+/** The maximum total length of the patches in a turn's message, which is sent to the cloud service several times. */
 const PATCHES_TOGETHER = 150_000;
-/** The time limit for one diff. It isn't worth more time to compare very different versions of a large file. */
+/** The time limit for comparing two versions of a file. If they are very different, this could take many seconds. */
 const DIFF_TIME_MS = 200;
 /** The time limit for the diffs of all files that commands have changed, because there may be many. */
 const DIFFS_TIME_MS = 1000;
-
-function countLines(text: string): number {
-  return text === '' ? 0 : text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
-}
 
 export function createDiff(
   path: string,
@@ -65,6 +59,21 @@ interface FormerFile {
   isKept: boolean;
 }
 
+function createUndoEntry(
+  path: string,
+  { content, isKept }: FormerFile,
+  currentContent: Buffer | null,
+): UndoEntry {
+  let baseline: UndoEntry['baseline'] = isKept ? 'captured' : 'unknown';
+  if (content === null) baseline = 'did_not_exist';
+  return {
+    path,
+    baseline,
+    before_blob: content && isKept ? hashContent(content) : '',
+    post_execution_blob: currentContent ? hashContent(currentContent) : '',
+  };
+}
+
 /** Compares two versions of a file. Leaves out the patch if they aren't text or if it is too long. */
 export function createDiffOfContents(
   path: string,
@@ -72,18 +81,19 @@ export function createDiffOfContents(
   after: Buffer | null,
   timeLimitMs?: number,
 ): FileDiff {
-  const [old, now] = [textOf(before), textOf(after)];
-  return old === undefined || now === undefined
-    ? { path, additions: 0, deletions: 0, patch_omitted: true }
-    : createDiff(path, old, now, timeLimitMs);
+  const textBefore = textOf(before);
+  const textAfter = textOf(after);
+  const areTexts = textBefore !== undefined && textAfter !== undefined;
+  if (!areTexts) return { path, additions: 0, deletions: 0, patch_omitted: true };
+  return createDiff(path, textBefore, textAfter, timeLimitMs);
 }
 
 const textOf = (content: Buffer | null): string | undefined =>
   content ? decodeStoredText(content)?.text : '';
 
 /**
- * The files that one turn has changed. For file tools, it compares each file's content before the first change with the
- * content at the end. For commands, it asks git.
+ * Collects the changes of one turn. For file tools, compares each file's content before the first change with the
+ * content at the end. For commands, asks git what has changed.
  */
 export class ChangedFiles {
   readonly #before = new Map<string, FormerFile>();
@@ -135,25 +145,21 @@ export class ChangedFiles {
   ): Promise<{ file_diffs: FileDiff[]; undo_manifest: UndoEntry[] } | null> {
     const file_diffs: FileDiff[] = [];
     const undo_manifest: UndoEntry[] = [];
-    let room = PATCHES_TOGETHER;
-    const show = (diff: FileDiff) => {
+    let remainingPatchLength = PATCHES_TOGETHER;
+    const addDiff = (diff: FileDiff) => {
       const { patch = '', ...counts } = diff;
-      room -= patch.length;
-      file_diffs.push(room < 0 && patch ? { ...counts, patch_omitted: true } : diff);
+      remainingPatchLength -= patch.length;
+      const mustOmitPatch = patch !== '' && remainingPatchLength < 0;
+      file_diffs.push(mustOmitPatch ? { ...counts, patch_omitted: true } : diff);
     };
-    for (const [path, { content, isKept }] of this.#before) {
+    for (const [path, formerFile] of this.#before) {
       const currentContent = await readBytes(folder, path).catch(() => null);
-      if (content === currentContent || (content && currentContent?.equals(content))) continue;
-      const { patch, ...counts } = createDiffOfContents(path, content, currentContent);
-      show({ ...counts, ...(patch && !isSecretFileName(path) && { patch }) });
-      undo_manifest.push({
-        path,
-        baseline: content === null ? 'did_not_exist' : isKept ? 'captured' : 'unknown',
-        before_blob: content && isKept ? hashContent(content) : '',
-        post_execution_blob: currentContent ? hashContent(currentContent) : '',
-      });
+      if (isSameContent(formerFile.content, currentContent)) continue;
+      const { patch, ...counts } = createDiffOfContents(path, formerFile.content, currentContent);
+      addDiff({ ...counts, ...(patch && !isSecretFileName(path) && { patch }) });
+      undo_manifest.push(createUndoEntry(path, formerFile, currentContent));
     }
-    for (const diff of await this.#changesOfCommands(folder)) show(diff);
+    for (const diff of await this.#changesOfCommands(folder)) addDiff(diff);
     return file_diffs.length > 0 ? { file_diffs, undo_manifest } : null;
   }
 }

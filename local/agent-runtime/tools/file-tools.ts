@@ -26,7 +26,7 @@ import {
 
 const PIECE_BYTES = 256 * 1024;
 
-const filePath = z.string().min(1).describe('Relative to the project.');
+const filePath = z.string().min(1).describe('Path relative to the project.');
 const change = { reach: 'project', subject: 'Changes to files of this project' } as const;
 
 const writeInput = z.object({
@@ -36,7 +36,7 @@ const writeInput = z.object({
     .enum(['utf-8', 'base64'])
     .default('utf-8')
     .describe('Use base64 for binary files.'),
-  fail_if_exists: z.boolean().default(false).describe('Never replace a file.'),
+  fail_if_exists: z.boolean().default(false).describe('Fail if the file exists.'),
 });
 const editInput = z.object({
   file_path: filePath,
@@ -99,7 +99,7 @@ interface FileChange extends PlannedChange {
   answer(written: string): ToolAnswer;
 }
 
-/** Formats the number of changed lines as in the list of changed files. */
+/** Formats the number of changed lines, for example as "+3 -1". */
 const formatLineCounts = ({ additions, deletions }: FileDiff): string =>
   [additions && `+${additions}`, deletions && `-${deletions}`].filter(Boolean).join(' ');
 
@@ -107,26 +107,28 @@ const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
 /**
  * Returns the ranges of lines that the agent knows after an edit. `parts` are the unchanged texts between the replaced
- * passages. Replaces the last passage first, so that the line numbers of the earlier ones stay correct.
+ * passages.
  */
 function linesAfterEdit(
-  lines: readonly LineRange[],
+  seenLines: readonly LineRange[],
   parts: readonly string[],
   oldText: string,
   newText: string,
 ): readonly LineRange[] {
-  const firstLines: number[] = [];
+  const replacedRanges: LineRange[] = [];
   let line = 1;
   for (const part of parts.slice(0, -1)) {
-    line += lineBreaks(part);
-    firstLines.push(line);
-    line += lineBreaks(oldText);
+    const firstLine = line + lineBreaks(part);
+    const lastLine = firstLine + lineBreaks(oldText);
+    replacedRanges.push([firstLine, lastLine]);
+    line = lastLine;
   }
-  return firstLines.reduceRight<readonly LineRange[]>(
-    (known, first) =>
-      updateSeenLines(known, [first, first + lineBreaks(oldText)], lineBreaks(newText) + 1),
-    lines,
-  );
+  let updatedLines = seenLines;
+  // Begins with the last passage, so that the line numbers of the earlier ones stay correct.
+  for (const replaced of replacedRanges.toReversed()) {
+    updatedLines = updateSeenLines(updatedLines, replaced, lineBreaks(newText) + 1);
+  }
+  return updatedLines;
 }
 
 function createUnreadLinesError(path: string, unread: readonly LineRange[]): ToolRefusal {
@@ -134,7 +136,7 @@ function createUnreadLinesError(path: string, unread: readonly LineRange[]): Too
     first === last ? `${first}` : `${first} to ${last}`,
   );
   return new ToolRefusal(
-    `Nothing was written, because you have not read all of ${path}, and would lose lines ${unreadRanges.join(', ')}. Read them first, or change a part of the file with edit_file. If you don't need the old content, delete the file with a command first.`,
+    `Nothing was written: ${path} has lines that you have not read and would lose (lines ${unreadRanges.join(', ')}). Read them first, or change only a part of the file with edit_file. If you don't need the old content, delete the file with a command first.`,
   );
 }
 
@@ -149,42 +151,47 @@ export function createFileTools(
 
   async function carryOut(
     { path, before, after, known, answer }: FileChange,
-    use: ToolCallContext,
+    context: ToolCallContext,
   ): Promise<ToolAnswer> {
     const isKept = before !== null && (await formerContents.save(before));
-    const writtenPath = await writeProjectFile(use.folder, path, before, after);
-    use.changes.recordPreviousContent(writtenPath, before, isKept);
-    if (known) await seenFiles.recordRead(use, path, after, known);
+    const writtenPath = await writeProjectFile(context.folder, path, before, after);
+    context.changes.recordPreviousContent(writtenPath, before, isKept);
+    if (known) await seenFiles.recordRead(context, path, after, known);
     return answer(writtenPath);
   }
 
   async function planWrite(
     { file_path, content, content_encoding, fail_if_exists }: z.output<typeof writeInput>,
-    use: ToolCallContext,
+    context: ToolCallContext,
   ): Promise<FileChange> {
-    const previousContent = await readExistingContent(use.folder, file_path);
+    const previousContent = await readExistingContent(context.folder, file_path);
     const knownVersion =
-      previousContent && (await seenFiles.compareVersion(use, file_path, previousContent));
+      previousContent && (await seenFiles.compareVersion(context, file_path, previousContent));
     if (knownVersion === 'outdated') throw outdated(file_path);
     if (previousContent && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
     if (previousContent?.length && knownVersion === 'never-read') {
       throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
     }
     const stored = previousContent && decodeStoredText(previousContent);
-    const unread =
-      stored &&
-      findUnseenLines(await seenFiles.getKnownLines(use, file_path), [1, countLines(stored.text)]);
-    if (unread?.length) throw createUnreadLinesError(file_path, unread);
+    if (stored) {
+      const knownLines = await seenFiles.getKnownLines(context, file_path);
+      const unreadLines = findUnseenLines(knownLines, [1, countLines(stored.text)]);
+      if (unreadLines.length > 0) throw createUnreadLinesError(file_path, unreadLines);
+    }
     let newContent: Buffer;
+    let size: number;
+    let unit: string;
     if (content_encoding === 'base64') {
       if (!z.base64().safeParse(content).success)
         throw new ToolRefusal('The content is not valid base64.');
       newContent = Buffer.from(content, 'base64');
+      size = newContent.length;
+      unit = 'byte';
     } else {
       newContent = stored ? encodeChangedText(stored, content) : Buffer.from(content);
+      size = countLines(content);
+      unit = 'line';
     }
-    const [size, unit] =
-      content_encoding === 'base64' ? [newContent.length, 'byte'] : [countLines(content), 'line'];
     const summary = `${size} ${unit}${size === 1 ? '' : 's'}`;
     const answer = (written: string) => ({ text: `Wrote ${written}.`, summary });
     return {
@@ -198,20 +205,22 @@ export function createFileTools(
 
   async function planEdit(
     { file_path, old_text, new_text, replace_all }: z.output<typeof editInput>,
-    use: ToolCallContext,
+    context: ToolCallContext,
   ): Promise<FileChange> {
-    const previousContent = await readExistingContent(use.folder, file_path);
+    const previousContent = await readExistingContent(context.folder, file_path);
     if (!previousContent) throw new ToolRefusal(`${file_path} does not exist.`);
     const stored = decodeStoredText(previousContent);
     if (!stored) throw createNotTextError(file_path);
-    const [text, missing] = [stored.text, old_text].map(toUnixLineEndings) as [string, string];
-    const parts = text.split(missing);
+    const text = toUnixLineEndings(stored.text);
+    const oldText = toUnixLineEndings(old_text);
+    const newText = toUnixLineEndings(new_text);
+    const parts = text.split(oldText);
     const matchCount = parts.length - 1;
     if (matchCount === 0) {
-      const hint = describeSimilarLines(text, missing);
+      const hint = describeSimilarLines(text, oldText);
       throw new ToolRefusal(`${file_path} does not contain the old text. ${hint}`.trim());
     }
-    const knownVersion = await seenFiles.compareVersion(use, file_path, previousContent);
+    const knownVersion = await seenFiles.compareVersion(context, file_path, previousContent);
     // If the old text occurs only once, the edit is correct even if the agent has read an older version of the file.
     if (matchCount > 1 && knownVersion === 'outdated') throw outdated(file_path);
     if (matchCount > 1 && !replace_all) {
@@ -219,20 +228,21 @@ export function createFileTools(
         `${file_path} contains the old text ${matchCount} times. Include more of the text around it.`,
       );
     }
-    const changed = parts.join(toUnixLineEndings(new_text));
+    const changed = parts.join(newText);
     const newContent = encodeChangedText(stored, changed);
     const passages = `${matchCount} ${matchCount === 1 ? 'passage' : 'passages'}`;
     const answer = (written: string) => ({
       text: `Replaced ${passages} in ${written}.`,
       summary: formatLineCounts(createDiff(file_path, text, changed)),
     });
-    const lines = knownVersion === 'current' ? await seenFiles.getKnownLines(use, file_path) : null;
+    const lines =
+      knownVersion === 'current' ? await seenFiles.getKnownLines(context, file_path) : null;
     return {
       path: file_path,
       before: previousContent,
       after: newContent,
       answer,
-      known: lines && linesAfterEdit(lines, parts, missing, toUnixLineEndings(new_text)),
+      known: lines && linesAfterEdit(lines, parts, oldText, newText),
     };
   }
 
@@ -247,8 +257,8 @@ export function createFileTools(
         ...lineRangeInput,
       }),
       view: ({ file_path }) => ({ verb: 'Read', target: file_path }),
-      async run({ file_path, ...lines }, use) {
-        const { folder, signal } = use;
+      async run({ file_path, ...lines }, context) {
+        const { folder, signal } = context;
         if ((await sizeOf(folder, file_path)) > MAX_FILE_BYTES) {
           const pieces = readPieces(folder, file_path, signal);
           return await createLineRangeAnswer({ name: file_path, pieces }, lines);
@@ -256,8 +266,8 @@ export function createFileTools(
         const bytes = await readBytes(folder, file_path);
         const stored = decodeStoredText(bytes);
         const isText = stored !== null && !stored.text.startsWith('%PDF-');
-        if (!isText) await seenFiles.recordRead(use, file_path, bytes);
-        const file = !isText && use.seesFiles ? await createModelFile(file_path, bytes) : null;
+        if (!isText) await seenFiles.recordRead(context, file_path, bytes);
+        const file = !isText && context.seesFiles ? await createModelFile(file_path, bytes) : null;
         if (file) return file;
         if (!stored) throw createNotTextError(file_path);
         const { text, encoding } = stored;
@@ -271,7 +281,7 @@ export function createFileTools(
           },
           lines,
         );
-        await seenFiles.recordRead(use, file_path, bytes, shown);
+        await seenFiles.recordRead(context, file_path, bytes, shown);
         return { ...answer, text: answer.text + encodingNote(encoding) };
       },
     }),
@@ -282,7 +292,7 @@ export function createFileTools(
       input: writeInput,
       view: ({ file_path }) => ({ verb: 'Write', target: file_path, file: file_path, ...change }),
       plan: planWrite,
-      run: async (input, use) => carryOut(await planWrite(input, use), use),
+      run: async (input, context) => carryOut(await planWrite(input, context), context),
     }),
     defineTool({
       name: 'edit_file',
@@ -291,7 +301,7 @@ export function createFileTools(
       input: editInput,
       view: ({ file_path }) => ({ verb: 'Edit', target: file_path, file: file_path, ...change }),
       plan: planEdit,
-      run: async (input, use) => carryOut(await planEdit(input, use), use),
+      run: async (input, context) => carryOut(await planEdit(input, context), context),
     }),
   ];
 }

@@ -37,24 +37,29 @@ function wordsOf({ attributes, labels, labelled_by, description, row }: PageElem
   return [...new Set(quoted), ...(row ? [`of “${plain(row)}”`] : [])];
 }
 
-function elementLine(shown: PageElement): string {
-  const { attributes, tag, enabled } = shown;
-  const { role, type } = attributes;
-  const states = STATES.flatMap((name) => {
+/** Returns the words for an element's states, such as "required" or "open". */
+function describeStates(attributes: PageElement['attributes']): string[] {
+  const words = new Set<string>();
+  for (const name of STATES) {
     const value = attributes[name];
-    if (value === undefined || value === 'false')
-      return name === 'aria-expanded' && value ? ['closed'] : [];
-    return name === 'aria-expanded' ? ['open'] : [name.replace('aria-', '')];
-  });
-  return [
-    locatorOf(shown),
-    '|',
-    role ?? tag,
-    ...(type && type !== 'text' && type !== role && type !== 'submit' ? [type] : []),
-    ...wordsOf(shown),
-    ...new Set(states),
-    ...(enabled ? [] : ['disabled']),
-  ].join(' ');
+    if (name === 'aria-expanded') {
+      if (value) words.add(value === 'false' ? 'closed' : 'open');
+    } else if (value !== undefined && value !== 'false') {
+      words.add(name.replace('aria-', ''));
+    }
+  }
+  return [...words];
+}
+
+function elementLine(element: PageElement): string {
+  const { attributes, tag, enabled } = element;
+  const { role, type } = attributes;
+  const words = [locatorOf(element), '|', role ?? tag];
+  const isUsualType = type === 'text' || type === 'submit' || type === role;
+  if (type && !isUsualType) words.push(type);
+  words.push(...wordsOf(element), ...describeStates(attributes));
+  if (!enabled) words.push('disabled');
+  return words.join(' ');
 }
 
 function readPage(json: string): z.output<typeof seenPage> | undefined {
@@ -84,15 +89,19 @@ export function describeElementsInRows(snapshotJson: string): {
 export function formatPageSnapshot(snapshotJson: string): string | null {
   const page = readPage(snapshotJson);
   if (!page) return null;
-  return [
-    `${page.url} “${plain(page.title)}”${page.loading ? ', still loading' : ''}`,
-    ...page.diagnostics,
-    `Text:\n${page.visible_text}`,
-    ...(page.elements.length > 0
-      ? [`Elements (locator_value | description):\n${page.elements.map(elementLine).join('\n')}`]
-      : []),
-    ...(page.truncated
-      ? ['[The page has more content. To see a part of it, pass its selector.]']
-      : []),
-  ].join('\n\n');
+  const { url, title, loading, diagnostics, visible_text, elements, truncated } = page;
+  const loadingNote = loading ? ', still loading' : '';
+  const paragraphs = [
+    `${url} “${plain(title)}”${loadingNote}`,
+    ...diagnostics,
+    `Text:\n${visible_text}`,
+  ];
+  if (elements.length > 0) {
+    const lines = elements.map(elementLine).join('\n');
+    paragraphs.push(`Elements (locator_value | description):\n${lines}`);
+  }
+  if (truncated) {
+    paragraphs.push('[The page has more content. To see a part of it, pass its selector.]');
+  }
+  return paragraphs.join('\n\n');
 }

@@ -9,7 +9,7 @@ import { convertDesktopResult } from './desktop-tool-result';
 export const PUBLISH_TOOL = 'publish_current_workspace';
 
 const ASKED_EVERY_MS = 1_000;
-/** How long the cloud service may be unreachable, because it may be restarting. */
+/** How long to repeat the request if the cloud service doesn't respond, for example because it is restarting. */
 const PATIENCE_MS = 60_000;
 const LONGEST_OUTPUT = 6_000;
 const LIVE = 'live';
@@ -31,23 +31,28 @@ type PublishedRun = z.output<typeof publishedRun>;
 const describeLostFiles = (names: readonly string[]) =>
   `The new version starts without the files that the previous version saved next to its code: ${names.join(', ')}. They are kept, and the panel “Publish” says where. Tell the user, and offer to make the app save its data in the folder from the environment variable DATA_DIR, which all versions share.`;
 
+function describeFailure({
+  status,
+  failure_stage,
+  error,
+  runner_output,
+}: PublishedRun): ToolAnswer {
+  const reason = `Publishing failed (${failure_stage ?? 'unknown stage'}): ${error ?? 'no reason was given'}`;
+  const output = runner_output?.trim().slice(-LONGEST_OUTPUT);
+  const text = output ? `${reason}\n\nThe end of its output:\n${output}` : reason;
+  return { text, summary: status, reason, failed: true };
+}
+
 /** Returns how publishing ended or what it is waiting for, or null while it continues by itself. */
 function outcomeOf(run: PublishedRun): ToolAnswer | null {
-  const { status, failure_stage, error, runner_output, cloud_run_uri, input_names } = run;
+  const { status, cloud_run_uri: address, stage_detail: missingParts, input_names } = run;
   if (status === 'live') {
-    const addressText = cloud_run_uri
-      ? ` at ${cloud_run_uri}`
-      : '; a newer version has already replaced it';
-    const missing = run.stage_detail ? ` ${run.stage_detail}` : '';
-    return { text: `The app is published${addressText}.${missing}`, summary: LIVE };
+    const addressText = address ? ` at ${address}` : '; a newer version has already replaced it';
+    const details = missingParts ? ` ${missingParts}` : '';
+    return { text: `The app is published${addressText}.${details}`, summary: LIVE };
   }
   if (status === 'cancelled') return { text: 'The user canceled publishing.', summary: status };
-  if (status === 'failed') {
-    const reason = `Publishing failed (${failure_stage ?? 'unknown stage'}): ${error ?? 'no reason was given'}`;
-    const output = runner_output?.trim().slice(-LONGEST_OUTPUT);
-    const text = output ? `${reason}\n\nThe end of its output:\n${output}` : reason;
-    return { text, summary: status, reason, failed: true };
-  }
+  if (status === 'failed') return describeFailure(run);
   if (!input_names?.length) return null;
   return {
     text: `Publishing waits for values that only the user has: ${input_names.join(', ')}. The panel “Publish” asks for them, and publishing then continues automatically. Tell the user, and don't wait for it.`,
@@ -79,11 +84,11 @@ export const createPublishTool = (
     runId: string,
     { signal, progress }: ToolCallContext,
   ): Promise<ToolAnswer> {
-    const lost = (text: string) => ({
+    const answerWithUnknownProgress = (text: string) => ({
       text: `Publishing has started, but its progress is unknown. ${text} The panel “Publish” will show the result.`,
       summary: 'publishing',
     });
-    let heardAt = Date.now();
+    let lastAnswerAt = Date.now();
     for (;;) {
       try {
         const { runs } = await requests.json({ path, signal });
@@ -91,14 +96,16 @@ export const createPublishTool = (
           .array(publishedRun)
           .parse(runs)
           .find(({ id }) => id === runId);
-        if (!run) return lost('The deployment is no longer listed.');
+        if (!run)
+          return answerWithUnknownProgress('The cloud service no longer lists this deployment.');
         const outcome = outcomeOf(run);
         if (outcome) return outcome;
         progress(run.status.replace(/^./, (letter) => letter.toUpperCase()));
-        heardAt = Date.now();
+        lastAnswerAt = Date.now();
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
-        if (Date.now() - heardAt > PATIENCE_MS) return lost(error.message);
+        if (Date.now() - lastAnswerAt > PATIENCE_MS)
+          return answerWithUnknownProgress(error.message);
       }
       await sleep(ASKED_EVERY_MS, undefined, { signal });
     }
@@ -107,16 +114,16 @@ export const createPublishTool = (
   return {
     ...tool,
     view: (input) => ({ ...tool.view(input), showsFolder: true }),
-    async run(_, use) {
-      const args = convertDesktopToolArguments(tool.name, {}, use);
-      const saved = await listSaved(use.signal);
-      const result = await callDesktop(tool.name, args, use.callId, use.signal);
+    async run(_, context) {
+      const args = convertDesktopToolArguments(tool.name, {}, context);
+      const saved = await listSaved(context.signal);
+      const result = await callDesktop(tool.name, args, context.callId, context.signal);
       const { outcome } = result ?? {};
       if (outcome?.$case !== 'publishCurrentWorkspace') return convertDesktopResult(result);
       const { success, deploymentId, notice } = outcome.publishCurrentWorkspace;
       if (!success) return convertDesktopResult(result);
-      use.announce('publishing');
-      const answer = await waitForEnd(deploymentId, use);
+      context.announce('publishing');
+      const answer = await waitForEnd(deploymentId, context);
       const loss = answer.summary === LIVE && saved.length > 0 && describeLostFiles(saved);
       return { ...answer, text: [answer.text, loss, notice].filter(Boolean).join('\n\n') };
     },

@@ -65,27 +65,34 @@ async function findWireframe(folder: string, path: string): Promise<Wireframe> {
   return wireframe;
 }
 
-async function save(
-  header: Omit<WireframeHeader, 'schema_version' | 'updated_at'>,
+/** Writes a wireframe to its file, and shows it in the transcript. */
+async function saveWireframe(
+  properties: Omit<WireframeHeader, 'schema_version' | 'updated_at'>,
   document: string,
-  before: Buffer | null,
+  previousContent: Buffer | null,
   seenFiles: SeenFiles,
-  use: ToolCallContext,
+  context: ToolCallContext,
 ): Promise<ToolAnswer> {
-  const { folder, timeline } = use;
-  const full: WireframeHeader = {
-    ...header,
+  const { folder, timeline } = context;
+  const { artifact_id, revision } = properties;
+  const header: WireframeHeader = {
+    ...properties,
     schema_version: WIREFRAME_SCHEMA_VERSION,
     updated_at: new Date().toISOString(),
   };
-  const bytes = Buffer.from(formatWireframe(full, document));
-  const path = await writeProjectFile(folder, getWireframePath(header.artifact_id), before, bytes);
-  await seenFiles.recordRead(use, path, bytes);
-  const wireframe = { header: full, html: document, contentHash: hashWireframe(document) };
+  const bytes = Buffer.from(formatWireframe(header, document));
+  const path = await writeProjectFile(
+    folder,
+    getWireframePath(artifact_id),
+    previousContent,
+    bytes,
+  );
+  await seenFiles.recordRead(context, path, bytes);
+  const wireframe = { header, html: document, contentHash: hashWireframe(document) };
   timeline.show('wireframe_artifact', { ref: shownRef(artifactRef(folder, path, wireframe)) });
   return {
-    text: `Saved wireframe ${header.artifact_id}, revision ${header.revision}, in ${path}.`,
-    summary: `revision ${header.revision}`,
+    text: `Saved wireframe ${artifact_id}, revision ${revision}, in ${path}.`,
+    summary: `revision ${revision}`,
   };
 }
 
@@ -97,7 +104,11 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
     description: 'Create a wireframe: an HTML mock-up of a screen that the user can preview.',
     input: z.object({
       title: z.string().trim().min(1).max(200),
-      summary_text: z.string().max(1_000).default('').describe('One or two sentences.'),
+      summary_text: z
+        .string()
+        .max(1_000)
+        .default('')
+        .describe('What the screen is for, in one or two sentences.'),
       html,
     }),
     view: ({ title }) => ({ verb: 'Create', target: title, ...change }),
@@ -106,17 +117,20 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
       before: null,
       after: Buffer.from(input.html),
     }),
-    async run(input, use) {
+    async run(input, context) {
       const existingNames = await readdir(
-        await resolvePathInside(use.folder, WIREFRAME_FOLDER),
+        await resolvePathInside(context.folder, WIREFRAME_FOLDER),
       ).catch(() => [] as string[]);
-      const base = createWireframeId(input.title);
-      let artifactId = base;
-      for (let n = 2; existingNames.includes(`${artifactId}.html`); n++)
-        artifactId = `${base}-${n}`;
+      const baseId = createWireframeId(input.title);
+      let artifactId = baseId;
+      let number = 1;
+      while (existingNames.includes(`${artifactId}.html`)) {
+        number++;
+        artifactId = `${baseId}-${number}`;
+      }
       const { title, summary_text } = input;
       const header = { artifact_id: artifactId, title, summary_text, revision: 1 };
-      return save(header, input.html, null, seenFiles, use);
+      return saveWireframe(header, input.html, null, seenFiles, context);
     },
   }),
   defineTool({
@@ -124,7 +138,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
     description: 'Replace the document of a wireframe. Read it first.',
     input: z.object({
       artifact_id: z.string(),
-      expected_revision: z.int().describe('The revision that you read.'),
+      expected_revision: z.int().describe('Revision of the wireframe when you read it.'),
       title: z.string().trim().min(1).max(200).optional(),
       summary_text: z.string().max(1_000).optional(),
       html,
@@ -135,22 +149,24 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
       const before = Buffer.from((await findWireframe(folder, path)).html);
       return { path, before, after: Buffer.from(input.html) };
     },
-    async run(input, use) {
+    async run(input, context) {
       const path = getWireframePath(input.artifact_id);
-      const { header } = await findWireframe(use.folder, path);
+      const { header } = await findWireframe(context.folder, path);
       if (header.revision !== input.expected_revision) {
-        throw new ToolRefusal(`The wireframe is at revision ${header.revision}; read it again.`);
+        throw new ToolRefusal(
+          `Nothing was changed: the wireframe now has revision ${header.revision}. Read it again first.`,
+        );
       }
-      const previousContent = await readExistingContent(use.folder, path);
+      const previousContent = await readExistingContent(context.folder, path);
       if (
         previousContent &&
-        (await seenFiles.compareVersion(use, path, previousContent)) !== 'current'
+        (await seenFiles.compareVersion(context, path, previousContent)) !== 'current'
       ) {
         throw new ToolRefusal(
           'Somebody has changed the wireframe. Read it, then make your change.',
         );
       }
-      return save(
+      return saveWireframe(
         {
           artifact_id: header.artifact_id,
           title: input.title ?? header.title,
@@ -160,7 +176,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
         input.html,
         previousContent,
         seenFiles,
-        use,
+        context,
       );
     },
   }),
@@ -170,12 +186,12 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
     onlyReads: true,
     input: z.object({ artifact_id: z.string() }),
     view: ({ artifact_id }) => ({ verb: 'Read', target: getWireframePath(artifact_id) }),
-    async run({ artifact_id }, use) {
+    async run({ artifact_id }, context) {
       const path = getWireframePath(artifact_id);
       // Records the file's version before reading its content. If the file changes in between, the agent has to read it
       // again.
-      await seenFiles.recordRead(use, path, await readBytes(use.folder, path));
-      const wireframe = await findWireframe(use.folder, path);
+      await seenFiles.recordRead(context, path, await readBytes(context.folder, path));
+      const wireframe = await findWireframe(context.folder, path);
       return {
         text: `Revision ${wireframe.header.revision}:\n${wireframe.html}`,
         summary: `revision ${wireframe.header.revision}`,

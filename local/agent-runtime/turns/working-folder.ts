@@ -30,15 +30,15 @@ const LONG_WAIT = "Copying the project's files first. This can take a while for 
 /** Matches errors of a desktop that can't confirm the chat's folder yet. The request is then repeated. */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
-const NEW_PLACE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;
+const NEW_WORKTREE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;
 
-const GUEST_PLACE = `This chat now works in its own worktree, with the committed files of the project. Installed packages and .env files were not copied: install or create what your commands need.`;
+const COLLABORATOR_WORKTREE = `This chat now works in its own worktree, with the committed files of the project. Installed packages and .env files were not copied: install or create what your commands need.`;
 
-const FRESH_PLACE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree, which has everything that was merged, but no commits that are only in the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
+const WORKTREE_AFTER_MERGE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree, which has everything that was merged, but no commits that are only in the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
 
-const RESTORED_PLACE = `This chat's worktree was missing. It was created again with all committed files. Installed packages and .env files were not restored: install or create what your commands need.`;
+const RESTORED_WORKTREE = `This chat's worktree was missing. It was created again with all committed files. Installed packages and .env files were not restored: install or create what your commands need.`;
 
-const placeAfterLoss = (folder: string) =>
+const describeReplacedWorktree = (folder: string) =>
   `This chat's previous worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new worktree with all committed files. If the old folder still exists, copy missing files from there. Installed packages and .env files were not copied: install or create what your commands need.`;
 
 interface Binding {
@@ -58,21 +58,36 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 
 function readAnswer(response: unknown): DesktopAnswer {
   const { outcome } = HostActionResponse.fromJSON(response);
+  if (outcome?.$case === 'error') {
+    const { code, message, retryable } = outcome.error;
+    let patienceMs = 0;
+    if (code === HostActionErrorCode.DEADLINE_EXCEEDED) patienceMs = PATIENCE_WITH_DESKTOP_MS;
+    else if (retryable || UNCONFIRMED.test(message)) patienceMs = PATIENCE_MS;
+    return { refusal: message, patienceMs };
+  }
   if (outcome?.$case === 'result') {
     const { git, note } = outcome.result as { git?: Record<string, unknown>; note?: unknown };
     const folder = textOf(git?.worktree_path) || textOf(git?.resolved_project_path);
-    const binding = { folder, project: textOf(git?.repo_root) || folder };
-    if (folder) return { binding, note: textOf(note) };
+    const project = textOf(git?.repo_root) || folder;
+    if (folder) return { binding: { folder, project }, note: textOf(note) };
   }
-  if (outcome?.$case !== 'error') {
-    return { refusal: 'Vostrel could not find this chat’s folder.', patienceMs: 0 };
-  }
-  const { code, message, retryable } = outcome.error;
-  if (code === HostActionErrorCode.DEADLINE_EXCEEDED) {
-    return { refusal: message, patienceMs: PATIENCE_WITH_DESKTOP_MS };
-  }
-  const mayChange = retryable || UNCONFIRMED.test(message);
-  return { refusal: message, patienceMs: mayChange ? PATIENCE_MS : 0 };
+  return { refusal: 'Vostrel could not find this chat’s folder.', patienceMs: 0 };
+}
+
+/**
+ * Describes a chat's new folder for its agent. `lostWorktree` is the path of the chat's previous worktree if that no
+ * longer exists.
+ */
+function describeNewFolder(
+  folder: string,
+  lostWorktree: string | null,
+  hadWorktree: boolean,
+  isForGuest: boolean,
+): string {
+  if (lostWorktree === folder) return RESTORED_WORKTREE;
+  if (lostWorktree) return describeReplacedWorktree(lostWorktree);
+  if (hadWorktree) return WORKTREE_AFTER_MERGE;
+  return isForGuest ? COLLABORATOR_WORKTREE : NEW_WORKTREE;
 }
 
 /**
@@ -90,7 +105,7 @@ export class WorkingFolder {
     private readonly requests: CloudRequests,
     private readonly paths: ProjectPaths,
     /** The folders of all running turns. */
-    private readonly places: ReadonlySet<WorkingFolder>,
+    private readonly workingFolders: ReadonlySet<WorkingFolder>,
     /** Whether the folder was assigned to the chat. If not, the agent may only read there. */
     private isOwn: boolean,
     /** The path of the chat's worktree if it no longer exists. */
@@ -161,7 +176,7 @@ export class WorkingFolder {
       await this.#preparing;
       return '';
     }
-    this.#preparing = this.#findPlace(signal, progress, guest);
+    this.#preparing = this.#requestFolder(signal, progress, guest);
     try {
       return await this.#preparing;
     } catch (error) {
@@ -170,28 +185,28 @@ export class WorkingFolder {
     }
   }
 
-  async #findPlace(
+  async #requestFolder(
     signal: AbortSignal,
     progress: (text: string) => void,
     guest: TurnCollaborator | null,
   ): Promise<string> {
-    const since = Date.now();
-    const waiting = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
+    const startedAt = Date.now();
+    const noteTimer = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
     try {
       for (;;) {
-        const answer = await this.#ask(signal, guest);
+        const answer = await this.#askDesktop(signal, guest);
         if ('binding' in answer) return await this.#moveTo(answer, guest);
-        if (Date.now() - since >= answer.patienceMs) {
+        if (Date.now() - startedAt >= answer.patienceMs) {
           throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
         }
         await sleep(PAUSE_MS, undefined, { signal });
       }
     } finally {
-      clearTimeout(waiting);
+      clearTimeout(noteTimer);
     }
   }
 
-  async #ask(signal: AbortSignal, guest: TurnCollaborator | null): Promise<DesktopAnswer> {
+  async #askDesktop(signal: AbortSignal, guest: TurnCollaborator | null): Promise<DesktopAnswer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -217,19 +232,20 @@ export class WorkingFolder {
     guest: TurnCollaborator | null,
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
-    if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
-    const isNew = folder !== this.folder;
-    const previousFolder = this.isOwn && this.folder !== this.project ? this.folder : null;
-    const lost =
-      previousFolder && findCheckoutProblem(previousFolder, true) ? previousFolder : this.lost;
+    if (!folder)
+      throw new ToolRefusal('Nothing was changed, because agents may not use this chat’s folder.');
+    const previousFolder = this.folder;
+    const hadWorktree = this.isOwn && previousFolder !== this.project;
+    const isWorktreeLost = hadWorktree && findCheckoutProblem(previousFolder, true);
+    const lostWorktree = isWorktreeLost ? previousFolder : this.lost;
     this.binding = { ...binding, folder };
     this.isOwn = true;
     this.lost = null;
-    if (!isNew) return takeRepairNoteForAgent(folder);
-    const fresh = previousFolder ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
-    const folderMessage = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
+    if (folder === previousFolder) return takeRepairNoteForAgent(folder);
+
+    const folderMessage = describeNewFolder(folder, lostWorktree, hadWorktree, guest !== null);
     const agentMessage = [folderMessage, note].filter(Boolean).join(' ');
-    for (const other of this.places) {
+    for (const other of this.workingFolders) {
       if (other.conversationId === this.conversationId) {
         other.#moved = { binding: this.binding, news: agentMessage };
       }

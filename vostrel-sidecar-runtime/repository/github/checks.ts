@@ -110,20 +110,16 @@ function normalize(node: unknown): { id: string; check: CiCheck } {
     throw unavailable('The CI check type is unsupported.');
   }
   if (typeof required !== 'boolean') throw unavailable('CI interpretation is incomplete.');
+  const isRun = type === 'CheckRun';
   const url = addressOf(detailsUrl ?? targetUrl);
-  const check =
-    type === 'CheckRun'
-      ? {
-          name: string(checkRecord.name),
-          state: stateOfRun(checkRecord),
-          run_id: runIdOf(checkRecord),
-        }
-      : {
-          name: string(checkRecord.context),
-          state: STATUS_STATES.get(checkRecord.state) ?? ('unknown' as const),
-          run_id: null,
-        };
-  return { id: string(checkRecord.id), check: { ...check, required, ...(url && { url }) } };
+  const check: CiCheck = {
+    name: string(isRun ? checkRecord.name : checkRecord.context),
+    state: isRun ? stateOfRun(checkRecord) : (STATUS_STATES.get(checkRecord.state) ?? 'unknown'),
+    run_id: isRun ? runIdOf(checkRecord) : null,
+    required,
+    ...(url && { url }),
+  };
+  return { id: string(checkRecord.id), check };
 }
 
 function aggregate(checks: readonly CiCheck[]): CiState {
@@ -140,14 +136,14 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
   const required = checks.filter((check) => check.required);
   const isReported = (name: string) => required.some((check) => check.name === name);
   const missing = [...new Set(names ?? [])].filter((name) => !isReported(name));
-  const requiredState = names ? aggregate(required) : 'unknown';
-  const isUnclear = names?.length === 0 && required.length > 0;
-  const stateOf = (): CiState => {
-    if (requiredState === 'failed' || requiredState === 'unknown') return requiredState;
-    if (isUnclear) return 'unknown';
-    return missing.length > 0 ? 'pending' : requiredState;
-  };
-  return { state: stateOf(), missing };
+
+  let state: CiState = names ? aggregate(required) : 'unknown';
+  const isDecided = state === 'failed' || state === 'unknown';
+  // Some checks count as required, although the branch requires none.
+  const isContradictory = names?.length === 0 && required.length > 0;
+  if (!isDecided && isContradictory) state = 'unknown';
+  else if (!isDecided && missing.length > 0) state = 'pending';
+  return { state, missing };
 }
 
 interface Page {
