@@ -24,12 +24,15 @@ export async function getReadySidecarClient(
   }: { waitsForStart?: boolean; timeoutMs?: number } = {},
 ): Promise<SidecarClient> {
   if (!backend?.isReady()) throw createSidecarReadinessError('Backend not ready');
-  const starting = backend.getSidecarClient();
-  if (starting && waitsForStart && !starting.isReady()) {
-    const message = `Local sidecar did not become ready for ${reason} in time.`;
-    await withDeadline(() => starting.recoverLocalProcess(), timeoutMs, message).catch((error) => {
-      throw error.message === message ? createSidecarReadinessError(message) : error;
-    });
+  const startingClient = backend.getSidecarClient();
+  if (startingClient && waitsForStart && !startingClient.isReady()) {
+    const timeoutMessage = `Local sidecar did not become ready for ${reason} in time.`;
+    try {
+      await withDeadline(() => startingClient.recoverLocalProcess(), timeoutMs, timeoutMessage);
+    } catch (error) {
+      const hasTimedOut = error instanceof Error && error.message === timeoutMessage;
+      throw hasTimedOut ? createSidecarReadinessError(timeoutMessage) : error;
+    }
   }
   const client = backend.getSidecarClient();
   if (!client?.isReady()) throw createSidecarReadinessError('Local sidecar is not ready');

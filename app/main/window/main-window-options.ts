@@ -9,15 +9,17 @@ export function getMainWindowOptions(
   positionStore: WindowPositionStore,
   env: Environment,
 ): WindowOptions {
-  const review = getRecordedWindowOptions(env);
-  const lastPosition = review ? null : positionStore.last();
+  const recordedWindow = getRecordedWindowOptions(env);
+  const lastPosition = recordedWindow ? null : positionStore.last();
   return {
     title: 'Vostrel',
-    width: review?.width ?? Math.max(lastPosition?.width ?? 0, APP_MIN_WIDTH),
-    height: review?.height ?? Math.max(lastPosition?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
+    width: recordedWindow?.width ?? Math.max(lastPosition?.width ?? 0, APP_MIN_WIDTH),
+    height:
+      recordedWindow?.height ??
+      Math.max(lastPosition?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
     place: lastPosition,
     minimumWidth: APP_MIN_WIDTH,
     minimumHeight: APP_MIN_HEIGHT,
-    ...(process.platform === 'darwin' && { background: review?.background }),
+    ...(process.platform === 'darwin' && { background: recordedWindow?.background }),
   };
 }
