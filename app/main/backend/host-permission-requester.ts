@@ -84,7 +84,7 @@ export function createHostPermissionRequester({
     const { isArchived, name } = await readChatState();
     if (isArchived) throw createArchivedError();
     if (!name) return false;
-    /** Returns whether to keep asking. Stops when the chat is archived, because nobody would see the question there. */
+    /** Returns whether to keep the question open. In an archived chat, nobody would see it. */
     const isStillAllowedToAsk = async () => {
       const now = await readChatState();
       return now.name !== null && !now.isArchived;

@@ -32,14 +32,14 @@ const serializeStatus = (status: SidecarRuntimeStatus | null) =>
   ]);
 
 /**
- * Tracks the current process of the agent runtime: its preparation, which is retried until it succeeds, and
- * then its connection to the cloud service.
+ * Tracks the current process of the agent runtime. First prepares the process, and retries that until it succeeds. Then
+ * follows its connection to the cloud service.
  */
 export class RuntimeProcessState {
   /** Increases with each new process, so that results for an earlier one can be discarded. */
   private epoch = 0;
   private preparing: Promise<void> | null = null;
-  /** The number of completed preparation steps. `failure` says why the next one failed. */
+  /** The number of completed preparation steps. If the next one has failed, `failure` contains the reason. */
   private completedSteps = 0;
   private failure: string | null = null;
   private readonly retry = new RetrySchedule();

@@ -56,7 +56,8 @@ it.each([
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // The browser may load another document by itself before the script runs, which then reads from the new document.
+  // Simulates that the browser loads another document by itself before the script has run. The script then reads from
+  // the new document.
   if (comes) contents.show('second');
   contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);

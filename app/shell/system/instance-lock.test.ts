@@ -45,8 +45,8 @@ afterAll(async () => {
 });
 
 /**
- * Starts the test program. `says` returns the next line that it prints, and `told` contains the messages that it has
- * sent to the start script.
+ * Starts the test program. `says` returns the next line that the program prints, and `told` contains the messages that
+ * it has sent to the start script.
  */
 function start(userDataFolder: string, ...more: string[]) {
   const child = spawn(process.execPath, [program, userDataFolder, ...more], {

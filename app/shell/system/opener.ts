@@ -8,7 +8,7 @@ import { openWithProgram } from './open-with-program';
 
 const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
   darwin: ['open'],
-  // The command "start" would interpret "&" and "%" in a URL as shell syntax.
+  // Doesn't use the usual command `start`, which would interpret "&" and "%" in a URL as shell syntax.
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 

@@ -31,7 +31,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   constructor() {
     super();
-    // Postpones this, because the first window gets the color scheme from the browser.
+    // Waits until the first page has loaded, because the first window gets the color scheme from the browser.
     waitForFirstPage()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())

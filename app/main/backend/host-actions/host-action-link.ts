@@ -19,8 +19,8 @@ export interface HostActionLinkOptions {
   requestCredential?: RequestHostActionCredential;
   execute?: HostActionExecutor;
   /**
-   * Checks whether an operation may run, for example by asking the host. Resolves to null if it may, and otherwise to
-   * the response that rejects it. Returns null without a promise if no check is needed.
+   * Checks whether an operation may run, for example by asking the host. The result is null if it may, or else the
+   * response that rejects it. Returns null without a promise if no check is needed.
    */
   admit?: (
     request: HostActionRequest,

@@ -62,8 +62,8 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     });
 
   /**
-   * Handles the stream of a guest element. The first message says whether the element shows a new guest page or a view.
-   * All later messages are for that guest page.
+   * Handles the stream between a guest element and the main process. The first message says whether the element shows a
+   * new guest page or an overlay view. All later messages are for this guest page.
    */
   const connectElement = (host: HostPage, state: HostState, stream: PageStream) => {
     let display: GuestDisplay | null = null;
