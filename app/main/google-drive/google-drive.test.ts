@@ -140,7 +140,7 @@ describe('connecting Google Drive', () => {
     },
   );
 
-  it("saves the connection for the Vostrel account that started it, and can't start without an OAuth client", async () => {
+  it("requires an OAuth client, and saves the connection for the Vostrel account that started it", async () => {
     const connected = shell.call(googleDriveChannels.connect);
     await vi.waitFor(() => expect(shell.opener.openedUrls).toHaveLength(1));
     account = 'bob';

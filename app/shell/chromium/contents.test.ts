@@ -47,11 +47,11 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 
 it.each([
   [
-    "reports the error if the browser can't load it later either",
+    "causes an error if the browser's second attempt fails too",
     false,
     ['ERR_CONNECTION_REFUSED'],
   ],
-  ['reports no error if the browser loads it at its second attempt', true, ['http://localhost/']],
+  ["causes no error if the browser's second attempt succeeds", true, ['http://localhost/']],
 ])("a page that can't be loaded at first %s", async (_, comes, told) => {
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
