@@ -101,7 +101,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
     let built: Link | null = null;
     try {
       await initializeBackend((link) => {
-        if (isClosed) throw new Error('The application is quitting.');
+        if (isClosed) throw new Error('Vostrel is quitting.');
         built = link;
         backend = link;
       });

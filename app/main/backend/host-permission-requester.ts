@@ -71,7 +71,9 @@ export function createHostPermissionRequester({
       const response = await sendToCloud(apiBaseUrl, path, request);
       if (response.ok) return response.json();
       if (response.status === 404) return null;
-      throw new Error('Could not find out which collaborator is asking.');
+      throw new Error(
+        'Vostrel could not find out which collaborator sent this request. Try again.',
+      );
     };
     const readChatState = async () => {
       const [record, people] = await Promise.all([

@@ -16,7 +16,7 @@ export function describeRuntimeProcessFailure(lastError: string): string {
   if (reportsFullLocalDisk(lastError)) return DISK_FULL;
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
   if (startError === 'ENOENT') return 'The program is missing. Reinstall Vostrel.';
-  if (startError) return `The system reports the error ${startError}.`;
+  if (startError) return `The operating system reported the error ${startError}.`;
   if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The program did not respond in time.';
   const hasExited = lastError.startsWith(SIDECAR_EXITED_PREFIX);
   const exitDetails = hasExited ? lastError.slice(SIDECAR_EXITED_PREFIX.length) : '';

@@ -91,7 +91,10 @@ export class RuntimeProcessState {
       .catch((error) => {
         console.error('[Backend] failed to prepare the agent runtime', messageOf(error));
         if (this.epoch === epoch) {
-          this.failure = toIpcFailure(error, 'The agent runtime could not be prepared.').error;
+          this.failure = toIpcFailure(
+            error,
+            'Vostrel could not send the project folders to the program that runs your agents.',
+          ).error;
           this.retry.schedule(() => this.prepare().catch(() => {}));
           this.options.onChange(false);
         }
@@ -106,7 +109,7 @@ export class RuntimeProcessState {
 
   private async performSteps(epoch: number): Promise<void> {
     const assertCurrent = () => {
-      if (this.epoch !== epoch) throw new Error('The agent runtime has stopped.');
+      if (this.epoch !== epoch) throw new Error('The program that runs your agents has stopped.');
     };
     for (const { perform: bring } of this.options.preparation.slice(this.completedSteps)) {
       await bring(assertCurrent);

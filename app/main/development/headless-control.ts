@@ -66,9 +66,10 @@ export function setupHeadlessOutageControl({
   const call = async ({ operation, reduce }: Action, args: unknown[]) => {
     const window = getMainWindow();
     if (!window || window.isDestroyed() || !window.contents.isAlive()) {
-      throw new Error('There is no window.');
+      throw new Error('Vostrel has no open window.');
     }
-    if (window.contents.isLoadingMainFrame()) throw new Error('The window is loading.');
+    if (window.contents.isLoadingMainFrame())
+      throw new Error('Vostrel’s window is still loading. Try again later.');
     const values = JSON.stringify(JSON.stringify(args));
     const script = `window.DesktopBridge.${operation}(...JSON.parse(${values}))`;
     return reduce(await window.contents.evaluate(script, { userGesture: true }));

@@ -197,7 +197,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
           const detectionWithTimeout = withDeadline(
             () => detection,
             DETECTION_TIMEOUT_MS,
-            'Looking for credentials took too long.',
+            'Checking for sign-ins to Claude Code and Codex took too long.',
           );
           const result = await detectionWithTimeout.catch(async () => {
             const saved = accountId ? await files.readMachineDetectionState(accountId) : null;

@@ -137,7 +137,9 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     addView(host, session: ShellSession): OverlayView {
       const state = hosts.get(host.contents);
       if (!state || !(session instanceof GuestSession)) {
-        throw new Error('This window can’t show views of this session.');
+        throw new Error(
+          'Only pages of guest sessions can be shown on top of a window, and only if it allows guest pages.',
+        );
       }
       const scripts = readScripts(options, undefined);
       const guest = createGuest(host.contents, session, { ...state, scripts, world: SHELL_WORLD });

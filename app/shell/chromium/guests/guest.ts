@@ -567,7 +567,7 @@ export class ChromiumGuest
       if (!this.isDestroyed()) return;
       browser.closePage(page);
       this.lease?.release();
-      throw new Error('The guest page was removed before it opened.');
+      throw new Error('The web page was closed before it had opened.');
     };
     // Stops here if the guest page is already gone, because nothing would clean up after the following steps.
     giveUpIfRemoved();
