@@ -46,11 +46,7 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 }
 
 it.each([
-  [
-    "causes an error if the browser's second attempt fails too",
-    false,
-    ['ERR_CONNECTION_REFUSED'],
-  ],
+  ["causes an error if the browser's second attempt fails too", false, ['ERR_CONNECTION_REFUSED']],
   ["causes no error if the browser's second attempt succeeds", true, ['http://localhost/']],
 ])("a page that can't be loaded at first %s", async (_, comes, told) => {
   const contents = new TestContents();
