@@ -66,8 +66,8 @@ export interface PageLink<Endpoint = unknown> {
 }
 
 /**
- * The name of the stream for messages. Until it is open, messages are sent over the slower debugging connection. The
- * last message there begins with `LAST_MESSAGE_PREFIX`.
+ * The name of the stream that carries messages once it is open. Until then, messages are sent over the slower debugging
+ * connection. The last one there begins with `LAST_MESSAGE_PREFIX`.
  */
 export const CHANNEL_STREAM = 'channels';
 export const LAST_MESSAGE_PREFIX = 'move ';

@@ -62,7 +62,9 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-/** Sets up diagnostic sharing as one start of the application does. All starts use the same folder. */
+/**
+ * Sets up diagnostic sharing as the application does at its start. All calls use the same folder, like several starts.
+ */
 function start() {
   const api = new DiagnosticsApiClient(service.address, (...request) =>
     isAway ? Promise.reject(new TypeError('fetch failed')) : fetch(...request),

@@ -147,8 +147,8 @@ export class GuestBrowser {
   }
 
   /**
-   * Opens pages and deletes unused storage one after the other, so that two pages of the same partition get the same
-   * storage.
+   * Runs operations one after the other: opening pages, and deleting unused storage. Otherwise, two pages of the same
+   * partition could get different storage.
    */
   private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const changed = this.opening.then(change);

@@ -674,7 +674,7 @@ export class ChromiumGuest
     const { displayEvents: surroundings } = this;
     if (notice.kind === 'title') this.describe(notice);
     if (notice.kind === 'favicons') this.emit('favicons-changed', notice.urls);
-    // Updates the page's size, which the browser changes when the page enters or leaves full-screen mode.
+    // Updates the page's size, which changes when the page enters or leaves full-screen mode.
     if (notice.kind === 'full-screen') this.updateSize().catch(() => {});
     if (notice.kind === 'recording') this.emit('recording-refused');
     if (notice.kind === 'printing') this.emit('printing-refused');
