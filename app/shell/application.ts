@@ -35,7 +35,7 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
 
   /**
    * Tries to reserve the user data folder for this process, and returns whether that succeeded. If another process has
-   * reserved the folder, that process gets a `second-launch` event with the command line of this one.
+   * already reserved the folder, the other process gets a `second-launch` event with this process's command line.
    */
   acquireInstanceLock(): Promise<boolean>;
 

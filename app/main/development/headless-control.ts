@@ -49,7 +49,10 @@ export interface HeadlessControlOptions {
   output?: Writable;
 }
 
-/** Lets another program call the window's bridge, with one JSON request per line of standard input. */
+/**
+ * Lets another program call functions of the window's bridge. The program writes one JSON request per line to the
+ * standard input of this process.
+ */
 export function setupHeadlessOutageControl({
   application,
   getMainWindow,

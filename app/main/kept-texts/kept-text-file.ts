@@ -43,7 +43,7 @@ export class KeptTextFile {
   private isChanged = false;
   /** The lines that the file on disk contains. */
   private written = new Map<string, string>();
-  /** Whether the file could be read. If not, it isn't changed either. */
+  /** Whether the file could be read. An unreadable file is never overwritten. */
   private isReadable = true;
 
   constructor(

@@ -201,8 +201,8 @@ export class WindowBrowser {
         if (window) return window;
       }
     } finally {
-      // Closes this window if it opens later. A slow browser has been started several times by now, and may open
-      // several windows.
+      // Closes the requested window if it still opens later. A slow browser was started several times by now, and may
+      // open several windows.
       this.expectedWindows.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');

@@ -44,7 +44,7 @@ export async function getKeyFromKeyring({
   }
   const entry = open();
   if (!entry) return null;
-  // Doesn't read the entry, because a locked key store would ask the user for its password.
+  // After a failed search, the key store may be locked. Reading the entry would then ask the user for the password.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, newKey));
   return Buffer.from(password, 'base64');

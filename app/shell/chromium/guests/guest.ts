@@ -319,8 +319,8 @@ export class ChromiumGuest
   }
 
   /**
-   * Handles the end of the page's process. Reports it only if it was unexpected. Otherwise, the next page follows
-   * immediately.
+   * Handles the end of the page's process. Doesn't report it if the process was ended on purpose, because the next page
+   * follows immediately.
    */
   protected override handleProcessEnd(reason: string, exitCode: number): void {
     if (this.isEnding && reason === 'crashed') this.forgetFrames();
