@@ -217,7 +217,8 @@ it("a collaborator can read neither the host's secret files nor files that git i
   promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
   const asked = await question(1);
   expect(asked).toMatchObject({
-    reason: 'Collaborators can read all files that git does not ignore.',
+    reason:
+      'This changes which files git ignores. Collaborators can read all files that git does not ignore.',
     choices: [{ choiceId: 'allow_once' }],
   });
   await respond(asked, '');

@@ -55,7 +55,7 @@ it.each<[string, begin: Step, end: Step]>([
     () => rm(socketFolder),
   ],
   [
-    'The program that runs your agents didn’t start. The system reports the error ELOOP.',
+    'The program that runs your agents didn’t start. The operating system reported the error ELOOP.',
     async () => {
       await rm(program);
       await symlink(program, program);

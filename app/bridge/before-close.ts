@@ -4,8 +4,8 @@ import { type BridgeEndpoint, sendRequest, subscribeToEvent, type Unsubscribe } 
 type BeforeCloseCallback = (isCertain: WillClose) => unknown;
 
 /**
- * Returns a function that registers callbacks for the moment before the window closes, for example to save
- * drafts. The main process waits for all callbacks to finish, but only for a limited time.
+ * Returns a function that adds callbacks, which are called before the window closes, for example to save drafts. The
+ * main process waits a limited time until all of them have finished.
  */
 export function createBeforeCloseSubscriber(
   endpoint: BridgeEndpoint,

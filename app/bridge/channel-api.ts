@@ -2,8 +2,8 @@ import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 /**
- * The functions that a table of channels becomes for the page: a request channel becomes a function that sends
- * the request, and an event channel becomes a function that subscribes to the event.
+ * The functions through which the page uses a table of channels. For a request channel, the function sends the request.
+ * For an event channel, it subscribes to the event.
  */
 export type ChannelApi<Table> = {
   [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>

@@ -51,7 +51,7 @@ describe('requests', () => {
 });
 
 describe('event subscriptions', () => {
-  it('are independent of each other, and receive only the declared arguments', () => {
+  it('end independently of each other, and receive only the declared arguments', () => {
     const { bridge, emit } = createFakeBridge();
     const first = vi.fn();
     const second = vi.fn();

@@ -43,8 +43,8 @@ async function start(): Promise<void> {
 }
 
 start().catch((error: unknown) => {
-  // Logs the error if it is a bug. Errors of the class `Error` itself aren't: they have a message for the user, for
-  // example about a missing browser.
+  // Logs the error only if it is a bug. Errors with exactly the class `Error` have a message for the user, for example
+  // about a missing browser, and are not bugs.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   shellStart.application.fail(messageOf(error));

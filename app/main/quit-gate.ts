@@ -2,7 +2,7 @@ import type { ShellApplication } from '../shell';
 
 export interface QuitGateOptions {
   application: Pick<ShellApplication, 'on' | 'quit'>;
-  /** Closes the services, which must happen in a certain order before the process ends. */
+  /** Closes the services in the right order, before the process ends. */
   cleanUp: () => Promise<void>;
   log?: Pick<Console, 'error'>;
   /** Closes the window, so that the user can't start anything new while the services are being closed. */

@@ -15,7 +15,7 @@ export const getPort = ({ port, protocol }: URL): number =>
   Number(port) || (protocol === 'https:' ? 443 : 80);
 
 /**
- * Returns whether both URLs have the same protocol and port on this computer. The host names may differ, because
+ * Returns whether both URLs have the same protocol and port on this computer. Ignores the host name, because
  * development servers print different ones, such as "localhost" and "127.0.0.1".
  */
 export const sameLoopbackOrigin = (first: URL, second: URL): boolean =>

@@ -19,7 +19,7 @@ export interface PermissionPrompt {
   requestId: string;
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** What the agent is about to do, in the application's own words. */
+  /** What the agent is about to do, described by the application and not by the agent. */
   description: string;
   /** What the action applies to, such as a file or a branch. Its name may be untrusted text. */
   target?: string;

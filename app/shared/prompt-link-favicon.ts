@@ -6,9 +6,8 @@ const FAVICON_SERVICE = 'https://www.google.com/s2/favicons';
 const IP_ADDRESS = /^[\d.]+$|^\[/;
 
 /**
- * Returns the URL of the icon for a link's website, or null for addresses that the public service can't know,
- * such as local ones. The URL contains only the last two parts of the host name, because the beginning may be
- * confidential.
+ * Returns the URL of the icon for a link's website. Returns null for addresses that only exist in a local network. The
+ * URL contains only the last two parts of the host name, because the beginning may be confidential.
  */
 export function promptLinkFaviconUrl(link: string): string | null {
   const url = URL.canParse(link) ? new URL(link) : null;

@@ -1,6 +1,6 @@
 import type { ModelSelection } from './model-selection';
 
-/** A prompt that the window sends. If one arrives again with the same ids, it counts as the same prompt. */
+/** A prompt that the window sends. If a prompt with the same ids arrives again, it is a retry and not a new prompt. */
 export interface PromptSubmissionPayload {
   conversationId: string;
   message: string;

@@ -36,16 +36,13 @@ export function safeFilename(name: string): string {
  */
 export function prepareOpenFilename(rawName: string): { name: string; opensByDefault: boolean } {
   const name = safeFilename(rawName);
+  const extension = /[^.]\.([^.]+)$/.exec(name)?.[1] ?? '';
   const innerExtensions = name.split('.').slice(1, -1);
-  const [, extension = ''] = /[^.]\.([^.]+)$/.exec(name) ?? [];
-  return {
-    name,
-    opensByDefault:
-      // Doesn't open a file whose name had to be corrected, because the name may be an attempt to deceive.
-      name === rawName &&
-      !innerExtensions.some((inner) =>
-        DANGEROUS_INNER_EXTENSION_NAMES.has(inner.trim().toLowerCase()),
-      ) &&
-      SAFE_DEFAULT_OPEN_EXTENSIONS.includes(extension.toLowerCase()),
-  };
+  const hasDangerousInnerExtension = innerExtensions.some((innerExtension) =>
+    DANGEROUS_INNER_EXTENSION_NAMES.has(innerExtension.trim().toLowerCase()),
+  );
+  const hasSafeExtension = SAFE_DEFAULT_OPEN_EXTENSIONS.includes(extension.toLowerCase());
+  // If the name had to be corrected, it may be an attempt to deceive the user.
+  const wasCorrected = name !== rawName;
+  return { name, opensByDefault: hasSafeExtension && !hasDangerousInnerExtension && !wasCorrected };
 }

@@ -35,7 +35,7 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
 
   /**
    * Tries to reserve the user data folder for this process, and returns whether that succeeded. If another process has
-   * it, that process gets a `second-launch` event with this process's command line.
+   * already reserved the folder, the other process gets a `second-launch` event with this process's command line.
    */
   acquireInstanceLock(): Promise<boolean>;
 
@@ -57,8 +57,8 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
   exit(code: number): void;
 
   /**
-   * Makes the application the system's handler for links with this URL scheme, and returns whether that succeeded. The
-   * system then runs the command `launch` for each link. By default, this command starts the application.
+   * Makes the system open links with this URL scheme in the application, and returns whether that succeeded. The system
+   * runs the command `launch` for each link. By default, this command starts the application.
    */
   registerLinkScheme(
     scheme: string,

@@ -1,6 +1,6 @@
 /**
- * Files that the user has dropped on the window's page. The browser hides their paths from the page, so the page sends
- * this object to the main process, which calls `settle` with the paths.
+ * Files that the user has dropped on the window's page. The browser doesn't tell the page their paths. So the page
+ * sends this object to the main process, which finds out the paths and calls `settle` with them.
  */
 export interface DroppedFiles {
   files: File[];

@@ -4,7 +4,7 @@
  */
 import type { GuestRequest } from './contents';
 
-/** The bits that stand for modifier keys in the browser's debugging protocol. */
+/** The bits for modifier keys in the browser's debugging protocol. */
 export const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
 
 export interface ElementLayout {
@@ -194,8 +194,8 @@ export type MessageFromGuestScript =
   /** The page has entered or left full-screen mode. */
   | { kind: 'full-screen' }
   /**
-   * Whether the document is in full-screen mode or has locked the mouse pointer. The user can end both with
-   * Escape.
+   * The document has entered or left full-screen mode, or has locked or unlocked the mouse pointer. The user can leave
+   * both states with Escape.
    */
   | { kind: 'holding'; isHolding: boolean }
   /** The page asks for access to the camera or microphone. */

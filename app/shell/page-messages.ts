@@ -66,8 +66,8 @@ export interface PageLink<Endpoint = unknown> {
 }
 
 /**
- * Messages are sent over the browser's debugging connection until a faster stream with this name is open. The last
- * message before the switch begins with `LAST_MESSAGE_PREFIX`.
+ * The name of the stream that carries messages once it is open. Until then, messages are sent over the slower debugging
+ * connection. The last one there begins with `LAST_MESSAGE_PREFIX`.
  */
 export const CHANNEL_STREAM = 'channels';
 export const LAST_MESSAGE_PREFIX = 'move ';

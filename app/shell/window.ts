@@ -65,7 +65,7 @@ export type WindowEvents = {
   move: [];
 };
 
-/** A page that the main process shows on top of the window's page, covering a part of it. */
+/** A page that the main process shows on top of a part of the window's page. */
 export interface OverlayView {
   load(url: string): Promise<void>;
   setBounds(bounds: Rectangle): void;

@@ -1,21 +1,21 @@
 /**
  * Matches the ways in which programs mark an error, as in "TypeError: …", "error TS2304: …", "[ERROR] …" and "1:7 error
- * …". Without such a mark, a sentence with the word "error" says only that something has failed.
+ * …". Doesn't match sentences that only contain the word "error", because they rarely give a reason.
  */
 const MARKED_ERROR = /errors?(?:[ [][\w [\]]*)?(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
-/** Matches an item in a bundler's list of errors, which follows a general sentence. */
+/** Matches the beginning of an item in a bundler's list of errors. Only a general sentence stands above such a list. */
 const LIST_ITEM = /^(?:├─▶\s*)?×\s+(?:x\s+)?/;
 const BEGINS_WITH_NAME = /^\w*error\b/i;
 /** Matches the cause of an error, which Node.js prints below the error. */
 const CAUSE = /^\[cause\]: (?=\w*Error\b.*: )/;
 const NPM_ERROR = /^npm (?:error|ERR!) *(?:(?:notarget|network|engine|ERESOLVE) )?/;
 const NPM_NOTICE = /^npm (?:warn|notice) /i;
-/** Matches the details that npm prints before the reason. */
+/** Matches details that npm prints before the actual reason. */
 const NPM_DETAIL = /^(?:code|errno|syscall|path|command|A complete log of this run) |^\d*$/;
 const PROGRAM_NOT_FOUND = /: (?:command )?not found$/;
-/** Matches a file name on a line of its own, which is followed by the file's error. */
+/** Matches a line that contains only the name of a file. The error in this file is on the next line. */
 const FILE = /^(?!.*node_modules)(?:file:\/\/)?[^\s:]*\/[^\s:]+\.\w+(?::\d+)*:?$/;
-/** Matches the location of the error above it. */
+/** Matches a line that contains the location of the error on the previous line. */
 const LOCATION =
   /^(?!.*(?:node_modules|node:))(?:[╭┌,][─-]+\[ *|file: |at (?:.*\()?)(?:file:\/\/)?([^\s():]+\.\w+(?::\d+)*)/;
 const STACK_CALL = /^at /;
@@ -26,7 +26,9 @@ const STACK_CALL = /^at /;
 const WITHOUT_MESSAGE = /^(?:[>$] |\[plugin [^\]]+\]$)/;
 /** Matches lines that are continued on the next one. */
 const CONTINUES_BELOW = /:$|^\[plugin [^\]]+\] \S+:\d+:\d+$/;
-/** Matches the end of a path with which a build refers to a part of a file, as in "Page.vue?vue&type=script". */
+/**
+ * Matches the suffix that a bundler adds to a path to refer to a part of the file, as in "Page.vue?vue&type=script".
+ */
 const PART_OF_FILE = /\?(?:vue|svelte|astro)&[\w=&.-]*/g;
 const MAX_LENGTH = 300;
 /** How much of a line is examined. Some lines contain whole files. */
@@ -47,42 +49,53 @@ function getCrashLines(lines: string[]): string[] {
 
 /** Returns the lines with messages. Leaves out code, and errors that only introduce the next one. */
 function getMessageLines(output: string): string[] {
-  const trim = (line: string) =>
+  const cleanLine = (line: string) =>
     line
       .replace(/^[\s│]+/, '')
       .replace(PART_OF_FILE, '')
       .slice(0, MAX_LINE_LENGTH)
       .trim();
-  const lines = getCrashLines(output.split('\n').map(trim));
-  const messages = lines.filter(
-    (line, index) =>
-      /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !hasOnlyMarks(lines[index + 1]),
-  );
-  const cause = messages.findLastIndex((line) => CAUSE.test(line));
-  const last = messages.slice(Math.max(cause, 0)).map((line) => line.replace(CAUSE, ''));
-  return last.filter(
-    (line, index) => !(BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(last[index + 1] ?? '')),
-  );
+  const lines = getCrashLines(output.split('\n').map(cleanLine));
+  const messages = lines.filter((line, index) => {
+    const isMarkedCode = hasOnlyMarks(lines[index + 1]);
+    return /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !isMarkedCode;
+  });
+
+  // Starts at the last cause, if there is one, because it says more than the errors that result from it.
+  const causeIndex = messages.findLastIndex((line) => CAUSE.test(line));
+  const relevantMessages = messages
+    .slice(Math.max(causeIndex, 0))
+    .map((line) => line.replace(CAUSE, ''));
+
+  return relevantMessages.filter((line, index) => {
+    const nextLine = relevantMessages[index + 1] ?? '';
+    const introducesNextError = BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(nextLine);
+    return !introducesNextError;
+  });
 }
 
 /** Returns the error in a line, together with the lines that continue it and the name of the file. */
 function describeError(lines: readonly string[], index: number): string {
   let text = lines[index] ?? '';
-  let next = index + 1;
-  while (CONTINUES_BELOW.test(lines[next - 1] ?? '') && next < lines.length) {
-    text = `${text} ${lines[next++]}`;
+  let nextIndex = index + 1;
+  while (nextIndex < lines.length && CONTINUES_BELOW.test(lines[nextIndex - 1] ?? '')) {
+    text = `${text} ${lines[nextIndex]}`;
+    nextIndex += 1;
   }
+
   // An error that begins with its position, as in "1:7 error …", is part of a list below the name of its file. In this
   // case, all earlier lines are searched for the name.
-  const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(index - 1, 0), index);
-  const file = above.findLast((line) => FILE.test(line));
-  const [, below] = LOCATION.exec(lines[next] ?? '') ?? [];
+  const isInFileList = /^\d+:\d+ /.test(text);
+  const firstSearchedIndex = isInFileList ? 0 : Math.max(index - 1, 0);
+  const fileAbove = lines.slice(firstSearchedIndex, index).findLast((line) => FILE.test(line));
+  const locationBelow = LOCATION.exec(lines[nextIndex] ?? '')?.[1];
+
   text = text.replace(LIST_ITEM, '').replace(/\s+/g, ' ').replace(/ \{$/, '').slice(0, MAX_LENGTH);
-  if (file) return `${file} ${text}`;
-  return below ? `${text} (${below})` : text;
+  if (fileAbove) return `${fileAbove} ${text}`;
+  return locationBelow ? `${text} (${locationBelow})` : text;
 }
 
-/** Returns the index of the first marked error, because later ones may result from it. */
+/** Returns the index of the first marked error. Later errors may only be consequences of it. */
 function findFirstMarked(lines: readonly string[]): number {
   let index = lines.findIndex((line) => MARKED_ERROR.test(line));
   if (LIST_ITEM.test(lines[index + 1] ?? '')) index += 1;
@@ -95,7 +108,7 @@ function findFirstMarked(lines: readonly string[]): number {
 }
 
 /**
- * Returns the index of the first line that follows a file name or precedes a stack trace. This finds errors without a
+ * Returns the index of the first line next to a file name or a stack trace, which is probably an error even without a
  * mark.
  */
 const findFirstWithLocation = (lines: readonly string[]): number =>
@@ -117,16 +130,19 @@ function findNpmReason(lines: readonly string[]): number {
 /** Returns the reason for which a program has failed, judging by its output, or null if none is found. */
 export function findErrorReason(output: string): string | null {
   const lines = getMessageLines(output);
+
+  // Prefers the errors of other programs, because npm usually only reports that one of them has failed.
   const otherLines = lines.filter((line) => !NPM_ERROR.test(line) && !NPM_NOTICE.test(line));
-  const npmLines = lines.flatMap((line) =>
-    NPM_ERROR.test(line) ? line.replace(NPM_ERROR, '') : [],
-  );
-  const candidates = [
-    [otherLines, findFirstMarked(otherLines)],
-    [otherLines, otherLines.findIndex((line) => PROGRAM_NOT_FOUND.test(line))],
-    [otherLines, findFirstWithLocation(otherLines)],
-    [npmLines, findNpmReason(npmLines)],
-  ] as const;
-  const [source = otherLines, index = -1] = candidates.find(([, at]) => at >= 0) ?? [];
-  return index < 0 ? null : describeError(source, index);
+  const otherErrorIndex = [
+    findFirstMarked(otherLines),
+    otherLines.findIndex((line) => PROGRAM_NOT_FOUND.test(line)),
+    findFirstWithLocation(otherLines),
+  ].find((index) => index >= 0);
+  if (otherErrorIndex !== undefined) return describeError(otherLines, otherErrorIndex);
+
+  const npmLines = lines
+    .filter((line) => NPM_ERROR.test(line))
+    .map((line) => line.replace(NPM_ERROR, ''));
+  const npmErrorIndex = findNpmReason(npmLines);
+  return npmErrorIndex < 0 ? null : describeError(npmLines, npmErrorIndex);
 }

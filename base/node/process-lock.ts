@@ -20,7 +20,7 @@ const ageOf = (path: string) =>
   );
 
 /**
- * Runs a step that checks and changes the lock, unless another process is just doing that. Returns false in that case,
+ * Runs a step that checks and changes the lock. Returns false if another process is changing the lock at this moment,
  * or if the step returns false.
  */
 async function runExclusively(lock: string, step: () => Promise<boolean>): Promise<boolean> {
@@ -42,19 +42,25 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
 
 /** Removes the lock if its process has ended. */
 async function breakStaleLock(lock: string): Promise<void> {
-  const [pid = '', , , host] = ((await readFileIfPresent(lock)) ?? '').trim().split(' ');
+  const content = (await readFileIfPresent(lock)) ?? '';
+  // `acquireProcessLock` writes the process ID, the time, a random text and the name of the computer.
+  const fields = content.trim().split(' ');
+  const [pid = '', host] = [fields[0], fields[3]];
   const age = await ageOf(lock);
-  if (pid === '' && age > uptime() * 1000) {
-    // Deletes an empty lock file that is older than the last start of the computer, because a power cut has emptied it.
+  const isOlderThanSystemStart = age > uptime() * 1000;
+  if (pid === '' && isOlderThanSystemStart) {
+    // Deletes the empty lock file, because a power cut has emptied it.
     await rm(lock, { force: true });
     return;
   }
   if (!/^[1-9]\d*$/.test(pid)) return;
+
   // Also checks the lock's age, because after a restart of the computer, the process ID may belong to another program.
-  const isGone = !isAlive(Number(pid)) || age > uptime() * 1000;
+  const hasProcessEnded = !isAlive(Number(pid)) || isOlderThanSystemStart;
   // If the lock belongs to another computer that shares the folder, removes it only after a long time, because the
   // processes of that computer can't be checked.
-  if (isGone && (host === hostname() || age >= STALE_MS)) await rm(lock, { force: true });
+  const canJudge = host === hostname() || age >= STALE_MS;
+  if (hasProcessEnded && canJudge) await rm(lock, { force: true });
 }
 
 async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, failure: string) {
@@ -68,11 +74,11 @@ async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, 
 interface ProcessLockOptions {
   /** The path of the temporary file that becomes the lock once it is complete. A random suffix is added. */
   draft?: string;
-  /** How long to wait for another process to release the lock. */
+  /** How long to wait until another process releases the lock. */
   patienceMs?: number;
-  /** The error message for when the lock isn't released in that time. */
+  /** The error message if another process keeps the lock for longer. */
   busy: string;
-  /** The error message for when this process can't release the lock. */
+  /** The error message if this process can't release the lock. */
   stuck: string;
 }
 

@@ -9,8 +9,8 @@ beforeEach(() => {
 afterEach(() => vi.restoreAllMocks());
 
 /**
- * Simulates a user who signs in and out. `start` is called for each connection to the agent runtime, and can let it
- * fail.
+ * Simulates a user who signs in and out. `start` is called for each new connection to the agent runtime. If it throws
+ * an error, the connection fails.
  */
 function simulateSignIn(start: (attempt: number) => void | Promise<void> = () => {}) {
   let token: string | null = null;

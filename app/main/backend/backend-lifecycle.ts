@@ -24,10 +24,13 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
    * ready. If this fails, it is called again later.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
-  /** Called with the ID of the previous account, and then with that of the new one; null means signed out. */
+  /**
+   * Called twice when the account changes: with the ID of the previous account, and then with that of the new one. The
+   * ID is null if no user is signed in.
+   */
   onAccountChanged?: (accountId: string | null) => void;
   onLinkFailed?: () => void;
-  /** Called before an account's connection closes, to withdraw the questions that its agents have asked the user. */
+  /** Called before an account's connection closes, to withdraw the permission prompts of its agents. */
   onLinkGone?: () => void;
   /** Announces a simulated agent runtime to the window. If this is present, no real runtime is started. */
   emitMockedRuntimeReady?: () => void;
@@ -98,7 +101,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
     let built: Link | null = null;
     try {
       await initializeBackend((link) => {
-        if (isClosed) throw new Error('The application is quitting.');
+        if (isClosed) throw new Error('Vostrel is quitting.');
         built = link;
         backend = link;
       });

@@ -13,7 +13,7 @@ function answering(body: string, init: ResponseInit) {
   return { calls, fetchImpl };
 }
 
-it("a conversation is read from the cloud service, or null if it doesn't exist there", async () => {
+it("reading a conversation from the cloud service returns null if it doesn't exist there", async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { calls, fetchImpl } = answering('{"id":"a/b"}', { status: 200 });
   expect(await calls.fetchConversationForPromptContext('a/b')).toEqual({ id: 'a/b' });
@@ -31,7 +31,7 @@ it.each([
   ['no JSON', 'Bad Gateway', 'Bad Gateway'],
   ['null', '', 'Failed to persist conversation git metadata'],
 ])(
-  'reports why the cloud service rejected an update, from the response %s',
+  'a rejected update of a conversation fails with the reason from the response %s',
   async (body, statusText, message) => {
     const { calls } = answering(body, { status: 502, statusText });
     await expect(calls.updateConversationGitMetadata('a', { metadata: {} })).rejects.toThrow(

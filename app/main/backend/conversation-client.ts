@@ -84,7 +84,8 @@ export function createConversationClient({
           { accessToken: getAccessToken(), timeoutMs: READ_TIMEOUT_MS },
           fetchImpl,
         );
-        if (!response.ok) throw new Error('The project’s other chats could not be loaded.');
+        if (!response.ok)
+          throw new Error('Vostrel could not load the list of this project’s chats. Try again.');
         const page = (await response.json()) as { conversations: ConversationRecord[] };
         conversations.push(...page.conversations);
         if (page.conversations.length < PAGE_SIZE) return conversations;

@@ -71,7 +71,9 @@ export function createHostPermissionRequester({
       const response = await sendToCloud(apiBaseUrl, path, request);
       if (response.ok) return response.json();
       if (response.status === 404) return null;
-      throw new Error('Could not find out which collaborator is asking.');
+      throw new Error(
+        'Vostrel could not find out which collaborator sent this request. Try again.',
+      );
     };
     const readChatState = async () => {
       const [record, people] = await Promise.all([
@@ -84,7 +86,7 @@ export function createHostPermissionRequester({
     const { isArchived, name } = await readChatState();
     if (isArchived) throw createArchivedError();
     if (!name) return false;
-    /** Returns whether to keep asking. Stops when the chat is archived, because nobody would see the question there. */
+    /** Returns whether to keep the question open. In an archived chat, nobody would see it. */
     const isStillAllowedToAsk = async () => {
       const now = await readChatState();
       return now.name !== null && !now.isArchived;

@@ -150,8 +150,8 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
 export type GetRuntimeEnvironment = () => Promise<Record<string, string>>;
 
 /**
- * Returns a function that finds the programs for the agent runtime at its first call, and then always returns the same
- * environment variables. Programs that are installed later are found only after a restart.
+ * Returns a function that provides the environment variables with the paths of the agent runtime's programs. It
+ * searches for the programs only at its first call, so those that are installed later are found only after a restart.
  */
 export function createRuntimeEnvironmentGetter(
   app: RuntimeApplication,

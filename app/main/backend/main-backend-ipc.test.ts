@@ -143,7 +143,9 @@ it('files can be read and overwritten only inside project folders', async () => 
     'ENOENT',
   );
   await expect(shell.call(fileChannels.readFile, '/etc/passwd')).rejects.toThrow('outside');
-  await expect(shell.call(fileChannels.writeFile, file, 5 as never)).rejects.toThrow('Only texts');
+  await expect(shell.call(fileChannels.writeFile, file, 5 as never)).rejects.toThrow(
+    'Only text can be written to a file',
+  );
   expect(await readFile(file, 'utf8')).toBe('new é');
 });
 

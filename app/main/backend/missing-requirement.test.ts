@@ -43,7 +43,7 @@ it.each<
 
 it.each([
   ['spawn /usr/bin/runtime ENOENT', 'The program is missing. Reinstall Vostrel.'],
-  ['spawn ELOOP', 'The system reports the error ELOOP.'],
+  ['spawn ELOOP', 'The operating system reported the error ELOOP.'],
   [`${SIDECAR_EXITED_PREFIX} 1: Traceback\n\nNo module\n`, 'No module'],
   [`${SIDECAR_EXITED_PREFIX} 1: No room`, 'No room'],
   [`${SIDECAR_EXITED_PREFIX} 3`, 'The program exited with code 3.'],

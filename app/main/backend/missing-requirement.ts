@@ -16,18 +16,18 @@ export function describeRuntimeProcessFailure(lastError: string): string {
   if (reportsFullLocalDisk(lastError)) return DISK_FULL;
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
   if (startError === 'ENOENT') return 'The program is missing. Reinstall Vostrel.';
-  if (startError) return `The system reports the error ${startError}.`;
+  if (startError) return `The operating system reported the error ${startError}.`;
   if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The program did not respond in time.';
-  const exitDetails = lastError.startsWith(SIDECAR_EXITED_PREFIX)
-    ? lastError.slice(SIDECAR_EXITED_PREFIX.length)
-    : null;
-  const [, code, output] = /^ (\w+):?(.*)$/s.exec(exitDetails ?? '') ?? [];
+  const hasExited = lastError.startsWith(SIDECAR_EXITED_PREFIX);
+  const exitDetails = hasExited ? lastError.slice(SIDECAR_EXITED_PREFIX.length) : '';
+  const exit = /^ (?<code>\w+):?(?<output>.*)$/s.exec(exitDetails)?.groups;
   // Uses the last line of the process's output, which is usually the most informative one.
-  const message = (output ?? lastError).trim().split('\n').at(-1);
-  if (message) return message.slice(0, MAX_MESSAGE_LENGTH);
-  return code === 'null'
+  const output = exit?.output ?? lastError;
+  const lastLine = output.trim().split('\n').at(-1);
+  if (lastLine) return lastLine.slice(0, MAX_MESSAGE_LENGTH);
+  return exit?.code === 'null'
     ? 'The program was stopped by the system or by another program.'
-    : `The program exited with code ${code}.`;
+    : `The program exited with code ${exit?.code}.`;
 }
 
 /**

@@ -11,7 +11,10 @@ interface AnsweringBackend {
 /** The open permission prompts of all agents. */
 export interface PermissionPrompts {
   broker: PermissionBroker<PermissionPrompt, PermissionDecision>;
-  /** Contains the conversation's ID for each tool call and for each permission prompt. */
+  /**
+   * The IDs of the conversations to which tool calls and permission prompts belong, by the ID of the tool call or
+   * prompt.
+   */
   toolCallConversationOwners: Map<string, string>;
   addRuntimePrompt(prompt: PermissionPrompt): void;
   /** Denies all open prompts, and waits until the runtime has received the answers. */

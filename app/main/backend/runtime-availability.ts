@@ -92,19 +92,15 @@ export function deriveRuntimeAvailability(
 
   const connected = isLocallyReady && phase === 'ready';
   const isRecovering = RECOVERING.includes(phase);
+  const isConnecting = sidecarStatus === 'starting' || phase === 'authenticating' || isRecovering;
+  const isInterrupted = isRecovering || phase === 'unavailable';
+  const willReconnect =
+    isInterrupted && report?.retryable === true && report.reasonCode !== CREDENTIAL_REFRESH_PENDING;
   return {
     ...DEFAULT_RUNTIME_AVAILABILITY,
     connected,
-    promptSubmissionAvailable:
-      connected ||
-      (sessionActive &&
-        (isRecovering || phase === 'unavailable') &&
-        report?.retryable === true &&
-        report.reasonCode !== CREDENTIAL_REFRESH_PENDING),
-    reconnecting:
-      sessionActive &&
-      !connected &&
-      (sidecarStatus === 'starting' || phase === 'authenticating' || isRecovering),
+    promptSubmissionAvailable: connected || (sessionActive && willReconnect),
+    reconnecting: sessionActive && !connected && isConnecting,
     sessionActive,
     sidecarStatus,
     phase,

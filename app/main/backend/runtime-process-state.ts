@@ -32,14 +32,14 @@ const serializeStatus = (status: SidecarRuntimeStatus | null) =>
   ]);
 
 /**
- * Tracks the current process of the agent runtime: its preparation, which is retried until it succeeds, and
- * then its connection to the cloud service.
+ * Tracks the current process of the agent runtime. First prepares the process, and retries that until it succeeds. Then
+ * follows its connection to the cloud service.
  */
 export class RuntimeProcessState {
   /** Increases with each new process, so that results for an earlier one can be discarded. */
   private epoch = 0;
   private preparing: Promise<void> | null = null;
-  /** The number of completed preparation steps. `failure` says why the next one failed. */
+  /** The number of completed preparation steps. If the next one has failed, `failure` contains the reason. */
   private completedSteps = 0;
   private failure: string | null = null;
   private readonly retry = new RetrySchedule();
@@ -91,7 +91,10 @@ export class RuntimeProcessState {
       .catch((error) => {
         console.error('[Backend] failed to prepare the agent runtime', messageOf(error));
         if (this.epoch === epoch) {
-          this.failure = toIpcFailure(error, 'The agent runtime could not be prepared.').error;
+          this.failure = toIpcFailure(
+            error,
+            'Vostrel could not send the project folders to the program that runs your agents.',
+          ).error;
           this.retry.schedule(() => this.prepare().catch(() => {}));
           this.options.onChange(false);
         }
@@ -106,7 +109,7 @@ export class RuntimeProcessState {
 
   private async performSteps(epoch: number): Promise<void> {
     const assertCurrent = () => {
-      if (this.epoch !== epoch) throw new Error('The agent runtime has stopped.');
+      if (this.epoch !== epoch) throw new Error('The program that runs your agents has stopped.');
     };
     for (const { perform: bring } of this.options.preparation.slice(this.completedSteps)) {
       await bring(assertCurrent);

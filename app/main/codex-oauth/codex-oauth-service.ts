@@ -92,7 +92,7 @@ export class CodexOAuthService {
     const clientId = this.env[SETTING.codexOAuthClientId]?.trim();
     if (!clientId) {
       throw new Error(
-        `This build cannot sign in with ChatGPT: ${SETTING.codexOAuthClientId} is not set.`,
+        `Signing in with ChatGPT is not available, because ${SETTING.codexOAuthClientId} is not set in this build.`,
       );
     }
     return { issuer: accountServiceUrl('codexOAuthIssuer', this.env), clientId };

@@ -9,7 +9,10 @@ import type { MachineCredentialDetection } from '../../shared/channels/credentia
 import type { MachineCacheState } from '../backend/credentials/credential-manager';
 import type { AccountPaths } from './account-paths';
 
-/** Files that store which sign-ins were found on this computer, for the next start and for troubleshooting. */
+/**
+ * The files that store which sign-ins were found on this computer. They are read at the next start, and help with
+ * troubleshooting.
+ */
 export interface DetectedSignInFiles {
   readMachineDetectionState(accountId: string): Promise<MachineCredentialDetection | null>;
   /** Logs an error instead of rejecting, because detection also works without this file. */

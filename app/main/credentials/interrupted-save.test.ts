@@ -87,7 +87,7 @@ it('a saved key matches its label and status even if the process was killed', as
 
 it('the previous API key is kept if the disk is full', async () => {
   const before = await readSavedNumber();
-  // Lets each write to a file fail, as if the disk were full.
+  // Makes each write to a file fail, as if the disk were full.
   const command = `ulimit -f 0; "${process.execPath}" "${program}" "${home}" 1000000 1`;
   const { stdout } = await run('sh', ['-c', command]);
   expect(stdout).toBe('EFBIG\n');

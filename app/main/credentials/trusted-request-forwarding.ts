@@ -66,7 +66,7 @@ export function createCredentialHeaderReplacer(
     const saved = () => sources.readMachineDetectionState(accountId);
     const detected = () => sources.currentMachineDetectionState(accountId, isRouting);
     if (isPatient) return Promise.all([checked(), detected()]);
-    const timeoutMessage = 'Checking the credentials took too long.';
+    const timeoutMessage = 'Checking for sign-ins to Claude Code and Codex took too long.';
     return Promise.all([
       withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(getCachedSnapshot),
       withDeadline(detected, DETECTION_TIMEOUT_MS, timeoutMessage).catch(saved),

@@ -49,7 +49,10 @@ export interface HeadlessControlOptions {
   output?: Writable;
 }
 
-/** Lets another program call the window's bridge, with one JSON request per line of standard input. */
+/**
+ * Lets another program call functions of the window's bridge. The program writes one JSON request per line to the
+ * standard input of this process.
+ */
 export function setupHeadlessOutageControl({
   application,
   getMainWindow,
@@ -66,9 +69,10 @@ export function setupHeadlessOutageControl({
   const call = async ({ operation, reduce }: Action, args: unknown[]) => {
     const window = getMainWindow();
     if (!window || window.isDestroyed() || !window.contents.isAlive()) {
-      throw new Error('There is no window.');
+      throw new Error('Vostrel has no open window.');
     }
-    if (window.contents.isLoadingMainFrame()) throw new Error('The window is loading.');
+    if (window.contents.isLoadingMainFrame())
+      throw new Error('Vostrel’s window is still loading. Try again later.');
     const values = JSON.stringify(JSON.stringify(args));
     const script = `window.DesktopBridge.${operation}(...JSON.parse(${values}))`;
     return reduce(await window.contents.evaluate(script, { userGesture: true }));

@@ -51,11 +51,11 @@ export function removeConsentGivenElsewhere(
   remote: LocalConsentRecord,
   local: LocalConsentRecord,
 ): LocalConsentRecord {
-  const isOwn =
+  const wasGivenHere =
     local.state === 'allowed' &&
     local.policyVersion === DIAGNOSTICS_POLICY &&
     local.consentEpoch === remote.consentEpoch;
-  if (remote.state !== 'allowed' || isOwn) return remote;
+  if (remote.state !== 'allowed' || wasGivenHere) return remote;
   return {
     ...remote,
     state: remote.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : remote.state,

@@ -87,7 +87,7 @@ export class DiagnosticsConsentController {
         if (isOvertaken()) return null;
         throw error;
       });
-    // Returns the latest consent if the user has changed it again in the meantime.
+    // If the user has changed the consent again in the meantime, returns the latest one.
     return status && !isOvertaken() ? status : this.getConsent();
   };
 
@@ -206,7 +206,8 @@ export class DiagnosticsConsentController {
       // sharing again.
       await this.options.store.remove(scope).catch(() => {});
     }
-    // Waits only after the decision was stored, because the user may quit before sharing has ended.
+    // Waits for the end of sharing only after the decision was stored, because the user may quit the application
+    // before.
     await ended;
   }
 

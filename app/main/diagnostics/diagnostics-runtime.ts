@@ -11,8 +11,8 @@ import { type GrantIdentity, SharingStore } from './sharing-store';
 export interface DiagnosticsRuntimeOptions extends SharingOptions {
   rootFolder: string;
   /**
-   * Called when sharing begins or ends. Must discard incomplete log lines, so that text from before isn't recorded
-   * afterwards.
+   * Called when sharing begins or ends. Must discard incomplete log lines. Otherwise, their first half could be shared
+   * without the user's consent.
    */
   captureBoundary: () => void;
 }

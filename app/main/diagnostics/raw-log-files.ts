@@ -13,7 +13,10 @@ import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LogSource } from './raw-log-record';
 
-/** The sources with their own log files. Records of "app" go to the main process's file. */
+/**
+ * The sources of log records that have a log file of their own. Records of the source "app" go to the main process's
+ * file.
+ */
 export type PhysicalSource = Exclude<LogSource, 'app'>;
 export const PHYSICAL_SOURCES: readonly PhysicalSource[] = ['main', 'renderer', 'sidecar'];
 

@@ -27,9 +27,8 @@ export function formatRendererDiagnostic(payload: unknown): {
   const { kind, message, details, stack, durationMs, startTimeMs } = payload;
   if (kind === 'long-task') {
     if (!isNumberUpTo(durationMs, LONGEST_TASK_MS) || !isCount(startTimeMs)) return null;
-    const [duration, start] = [durationMs, startTimeMs].map(Math.round);
-    const text = `[renderer] Long task duration_ms=${duration} start_time_ms=${start}`;
-    return { kind, level: 'warn', message: text };
+    const times = `duration_ms=${Math.round(durationMs)} start_time_ms=${Math.round(startTimeMs)}`;
+    return { kind, level: 'warn', message: `[renderer] Long task ${times}` };
   }
   if (kind !== 'window-error' && kind !== 'unhandled-rejection') return null;
   if (!isText(message) || isBenignRendererDiagnosticMessage(message)) return null;

@@ -62,7 +62,9 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-/** Sets up diagnostic sharing as one start of the application does. All starts use the same folder. */
+/**
+ * Sets up diagnostic sharing as the application does at its start. All calls use the same folder, like several starts.
+ */
 function start() {
   const api = new DiagnosticsApiClient(service.address, (...request) =>
     isAway ? Promise.reject(new TypeError('fetch failed')) : fetch(...request),
@@ -181,7 +183,7 @@ it('log sharing ends if it was turned off on another computer, even if the disk 
   expect(await controller.getConsent()).toMatchObject({ enabled: false });
 });
 
-it('the cloud service is told that log sharing was turned off, even if its files cannot be deleted', async () => {
+it('the cloud service is told that log sharing was turned off, even if the collected logs cannot be deleted', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { runtime, controller, change } = start();
   await controller.setConsent(true);
@@ -199,7 +201,7 @@ it('log sharing does not start when it was allowed on another computer', async (
   expect(await namesIn('sharing')).toEqual([]);
 });
 
-it('log sharing follows the last of several simultaneous decisions', async () => {
+it('if the user changes the decision about log sharing several times in a row, the last one applies', async () => {
   const { controller } = start();
   const answers = await Promise.all([true, false, true, false].map(controller.setConsent));
   expect(answers.map(({ state }) => state)).toEqual(['denied', 'denied', 'denied', 'denied']);
@@ -221,7 +223,7 @@ it('log sharing ends when another account signs in', async () => {
   expect(await arrived()).toBe('');
 });
 
-it('log sharing keeps its files after a restart or a crash of its collector', async () => {
+it('shared logs are kept when the application restarts or the collector process crashes', async () => {
   const first = start();
   await first.controller.setConsent(true);
   const [grant] = await namesIn('sharing');

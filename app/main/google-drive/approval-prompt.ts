@@ -45,7 +45,8 @@ export function folderIdsForOperation(toolName: string, input: Record<string, un
 export function readDriveToolCall({ params }: ToolRequest): DriveToolCall | null {
   if (!params?.$case.startsWith('googleDrive')) return null;
   const toolName = params.$case;
-  const input: unknown = Object.entries(params).find(([name]) => name === toolName)?.[1];
+  // The arguments are in the property that has the tool's name.
+  const input: unknown = Reflect.get(params, toolName);
   if (!isRecord(input)) return null;
   return {
     toolName,

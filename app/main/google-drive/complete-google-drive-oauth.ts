@@ -61,29 +61,24 @@ async function requestJson(
   phase: GoogleDriveConnectPhase,
   url: string,
   request: RequestInit,
-  messages: { unasked: string; unreadable: string },
+  messages: { requestFailed: string; unreadableResponse: string },
 ): Promise<{ statusCode: number; isOk: boolean; body: unknown }> {
-  const response = await fetch(url, request).catch((error) =>
-    fail(
-      phase,
-      messages.unasked,
-      { reason: 'request_failed', errorName: getErrorClassName(error) },
-      error,
-    ),
-  );
+  let response: Response;
+  try {
+    response = await fetch(url, request);
+  } catch (error) {
+    const details = { reason: 'request_failed', errorName: getErrorClassName(error) };
+    return fail(phase, messages.requestFailed, details, error);
+  }
   const { status: statusCode, ok: isOk } = response;
-  const body: unknown = await response.json().catch((error) => {
+  try {
+    return { statusCode, isOk, body: await response.json() };
+  } catch (error) {
     // Ignores an unreadable response if the account lookup was rejected: the caller only needs the status.
-    if (!isOk && phase === 'drive_about_lookup') return null;
-    const errorName = getErrorClassName(error);
-    return fail(
-      phase,
-      messages.unreadable,
-      { reason: 'invalid_json', statusCode, errorName },
-      error,
-    );
-  });
-  return { statusCode, isOk, body };
+    if (!isOk && phase === 'drive_about_lookup') return { statusCode, isOk, body: null };
+    const details = { reason: 'invalid_json', statusCode, errorName: getErrorClassName(error) };
+    return fail(phase, messages.unreadableResponse, details, error);
+  }
 }
 
 async function exchangeCodeForToken(authorization: GoogleAuthorization) {
@@ -105,8 +100,8 @@ async function exchangeCodeForToken(authorization: GoogleAuthorization) {
       signal,
     },
     {
-      unasked: 'The token request could not be completed.',
-      unreadable: 'Google returned an unreadable token response.',
+      requestFailed: 'The token request could not be completed.',
+      unreadableResponse: 'Google returned an unreadable token response.',
     },
   );
   const result = isRecord(body) ? body : {};
@@ -154,8 +149,8 @@ async function fetchDriveAccount(accessToken: string, env: Environment, signal: 
     `${getGoogleUrls(env).drive}/about?${new URLSearchParams({ fields: ACCOUNT_FIELDS })}`,
     { headers: { Authorization: `Bearer ${accessToken}` }, signal },
     {
-      unasked: 'The Drive account request could not be completed.',
-      unreadable: 'Google returned an unreadable Drive account response.',
+      requestFailed: 'The Drive account request could not be completed.',
+      unreadableResponse: 'Google returned an unreadable Drive account response.',
     },
   );
   if (!isOk) {

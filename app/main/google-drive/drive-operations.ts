@@ -23,8 +23,8 @@ const DEFAULT_PAGE_SIZE = 50;
 const DEFAULT_MAX_READ_BYTES = 1_000_000;
 
 /**
- * A Google Drive operation for agents. `run` executes it. If it fails, the result contains the empty fields from
- * `nothing`.
+ * A Google Drive operation for agents. `run` executes it. If that fails, the result for the agent contains the empty
+ * values in `nothing`.
  */
 interface Operation<Params, Fields> {
   run(drive: DriveRequests, params: Params): Promise<Fields>;

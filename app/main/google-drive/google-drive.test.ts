@@ -140,7 +140,7 @@ describe('connecting Google Drive', () => {
     },
   );
 
-  it("saves the connection for the Vostrel account that started it, and can't start without an OAuth client", async () => {
+  it('requires an OAuth client, and saves the connection for the Vostrel account that started it', async () => {
     const connected = shell.call(googleDriveChannels.connect);
     await vi.waitFor(() => expect(shell.opener.openedUrls).toHaveLength(1));
     account = 'bob';
@@ -280,7 +280,10 @@ describe('the Google Drive tools', () => {
     const forged = { name: 'a', content: 'b', mime_type: 'text/plain\r\nX: y' };
     expect((await allow('google_drive_create', forged)).result).toMatchObject({
       success: false,
-      error: { code: 'google_drive_error', message: 'The MIME type is not valid.' },
+      error: {
+        code: 'google_drive_error',
+        message: 'The MIME type contains characters that are not allowed.',
+      },
       connection: { connected: false },
     });
     await connect('g-2');

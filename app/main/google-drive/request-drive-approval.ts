@@ -40,7 +40,8 @@ export async function requestGoogleDriveToolApproval(
     addedFolderNames,
     removedFolderNames,
   });
-  if (!(await askUser(broker, prompt, signal)) || signal.aborted) return null;
+  const isAllowed = await askUser(broker, prompt, signal);
+  if (!isAllowed || signal.aborted) return null;
   const { vostrelAccountId, googleAccountId } = context;
   return { vostrelAccountId, googleAccountId };
 }

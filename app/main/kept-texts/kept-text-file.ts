@@ -13,14 +13,14 @@ import {
 } from '../../shared/channels/kept-texts';
 
 /**
- * How soon after a change the file is written. If the application crashes, only the changes of this short time are
+ * How long after a change the file is written. If the application crashes, only the changes of this short time are
  * lost.
  */
 const WRITE_AFTER_MS = 300;
 /** How long to wait before repeating a failed write, for example because the disk was full. */
 const RETRY_AFTER_MS = 5000;
 
-/** Formats a text as one line of the file. So a change doesn't require formatting all other texts again. */
+/** Formats a text as one line of the file. If one text changes, only its own line has to be formatted again. */
 const formatLine = (name: string, text: string) => JSON.stringify([name, text]);
 
 function readLine(line: string): [name: string, line: string] | null {
@@ -43,7 +43,7 @@ export class KeptTextFile {
   private isChanged = false;
   /** The lines that the file on disk contains. */
   private written = new Map<string, string>();
-  /** Whether the file could be read. If not, it isn't changed either. */
+  /** Whether the file could be read. An unreadable file is never overwritten. */
   private isReadable = true;
 
   constructor(

@@ -64,7 +64,10 @@ export interface AccountCredentials {
   codexOAuth: CodexOAuthService;
   openRouterOAuth: OpenRouterOAuthService;
   getRuntimeEnv: () => Promise<Environment>;
-  /** Called with the ID of the previous account, and then with that of the new one; null means signed out. */
+  /**
+   * Must be called twice when the account changes: with the ID of the previous account, and then with that of the new
+   * one. The ID is null if no user is signed in.
+   */
   accountChanged: (accountId: string | null) => void;
   /** Detects the sign-ins on this computer. If that fails, returns the last saved result. */
   currentMachineDetectionState: (
@@ -184,8 +187,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return credentials[provider]?.api_key ?? null;
       },
       forRuntime: {
-        // Returns an earlier result if detection fails or takes too long. Otherwise, the API keys would be sent to the
-        // runtime too late.
+        // Returns an earlier result if the detection fails or takes too long. Otherwise, the agent runtime would have
+        // to wait for the API keys too.
         async detectMachineCredentials(force) {
           const accountId = currentAccountId();
           const detection = detectOrReadSaved(accountId, (runtimeEnv) =>
@@ -194,7 +197,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
           const detectionWithTimeout = withDeadline(
             () => detection,
             DETECTION_TIMEOUT_MS,
-            'Looking for credentials took too long.',
+            'Checking for sign-ins to Claude Code and Codex took too long.',
           );
           const result = await detectionWithTimeout.catch(async () => {
             const saved = accountId ? await files.readMachineDetectionState(accountId) : null;

@@ -160,8 +160,8 @@ export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
 };
 
 /**
- * Continues the pending updates of project folders after a restart. Also corrects the path of the credential
- * helper in the folders' git settings, and deletes notes about chats that are no longer needed.
+ * After a restart, continues to update project folders with work that was merged before. Also corrects the path of the
+ * credential helper in the folders' git settings, and deletes notes about chats that are no longer needed.
  */
 export const dueMerges: Service<
   Unsubscribe,

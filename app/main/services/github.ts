@@ -29,7 +29,7 @@ import type { Service } from './service';
 export interface GitHub {
   integration: GitHubIntegration;
   credentials: GitHubProjectCredentials;
-  /** Access to GitHub for everything that works in checkouts. */
+  /** Access to GitHub for all services that work in checkouts. */
   connection: GitHubAccess;
 }
 

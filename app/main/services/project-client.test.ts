@@ -15,7 +15,7 @@ function setup(answer: () => Response, accessToken: string | null = token) {
   return { calls, fetchImpl };
 }
 
-it("reads where a project's code is hosted, and returns null after a failure", async () => {
+it("readProjectSource returns which git host stores a project's code, or null if the request fails", async () => {
   const project = {
     id: 'a/b',
     name: 'Shop',
@@ -37,7 +37,7 @@ it("reads where a project's code is hosted, and returns null after a failure", a
   }
 });
 
-it('lists projects only while the user is signed in', async () => {
+it('projects are listed only while the user is signed in', async () => {
   const { calls } = setup(() => Response.json([{ id: 'a', path: null }]));
   expect(await calls.listProjects()).toEqual([{ id: 'a', path: null }]);
   expect(calls.getCheckoutLinkAuth()).toEqual({ accessToken: token, accountId: 'ada' });

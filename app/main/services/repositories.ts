@@ -112,7 +112,8 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           if (!conversationId) {
             throw new Error('The bound repository conversation is unavailable.');
           }
-          // Needs no checkout for cleaning up after a command, because the checkout may have been deleted.
+          // Doesn't look for a checkout if the call only cleans up after a command, because the checkout may have been
+          // deleted.
           const root = payload.git_release
             ? ''
             : await services.hostOperations.folderOf(conversationId);

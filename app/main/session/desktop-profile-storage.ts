@@ -6,7 +6,7 @@ import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 import type { AuthUser } from '../../shared/channels/auth';
 
 /**
- * The profile of the user who was signed in last. So the window can show the user before the cloud service has
+ * The profile of the user who was signed in last. With it, the window can show the user before the cloud service has
  * responded.
  */
 export interface DesktopProfile {

@@ -29,8 +29,8 @@ export function createRetrySchedule(options: RetryScheduleOptions): RetrySchedul
   let forceNext = false;
 
   /**
-   * Returns the shorter of the remaining times on two clocks. The system's clock may be set back by hours, and
-   * `performance.now()` may stop while the computer sleeps.
+   * Returns the milliseconds until the next attempt is allowed, measured by two clocks. The shorter time counts: the
+   * system's clock may be set back by hours, and `performance.now()` may stop while the computer sleeps.
    */
   const timeToRetry = () => Math.max(0, Math.min(nextRetryAt - nowMs(), dueAt - performance.now()));
 

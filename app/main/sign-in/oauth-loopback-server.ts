@@ -28,21 +28,24 @@ type CallbackResult =
 /** Reads the result of a sign-in, which must be exactly one ticket or exactly one error. */
 export function readCallbackResult(query: URLSearchParams): CallbackResult {
   const tickets = query.getAll('ticket');
-  const codes = query.getAll('auth_error');
+  const errorCodes = query.getAll('auth_error');
   const providers = query.getAll('provider');
-  if (tickets.length > 0 === codes.length > 0) {
+  const hasTicket = tickets.length > 0;
+  const hasError = errorCodes.length > 0;
+  if (hasTicket === hasError) {
     return { kind: 'refused', reason: 'Missing or invalid callback result' };
   }
-  const [ticket] = tickets;
-  if (ticket !== undefined) {
-    return tickets.length === 1 && ticket !== '' && providers.length === 0
+  if (hasTicket) {
+    const [ticket] = tickets;
+    const isValid = ticket && tickets.length === 1 && providers.length === 0;
+    return isValid
       ? { kind: 'ticket', ticket }
       : { kind: 'refused', reason: 'Missing or invalid ticket' };
   }
-  const error =
-    codes.length === 1 && providers.length <= 1
-      ? parseAuthLoginError({ code: codes[0], provider: providers[0] })
-      : null;
+  const isSingleError = errorCodes.length === 1 && providers.length <= 1;
+  const error = isSingleError
+    ? parseAuthLoginError({ code: errorCodes[0], provider: providers[0] })
+    : null;
   return error
     ? { kind: 'error', error }
     : { kind: 'refused', reason: 'Missing or invalid authentication error' };

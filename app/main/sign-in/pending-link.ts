@@ -9,7 +9,7 @@ export interface PendingLink<Link> {
   forget(): void;
 }
 
-/** The log messages for the steps of a link's delivery to the window. */
+/** The messages that are logged while a link is being delivered to the window. */
 export type PendingLinkLog = Record<'noWindow' | 'noPage' | 'queued' | 'delivered', string>;
 
 /** Keeps the latest link until the window has read it. There is a separate instance for each kind of link. */

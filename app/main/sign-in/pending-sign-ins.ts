@@ -4,7 +4,10 @@ import type { CallbackServer } from './authorization-callback';
 export interface SignInAttempt<Status> {
   listen(): Promise<CallbackServer>;
   authorizeUrl(redirectUri: string): string;
-  /** Saves the connected account. Must call `assertWanted` after each `await`: it throws if the user has canceled. */
+  /**
+   * Saves the connected account. Must call `assertWanted` after each `await`, which throws an error if the user has
+   * canceled the sign-in.
+   */
   complete(code: string, redirectUri: string, assertWanted: () => void): Promise<Status>;
 }
 

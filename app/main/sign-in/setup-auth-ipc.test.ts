@@ -126,7 +126,7 @@ describe('a sign-in in the system browser', () => {
     );
   });
 
-  it('reports a rejection, and accepts a ticket even if no browser could be opened', async () => {
+  it('fails if the cloud service rejects it or no browser opens, but still accepts a ticket in the latter case', async () => {
     const refused = await setUp({
       fetchImpl: (async () => new Response('Closed.', { status: 503 })) as typeof fetch,
     });

@@ -127,13 +127,13 @@ it.each([
 describe('an update installation', () => {
   const MINUTE = 60_000;
   it.each([
-    ['without a process id', 0, 1.5, true],
-    ['without a process id', 0, 3, false],
-    ['with a live script', process.pid, 29, true],
-    ['with a live script', process.pid, 31, false],
-    ['with a script that is gone', 2 ** 30, 1, false],
+    ['whose script has an unknown process ID', 0, 1.5, true],
+    ['whose script has an unknown process ID', 0, 3, false],
+    ['whose script is still running', process.pid, 29, true],
+    ['whose script is still running', process.pid, 31, false],
+    ['whose script has ended', 2 ** 30, 1, false],
   ])(
-    '%s (%i) counts as running after %d minutes: %s',
+    '%s (%i) counts as running %d minutes after its start: %s',
     async (_name, helperPid, minutes, expected) => {
       const helperScriptPath = join(mac.folder, 'install.sh');
       await writeFile(helperScriptPath, '');

@@ -9,15 +9,27 @@ export function getMainWindowOptions(
   positionStore: WindowPositionStore,
   env: Environment,
 ): WindowOptions {
-  const review = getRecordedWindowOptions(env);
-  const lastPosition = review ? null : positionStore.last();
-  return {
+  const options = {
     title: 'Vostrel',
-    width: review?.width ?? Math.max(lastPosition?.width ?? 0, APP_MIN_WIDTH),
-    height: review?.height ?? Math.max(lastPosition?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
-    place: lastPosition,
     minimumWidth: APP_MIN_WIDTH,
     minimumHeight: APP_MIN_HEIGHT,
-    ...(process.platform === 'darwin' && { background: review?.background }),
+  };
+  const recordedWindow = getRecordedWindowOptions(env);
+  if (recordedWindow) {
+    const { width, height, background } = recordedWindow;
+    return {
+      ...options,
+      width,
+      height,
+      place: null,
+      ...(process.platform === 'darwin' && { background }),
+    };
+  }
+  const lastPosition = positionStore.last();
+  return {
+    ...options,
+    width: Math.max(lastPosition?.width ?? 0, APP_MIN_WIDTH),
+    height: Math.max(lastPosition?.height ?? APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT),
+    place: lastPosition,
   };
 }

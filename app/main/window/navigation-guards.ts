@@ -16,19 +16,16 @@ const parse = (address: string) => (URL.canParse(address) ? new URL(address) : n
  * change.
  */
 export function decideNavigation(currentUrl: string, targetUrl: string): NavigationDecision {
-  const to = parse(targetUrl);
-  if (!to) return 'refuse';
-  const from = parse(currentUrl);
-  if (from?.protocol === 'about:') return 'allow';
-  if (
-    from &&
-    from.protocol === to.protocol &&
-    from.host === to.host &&
-    from.pathname === to.pathname
-  ) {
-    return 'allow';
-  }
-  return isWebAddress(to) ? 'open-outside' : 'refuse';
+  const target = parse(targetUrl);
+  if (!target) return 'refuse';
+  const current = parse(currentUrl);
+  if (current?.protocol === 'about:') return 'allow';
+  const isSamePage =
+    current?.protocol === target.protocol &&
+    current.host === target.host &&
+    current.pathname === target.pathname;
+  if (isSamePage) return 'allow';
+  return isWebAddress(target) ? 'open-outside' : 'refuse';
 }
 
 /**

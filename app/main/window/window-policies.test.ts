@@ -86,7 +86,7 @@ describe('the page in the main window', () => {
   });
 });
 
-it('the window is small during onboarding, then gets its previous size back', async () => {
+it('the window is small during onboarding, and has its previous size again afterwards', async () => {
   const { shell, window } = openWindow();
   setupWindowControlIpc(shell, () => window);
   window.setBounds({ x: 10, y: 20, width: 1400, height: 900 });

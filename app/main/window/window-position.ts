@@ -63,8 +63,8 @@ export function createWindowPositionStore(getFilePath: () => string): WindowPosi
         clearTimeout(timer);
         timer = setTimeout(save, SAVE_DELAY_MS).unref();
       };
-      // Stores the position as soon as the window is shown. If the user maximizes it immediately, it can still return
-      // to this position.
+      // Stores the position as soon as the window is shown. The user may maximize the window immediately, and later
+      // return to this position.
       window.on('show', rememberPlace);
       window.on('resize', rememberPlace);
       window.on('move', rememberPlace);

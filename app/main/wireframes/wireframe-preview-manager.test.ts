@@ -9,7 +9,7 @@ import { WireframePreviewManager } from './wireframe-preview-manager';
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
 let shell: FakeShell;
-/** For each requested wireframe, a function that sends the response. */
+/** The functions that send the responses to the requests for wireframes. */
 let asked: ((answer: Loaded) => void)[];
 
 beforeEach(() => {

@@ -113,8 +113,7 @@ export class WireframePreviewManager {
       await load(record, html);
     } catch (error) {
       check();
-      // Tries again with a new view if there was an existing one, because the browser process of that view may have
-      // ended.
+      // If the view already existed, tries again with a new one, because the view's browser process may have ended.
       if (!existing) throw error;
       this.records.delete(previewId);
       existing.cleanUps.run();

@@ -27,12 +27,15 @@ export interface DesktopSessionSnapshot {
   expiresAt: number | null;
   /**
    * The number of the access token, which increases with each new token. When the cloud service rejects a token, the
-   * window reports this number. If the token has been replaced since, it isn't renewed again.
+   * window reports its number. The main process then renews the token only if it is still the current one.
    */
   generation: number;
   /** The message that tells the user why signing in again is necessary. */
   reauthenticationReason: string | null;
-  /** The time of the next attempt while `refreshStatus` is "transient"; 0 if none is planned. */
+  /**
+   * When the main process next tries to refresh the access token, if `refreshStatus` is "transient". 0 if no attempt is
+   * planned.
+   */
   retryAt: number | null;
   /** Whether the saved sign-in can't be read because this computer's key store is locked or doesn't respond. */
   isKeyStoreAway: boolean;

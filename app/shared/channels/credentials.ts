@@ -26,7 +26,7 @@ export interface KeyValidation {
   redacted_label: string | null;
   validation_status: ValidationStatus;
   last_validated_at: string | null;
-  /** The models that can be offered with this key; null or absent if that is all of the provider's models. */
+  /** The models that can be used with this key. Null or absent if the key works for all models of the provider. */
   available_model_ids?: string[] | null;
 }
 

@@ -31,7 +31,7 @@ export type PickedFolder =
       retryable?: boolean;
     };
 
-/** A folder that the page names itself, so that no dialog is needed to choose one. */
+/** A folder that the page specifies, so that the user doesn't have to choose it in a dialog. */
 export type KnownFolder =
   /** The folder that would be created for a new project with this name. */
   | { projectName: string }

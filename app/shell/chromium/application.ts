@@ -53,7 +53,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   readonly applicationDataFolder = applicationDataFolder();
   name = 'Application';
   userDataFolder = '';
-  /** Closes the browsers that the application has started, together with all windows. */
+  /** Closes all browsers that the application has started, and with them all windows. */
   closeBrowsers: () => Promise<void> = async () => {};
   private readonly ready: Promise<void>;
   private isEnding = false;

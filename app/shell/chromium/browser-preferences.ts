@@ -45,9 +45,12 @@ export async function updateBrowserPreferences(profileFolder: string): Promise<v
   const partition = recordIn(preferences, 'partition');
   const downloadBubble = recordIn(preferences, 'download_bubble');
   const savesPasswords = preferences[SAVES_PASSWORDS] !== false;
-  const showsNoPrompts = !savesPasswords && downloadBubble.partial_view_enabled === false;
-  const hasSavedZoom = ZOOM in partition;
-  if (showsNoPrompts && !hasSavedZoom && theme.system_theme === DESKTOP_THEME) return;
+  const isUpToDate =
+    !savesPasswords &&
+    theme.system_theme === DESKTOP_THEME &&
+    !(ZOOM in partition) &&
+    downloadBubble.partial_view_enabled === false;
+  if (isUpToDate) return;
   await ensurePrivateDirectory(folder);
   // Deletes the passwords that the browser has saved so far, because they may be API keys.
   if (savesPasswords) await rm(join(folder, 'Login Data'), { force: true });

@@ -33,7 +33,7 @@ export class ChannelLink {
     return this.post({ kind: 'event', channel: channel.name, args: this.pack(args) });
   }
 
-  /** Handles a message from the page. A malformed one is reported, and has no other effect. */
+  /** Handles a message from the page. Only reports malformed ones. */
   receive(text: string): void {
     try {
       this.accept(JSON.parse(text) as MessageFromPage);

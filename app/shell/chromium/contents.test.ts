@@ -46,17 +46,14 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 }
 
 it.each([
-  [
-    "reports the error if the browser can't load it later either",
-    false,
-    ['ERR_CONNECTION_REFUSED'],
-  ],
-  ['reports no error if the browser loads it at its second attempt', true, ['http://localhost/']],
+  ["causes an error if the browser's second attempt fails too", false, ['ERR_CONNECTION_REFUSED']],
+  ["causes no error if the browser's second attempt succeeds", true, ['http://localhost/']],
 ])("a page that can't be loaded at first %s", async (_, comes, told) => {
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // The browser may load another document by itself before the script runs, which then reads from the new document.
+  // Simulates that the browser loads another document by itself before the script has run. The script then reads from
+  // the new document.
   if (comes) contents.show('second');
   contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);

@@ -98,8 +98,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isOnStartPage && url === startPage) return;
-        // Doesn't discard the last error yet. After an error, the browser soon tries to load the page again, and that
-        // may fail too.
+        // Keeps the last error for now. The browser soon tries again to load the page, and that may fail too.
         const load = this.currentLoad;
         if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
@@ -116,8 +115,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         const load = this.currentLoad;
         this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
-          // The browser shows an error page instead of the document. `load` reports the reason itself, except for
-          // reloads.
+          // The browser shows an error page instead of the document. Unless this was a reload, `load` reports the
+          // reason itself.
           if (!load || load.reload) unreachable = frame.unreachableUrl;
           if (load?.reload) load.reload = 'failed';
           return;
@@ -156,7 +155,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         // navigates to another address while it is loading.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
-        // A reload also ends if it brings no new document, in which case it has no `loaderId`.
+        // If a reload brings no new document, it has no `loaderId`, but is complete as well.
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
@@ -279,8 +278,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Clears the list of loading frames. If the frames' process has ended, the browser doesn't report that they have
-   * stopped loading.
+   * Forgets which frames are loading. After their process has ended, the browser doesn't report that they have stopped.
    */
   protected forgetFrames(): void {
     this.loadingFrames.clear();
@@ -310,8 +308,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => null);
-    // Reports nothing if the browser has loaded another document in the meantime, because it tries again by itself. The
-    // events of that document report whether it has worked.
+    // Reports nothing if the browser has already tried again and loaded another document. That document's own events
+    // report whether it was successful.
     if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
     const error = parseNetworkError(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);

@@ -42,7 +42,7 @@ export function createChromiumShell({
     road: server,
     readPageScript,
     onUnopened: (error) => {
-      // Exits if no other window is open, because the user couldn't quit the application.
+      // Exits if no other window is open. Otherwise, the application would keep running without a way to quit it.
       if (windows.count === 1) application.fail(error.message);
       else reportToStartScript(error.message, console.error);
     },

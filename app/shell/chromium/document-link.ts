@@ -6,8 +6,8 @@ import type { PageEndpoint } from './loopback-server';
 interface DocumentSocket {
   stream: PageStream;
   /**
-   * Texts that arrived over the socket before all earlier texts had arrived over the debugging pipe. They wait here to
-   * keep the order.
+   * Texts that arrived over the socket while earlier ones were still on their way over the debugging pipe. They wait
+   * here, so that the order stays correct.
    */
   early: string[];
 }
@@ -22,7 +22,7 @@ export class DocumentLink {
   private readonly outbox: string[] = [];
   private activeSocket: PageStream | null = null;
   private readonly openSockets = new Map<string, DocumentSocket>();
-  /** The id of the document that has sent its last text over the debugging pipe, and now uses its socket. */
+  /** The id of the document that now uses its socket. Its last text over the debugging pipe has arrived. */
   private moving: string | null = null;
 
   constructor(
@@ -36,7 +36,7 @@ export class DocumentLink {
     return this.document !== null;
   }
 
-  /** Starts to send texts to a document. `receiver` is the id of the document's function that takes them. */
+  /** Starts to send texts to a document. `receiver` is the id of the function in the document that receives them. */
   open(session: ProtocolSession, receiver: string): void {
     this.document = { session, receiver };
   }

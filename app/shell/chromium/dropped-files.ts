@@ -16,11 +16,13 @@ export async function sendDroppedFilePaths(
     objectId: files.objectId ?? '',
     ownProperties: true,
   });
-  const ids = entries.flatMap(({ value }) => (value?.className === 'File' ? value.objectId : []));
+  const droppedFiles = entries.filter(({ value }) => value?.className === 'File');
   const fileInfos = await Promise.all(
-    ids.map((id = '') => session.send('DOM.getFileInfo', { objectId: id })),
+    droppedFiles.map(({ value }) =>
+      session.send('DOM.getFileInfo', { objectId: value?.objectId ?? '' }),
+    ),
   );
-  const paths = fileInfos.flatMap(({ path }) => path || []);
+  const paths = fileInfos.map(({ path }) => path).filter(Boolean);
   await session.send('Runtime.callFunctionOn', {
     objectId: droppedFilesObjectId,
     functionDeclaration: 'function (paths) { this.settle(paths); }',

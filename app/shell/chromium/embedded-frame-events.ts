@@ -5,9 +5,9 @@ import { EmbeddedFrames } from './guests/embedded-frames';
 const BINDING = '__applicationKey';
 
 /**
- * The script that runs in embedded frames. It passes shortcuts on to the main process, except those that a document
- * needs itself (for editing, searching, printing and zooming) and the one to quit. In the viewer of PDF files, it also
- * passes on links and requests to save the file.
+ * The script that runs in embedded frames. It reports shortcuts to the main process, except the one to quit, and those
+ * that a document needs itself (for editing, searching, printing and zooming). In the browser's PDF viewer, it also
+ * reports links and requests to save the file.
  */
 const SCRIPT = `(() => {
   const tell = globalThis.${BINDING};
@@ -15,7 +15,7 @@ const SCRIPT = `(() => {
   addEventListener('keydown', (event) => {
     const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
     if (!event.isTrusted) return;
-    // Not every keyboard writes Latin letters.
+    // Uses the key code, because \`key\` isn't a Latin letter on every keyboard.
     const letter = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
     const isCommand = (ctrlKey || metaKey) && !altKey && /^[^acfpqvxyz0+=-]$/i.test(letter);
     if (!isCommand && !/^F(1|5|12)$/.test(key)) return;
@@ -25,14 +25,15 @@ const SCRIPT = `(() => {
       key, code, keyCode, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
     }));
   }, true);
-  // By a link the viewer of PDF files would lead the whole window away, or open one of the browser's own.
+  // Reports links in PDF files. The browser's PDF viewer would open them in place of the window's page, or in a window
+  // of the browser.
   const { tabs, windows, fileSystem } = globalThis.chrome ?? {};
   const follow = (...request) => tell(JSON.stringify(request.at(-1)));
   if (tabs) Object.assign(tabs, { update: follow, create: follow });
   if (windows) windows.create = follow;
   if (!fileSystem) return;
-  // It knows a file that the page has made by its id alone. The page itself saves it as it is; what its user has
-  // drawn into it only the viewer has.
+  // Lets the page save the original file, because the PDF viewer doesn't know the names of files that the page has
+  // created. Only the viewer itself can save a file with the user's annotations.
   addEventListener('save', (event) => {
     if (event.detail !== 'ORIGINAL') return;
     event.stopImmediatePropagation();

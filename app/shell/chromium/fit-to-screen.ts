@@ -19,23 +19,24 @@ export function fitToScreen(
   isNewWindow = false,
 ): Rectangle {
   const { x, y } = windowBounds;
-  const visibleWidth =
-    Math.min(x + windowBounds.width, screen.x + screen.width) - Math.max(x, screen.x);
-  const isReachable =
-    visibleWidth >= MINIMUM_VISIBLE.width &&
-    y >= screen.y &&
-    y + MINIMUM_VISIBLE.height <= screen.y + screen.height;
+  const screenRight = screen.x + screen.width;
+  const screenBottom = screen.y + screen.height;
+
+  const visibleWidth = Math.min(x + windowBounds.width, screenRight) - Math.max(x, screen.x);
+  const isTopVisible = y >= screen.y && y + MINIMUM_VISIBLE.height <= screenBottom;
+  const isReachable = isTopVisible && visibleWidth >= MINIMUM_VISIBLE.width;
   const width = Math.max(minimumSize.width, Math.min(windowBounds.width, screen.width));
-  const isTooLarge =
-    width < windowBounds.width || Math.max(minimumSize.height, screen.height) < windowBounds.height;
-  if (isReachable && !isTooLarge && !isNewWindow) return windowBounds;
+  const isTooWide = width < windowBounds.width;
+  const isTooHigh = Math.max(minimumSize.height, screen.height) < windowBounds.height;
+  if (isReachable && !isTooWide && !isTooHigh && !isNewWindow) return windowBounds;
+
   // Keeps the window's upper edge in place if possible. The desktop may have drawn a title bar above it that the
   // browser doesn't know about, and that would leave the screen if the window moved up.
-  const availableHeight = isReachable ? screen.y + screen.height - y : screen.height;
+  const availableHeight = isReachable ? screenBottom - y : screen.height;
   const height = Math.max(minimumSize.height, Math.min(windowBounds.height, availableHeight));
   return {
-    x: clamp(x, screen.x, Math.max(screen.x, screen.x + screen.width - width)),
-    y: clamp(y, screen.y, Math.max(screen.y, screen.y + screen.height - height)),
+    x: clamp(x, screen.x, Math.max(screen.x, screenRight - width)),
+    y: clamp(y, screen.y, Math.max(screen.y, screenBottom - height)),
     width,
     height,
   };

@@ -56,7 +56,7 @@ export class PageEndpoint {
     };
   }
 
-  /** Discards all stored bytes after the document that they were meant for is gone. */
+  /** Discards all stored bytes. Must be called when the document for which they were stored has closed. */
   reset(): void {
     this.outgoing.clear();
     this.incoming.clear();
@@ -133,15 +133,15 @@ export class PageEndpoint {
 }
 
 /**
- * A server on the loopback interface for everything that the debugging pipe is too slow for: long byte arrays, pictures
- * of guest pages, messages, and the synchronous question whether a key press is a shortcut.
+ * A server that only this computer can reach. It transfers everything for which the debugging pipe is too slow: long
+ * byte arrays, pictures of guest pages, messages, and the synchronous question whether a key press is a shortcut.
  */
 export class LoopbackServer {
   private readonly pages = new Map<string, PageEndpoint>();
   private sockets: Promise<WebSocketServer> | undefined;
   /**
-   * Starts to listen only after the browser has been launched. No page needs the server earlier, and the launch takes
-   * the most time.
+   * Starts to listen only after the browser was started. No page needs the server earlier, and starting the browser
+   * takes the most time.
    */
   private readonly origin = waitForBrowserStart().then(() => this.listen());
 

@@ -46,7 +46,7 @@ export interface PageOptions
 const wrapScripts = (scripts: string[], road: string, icon: string | null) => `(() => {
   const send = globalThis.${BINDING};
   delete globalThis.${BINDING};
-  // Embedded frames get nothing.
+  // Embedded frames get no connection to the main process.
   if (!send || window !== window.top) return;
   let shellEndpoint;
   const shellLink = {
@@ -73,9 +73,9 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private context: number | null = null;
   /** The addresses that the main process itself is loading. Listeners can't prevent these navigations. */
   private readonly expected = new Set<string>();
-  /** Whether the document has started to navigate to another address, but the request for it hasn't been made yet. */
+  /** Whether the document has begun to navigate to another address that hasn't been requested yet. */
   private isNavigating = false;
-  /** Settles when the browser has received the shell's scripts, and runs them in every new document. */
+  /** Settles when the shell's scripts are installed in the browser, which then runs them in every new document. */
   private scripted: Promise<unknown> = Promise.resolve();
   private readonly guests = new Set<number>();
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};
@@ -142,7 +142,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     super.reload();
   }
 
-  /** Returns whether the current document is about to be replaced by another one, instead of closed with its window. */
+  /**
+   * Returns whether another document is about to replace the current one. If not, the document is being closed with its
+   * window.
+   */
   isChangingDocument = () => this.expected.size > 0 || this.isNavigating;
 
   /** Returns whether the id belongs to this page or to a guest page in its document. */

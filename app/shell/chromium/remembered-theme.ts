@@ -17,10 +17,10 @@ export function saveAndRestoreTheme(
   let writing = Promise.resolve();
 
   theme.on('changed', () => {
-    const { source, receivesSystemChanges: isToldOfChanges } = theme;
+    const { source, receivesSystemChanges } = theme;
     // Remembers that the desktop is dark only if it reports changes. Otherwise, a browser that was started in dark mode
     // would keep assuming a dark desktop, even after the user has switched to a light one.
-    const isDarkDesktop = source === 'system' && isToldOfChanges && theme.prefersDark();
+    const isDarkDesktop = source === 'system' && receivesSystemChanges && theme.prefersDark();
     const appearance = isDarkDesktop ? DARK_DESKTOP : source;
     if (appearance === savedAppearance) return;
     savedAppearance = appearance;

@@ -37,11 +37,15 @@ async function isProfileInUse(profileFolder: string): Promise<boolean> {
 export async function removeStaleProfileLock(profileFolder: string): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock');
   const socket = join(profileFolder, 'SingletonSocket');
+  // The name of the computer and the browser's process ID, such as "my-computer-1234".
   const holder = await readLinkTarget(lock);
-  if (!holder || holder.slice(0, holder.lastIndexOf('-')) === hostname()) return;
+  if (!holder) return;
+  const holderComputer = holder.slice(0, holder.lastIndexOf('-'));
+  if (holderComputer === hostname()) return;
+
   const address = await readLinkTarget(socket);
-  if ((address && (await isSocketListening(address))) || (await isProfileInUse(profileFolder)))
-    return;
+  const isBrowserListening = address ? await isSocketListening(address) : false;
+  if (isBrowserListening || (await isProfileInUse(profileFolder))) return;
   // Stops here if another process has started a browser in the meantime, which has replaced the lock.
   if ((await readLinkTarget(lock)) !== holder) return;
   await Promise.all(

@@ -68,7 +68,7 @@ export const DARK_BACKGROUND = { r: 23, g: 24, b: 29 };
 
 const DEFAULT_BACKGROUND = `light-dark(#fff, rgb(${DARK_BACKGROUND.r} ${DARK_BACKGROUND.g} ${DARK_BACKGROUND.b}))`;
 
-/** More spaces than fit into any title bar. */
+/** Spaces that fill the title bar, so that the text behind them can't be seen. */
 const TITLE_PADDING = ' '.repeat(300);
 
 /** Returns the address of an empty page in the window's colors, which is shown until the real page has loaded. */
@@ -107,7 +107,7 @@ async function startSilentServer(): Promise<Server> {
 const getSilentPageAddress = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
 
-/** Closes a window that the browser has opened a second time, and that would stay empty. */
+/** Closes an empty window that the browser has opened in addition to the requested one. */
 function closeDuplicateWindow({ session: { connection, targetId } }: OpenedWindow): void {
   connection.send('Target.closeTarget', { targetId }).catch(() => {});
 }
@@ -201,8 +201,8 @@ export class WindowBrowser {
         if (window) return window;
       }
     } finally {
-      // Closes this window if it opens again later. If the browser is slow, it has been started several times, and may
-      // open duplicates.
+      // Closes the requested window if it still opens later. A slow browser was started several times by now, and may
+      // open several windows.
       this.expectedWindows.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');
@@ -264,8 +264,7 @@ export class WindowBrowser {
         filter: [{ type: 'page' }],
       })
       .catch(() => {});
-    // Ignores a missing response. The process exits without one if it has only passed its window on to a running
-    // browser.
+    // Ignores a missing response, because the process may have passed its window on to a running browser, and exited.
     const version = await browser.connection.send('Browser.getVersion').catch(() => null);
     if (version) assertBrowserIsRecent(version.product);
     return browser;

@@ -40,12 +40,12 @@ export class WindowFrame {
   private reportedSize: Size | null = null;
   /** The page's size before its window was resized, until the page reports another one. */
   private previousSize: Size | null = null;
-  /** The sizes that the page reported before the window's id was known. They are applied once it is. */
+  /** The sizes that the page reported before the window's id was known. They are applied when the window opens. */
   private earlySizes: Partial<PageSizes> | null = null;
   private isPlaced: boolean;
   /** Whether the window's size must still be adapted to its screen, which may be smaller. */
   private needsFitting: boolean;
-  /** Whether the desktop chooses the window's position, because none is given. */
+  /** Whether the window has no saved position, so that the desktop chooses one. */
   private readonly isNew: boolean;
   /** Whether to maximize the window once it has its normal size, to which the user can restore it later. */
   private opensMaximized: boolean;

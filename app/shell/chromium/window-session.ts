@@ -75,7 +75,9 @@ export class WindowSession implements ShellSession {
   }
 
   blockNetwork(): void {
-    throw new Error('The network can’t be blocked for the application’s own windows.');
+    throw new Error(
+      'Only guest pages can be cut off from the network, not the application’s own windows.',
+    );
   }
 
   handleScheme(scheme: string, handler: SchemeHandler): Unsubscribe {

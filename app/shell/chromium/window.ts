@@ -29,7 +29,7 @@ interface BrowserWindow {
   leave: Unsubscribe;
 }
 
-/** How long the application may take to show a window that has loaded. After that, the window is minimized. */
+/** How long the application may take to show a window whose page has loaded. After that, the window is minimized. */
 const HIDING_MS = 1000;
 
 /** How long a dialog stays open if no window is visible. */
@@ -99,7 +99,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   setFullScreenable: ShellWindow['setFullScreenable'] = (...args) =>
     this.frame.setFullScreenable(...args);
 
-  /** Does nothing. The desktop lets users resize every window of a browser, and undoing that would only annoy them. */
+  /**
+   * Does nothing, because a browser's windows can always be resized by the user. Undoing each change would only annoy
+   * them.
+   */
   setResizable(): void {}
 
   show(): void {
@@ -157,7 +160,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.isLeadingToDialog = true;
     dialog.focus();
     await delay(COMING_FORWARD_MS, null, { ref: false });
-    // Checks this window's focus, because the dialog reports that it is focused even if the desktop has refused.
+    // Checks the focus of this window, because the dialog always reports that it has the focus, even if the desktop has
+    // refused to bring it to the front.
     const isRefused = this.focused && dialog.isVisible() && !this.parts.browser.isHeadless;
     if (isRefused) await dialog.reopen();
     this.isLeadingToDialog = false;
@@ -255,8 +259,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
-      // The page asks whether it may be left. Agrees if another document is about to replace it. If the user is closing
-      // the window, keeps the page open for now, because `close` first asks the application.
+      // The browser asks whether the user really wants to leave the page. Agrees if another document is about to
+      // replace the page. If the user is closing the window, keeps the page open for now, because `close` first asks
+      // the application.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();

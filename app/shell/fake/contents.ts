@@ -49,7 +49,7 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
   isLoading = () => this.loading;
   isLoadingMainFrame = () => this.loading;
 
-  /** The same emitter with another type, so that it can emit the events that both kinds of pages have. */
+  /** This object as an emitter of the events that window pages and guest pages have in common. */
   private get common(): Emitter<ContentsEvents> {
     return this as unknown as Emitter<ContentsEvents>;
   }

@@ -82,7 +82,7 @@ export class FakeSecrets implements ShellSecrets {
   unseal(sealed: Uint8Array): string {
     const text = Buffer.from(sealed).toString();
     if (!this.available) throw keyStoreAway();
-    if (!text.startsWith(SEAL)) throw new Error('The text was encrypted with another key.');
+    if (!text.startsWith(SEAL)) throw new Error('The text was encrypted with a different key.');
     return Buffer.from(text.slice(SEAL.length), 'base64').toString();
   }
 }

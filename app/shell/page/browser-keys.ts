@@ -60,9 +60,15 @@ export function isBrowserShortcut(event: Key, isMac: boolean, hasDeveloperTools:
   if (event.getModifierState('AltGraph')) return false;
   // Disables Shift+Escape, which opens the browser's task manager.
   if (key === 'Escape') return shiftKey;
-  if (isMac ? metaKey && !ctrlKey : ctrlKey) {
-    if ([...key].length > 1) return key === 'Delete' && shiftKey;
-    return !KEPT_LETTERS.has(name) && !(isMac && KEPT_LETTERS_ON_MAC.has(name));
+
+  const hasShortcutModifier = isMac ? metaKey && !ctrlKey : ctrlKey;
+  if (hasShortcutModifier) {
+    const isNamedKey = [...key].length > 1;
+    if (isNamedKey) return key === 'Delete' && shiftKey;
+    const isKept = KEPT_LETTERS.has(name) || (isMac && KEPT_LETTERS_ON_MAC.has(name));
+    return !isKept;
   }
-  return altKey && !isMac && (key === 'Home' || BROWSER_LETTERS.has(name.slice('alt+'.length)));
+  if (!altKey || isMac) return false;
+  const nameWithoutAlt = name.slice('alt+'.length);
+  return key === 'Home' || BROWSER_LETTERS.has(nameWithoutAlt);
 }

@@ -36,16 +36,17 @@ const isTextField = (element: unknown): element is HTMLInputElement | HTMLTextAr
  */
 function getMenuItems(event: Event, paste: () => void): MenuItem[] {
   const [target] = event.composedPath();
-  const field = isTextField(target) ? target : null;
-  const isEditable = field
-    ? !field.readOnly && !field.disabled
-    : target instanceof HTMLElement && target.isContentEditable;
-  const isSecret = field?.type === 'password';
-  const hasSelection = document.getSelection()?.toString() !== '' && !isSecret;
-  const copy = { label: 'Copy', isPossible: hasSelection, run: () => edit('copy') };
-  if (!isEditable) return hasSelection ? [copy] : [];
+  let isEditable = target instanceof HTMLElement && target.isContentEditable;
+  let isPassword = false;
+  if (isTextField(target)) {
+    isEditable = !target.readOnly && !target.disabled;
+    isPassword = target.type === 'password';
+  }
+  const canCopy = document.getSelection()?.toString() !== '' && !isPassword;
+  const copy = { label: 'Copy', isPossible: canCopy, run: () => edit('copy') };
+  if (!isEditable) return canCopy ? [copy] : [];
   return [
-    { label: 'Cut', isPossible: hasSelection, run: () => edit('cut') },
+    { label: 'Cut', isPossible: canCopy, run: () => edit('cut') },
     copy,
     { label: 'Paste', isPossible: true, run: paste },
     { label: 'Select all', isPossible: true, run: () => edit('selectAll') },

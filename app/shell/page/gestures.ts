@@ -5,8 +5,8 @@ const INTERACTIVE_ELEMENTS =
   'a, button, input, textarea, select, label, summary, [role], [tabindex]';
 
 /**
- * Disables what the mouse does in browsers, but not in application windows: zooming with Control and the
- * wheel, keeping text selected after a click elsewhere, and dragging links and images.
+ * Disables mouse functions that application windows usually don't have: zooming with Control and the wheel, keeping
+ * text selected after a click elsewhere, and dragging links and images.
  */
 export function disableBrowserGestures(): void {
   // Adds the `wheel` listener only while Control is pressed, because the browser has to wait for it before it scrolls.

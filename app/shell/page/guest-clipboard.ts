@@ -31,13 +31,20 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
     hasChanged = true;
   });
   const report = () => {
-    const { text } = hasChanged ? getSelectedContent() : { text: '' };
+    if (!hasChanged) return;
     hasChanged = false;
+    const { text } = getSelectedContent();
     if (text && text.length <= MAX_SELECTION_LENGTH) onSelected(text);
   };
   for (const name of ['mouseup', 'keyup'] as const) {
     // Waits a moment, because the browser updates the selection shortly after these events.
-    window.addEventListener(name, ({ isTrusted }) => isTrusted && setTimeout(report), true);
+    window.addEventListener(
+      name,
+      ({ isTrusted }) => {
+        if (isTrusted) setTimeout(report);
+      },
+      true,
+    );
   }
 }
 

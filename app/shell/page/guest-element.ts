@@ -36,7 +36,8 @@ class ViewElement extends GuestPageElement {
 }
 customElements.define(`${GUEST_ELEMENT}-view`, ViewElement);
 
-// Adds these listeners before the document's own, which must not treat keys for a guest page as their shortcuts.
+// Adds these listeners before those of the document. Otherwise, the document could treat keys for a guest page as its
+// own shortcuts.
 for (const name of TYPING_EVENTS) {
   window.addEventListener(
     name,

@@ -4,7 +4,7 @@ import { getModifierBits } from './guest-pointer';
 const isMac = navigator.platform.startsWith('Mac');
 
 /**
- * Returns whether the browser may follow this `keydown` event by a `keypress` event. If so, the entered text is taken
+ * Returns whether the browser may emit a `keypress` event after this `keydown` event. The entered text is then taken
  * from `keypress`, because `keydown` may lack it for keys that the user has remapped.
  */
 function mayEnterText(event: KeyboardEvent): boolean {

@@ -77,7 +77,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   /** Whether the open dialog still needs the keyboard focus, because the element was inert when the dialog opened. */
   private isDialogFocusPending = false;
   private stopWatching = () => {};
-  /** Cancels the listeners with which `mark` waits to select text in `field`. */
+  /** Cancels a selection that `mark` is still waiting to make in `field`. */
   private pendingSelection = new AbortController();
 
   constructor() {

@@ -2,7 +2,7 @@ import type { PickerField } from '../guest-messages';
 
 const TYPES = ['color', 'date', 'datetime-local', 'month', 'time', 'week'];
 const OPEN_FIELD = TYPES.map((type) => `input[type="${type}"]:open`).join();
-/** The events after which a picker may be open, either by default or because the page has opened it. */
+/** The events that may have opened a picker, either by default or through the page's scripts. */
 const OPENING_EVENTS = ['click', 'keydown', 'focusin'];
 
 /** Returns the field whose picker is open. It may be in the shadow tree in which the event occurred. */
@@ -28,14 +28,16 @@ function closePicker(box: HTMLInputElement): void {
  * separate window, which is missing in the picture of the page, so the guest element opens its own picker
  * instead. Returns a function that enters the chosen value.
  */
-export function watchPickerFields(openPicker: (box: PickerField) => void): (value: string) => void {
-  let open: HTMLInputElement | null = null;
+export function watchPickerFields(
+  openPicker: (field: PickerField) => void,
+): (value: string) => void {
+  let openField: HTMLInputElement | null = null;
 
-  const replacePicker = (box: HTMLInputElement) => {
-    open = box;
-    closePicker(box);
-    const { left, top, width, height } = box.getBoundingClientRect();
-    const { type, value, min, max, step } = box;
+  const replacePicker = (field: HTMLInputElement) => {
+    openField = field;
+    closePicker(field);
+    const { left, top, width, height } = field.getBoundingClientRect();
+    const { type, value, min, max, step } = field;
     openPicker({ left, top, width, height, type, value, min, max, step });
   };
   for (const name of OPENING_EVENTS) {
@@ -44,8 +46,8 @@ export function watchPickerFields(openPicker: (box: PickerField) => void): (valu
       (event) => {
         // Waits until all listeners of the event have run, because the browser opens pickers only after that.
         setTimeout(() => {
-          const box = findOpenField(event);
-          if (box) replacePicker(box);
+          const field = findOpenField(event);
+          if (field) replacePicker(field);
         });
       },
       { capture: true, passive: true },
@@ -53,10 +55,9 @@ export function watchPickerFields(openPicker: (box: PickerField) => void): (valu
   }
 
   return (value) => {
-    const box = open;
-    if (!box || value === box.value) return;
-    box.value = value;
-    box.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
-    box.dispatchEvent(new Event('change', { bubbles: true }));
+    if (!openField || value === openField.value) return;
+    openField.value = value;
+    openField.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+    openField.dispatchEvent(new Event('change', { bubbles: true }));
   };
 }

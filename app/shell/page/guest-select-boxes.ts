@@ -6,6 +6,13 @@ const isOpeningKey = ({ key, altKey }: KeyboardEvent) =>
 
 function describeSelectBox(select: HTMLSelectElement): SelectBox {
   const { left, top, width, height } = select.getBoundingClientRect();
+  const options = [...select.options].flatMap((option, index) => {
+    const isHidden = option.hidden || getComputedStyle(option).display === 'none';
+    if (isHidden) return [];
+    const group = option.closest('optgroup');
+    const isDisabled = option.disabled || group?.disabled === true;
+    return [{ index, label: option.label, group: group?.label ?? null, isDisabled }];
+  });
   return {
     left,
     top,
@@ -13,19 +20,7 @@ function describeSelectBox(select: HTMLSelectElement): SelectBox {
     height,
     fontSize: Number.parseFloat(getComputedStyle(select).fontSize),
     selected: select.selectedIndex,
-    options: [...select.options]
-      .map((option, index) => {
-        const group = option.closest('optgroup');
-        return {
-          index,
-          label: option.label,
-          group: group?.label ?? null,
-          isDisabled: option.disabled || group?.disabled === true,
-          isHidden: option.hidden || getComputedStyle(option).display === 'none',
-        };
-      })
-      .filter(({ isHidden }) => !isHidden)
-      .map(({ isHidden, ...option }) => option),
+    options,
   };
 }
 

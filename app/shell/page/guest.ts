@@ -1,7 +1,6 @@
 /**
- * The guest script. It runs in a guest page and in each of its frames, before the page's own scripts. It runs
- * in an isolated world, which shares only the DOM with them. It reports what the guest element needs besides
- * the picture of the page, such as the mouse cursor.
+ * The guest script. It runs in a guest page and in each of its frames, before the page's own scripts and isolated from
+ * them. It reports what the guest element needs besides the picture of the page, such as the mouse cursor.
  */
 import {
   type GuestLink,

@@ -16,9 +16,9 @@ const INPUT_EVENTS = [
 ];
 
 /**
- * Blocks all input to the page while a dialog is open in front of its window. When the user clicks in the
- * page, the main process is notified, so that it can bring the dialog to the front. The browser itself could
- * ignore the input, but wouldn't report such a click.
+ * Blocks all input to the page while a dialog is open in front of its window. Reports clicks in the page to the main
+ * process, which then brings the dialog to the front. The browser could block the input too, but wouldn't report
+ * clicks.
  */
 export function blockInputBehindDialog(connection: PageConnection): void {
   let isDialogOpen = false;

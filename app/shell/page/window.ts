@@ -1,6 +1,6 @@
 /**
- * The first script in every document of an application window. It connects the page with the main process,
- * and disables what browsers do and application windows don't.
+ * The first script in every document of an application window. It connects the page with the main process, and disables
+ * functions of the browser that application windows don't have.
  */
 import type { PageLink } from '../page-messages';
 import { PageConnection } from './connection';

@@ -68,7 +68,7 @@ it.each([
 );
 
 it('dialogs fail with an explanation if there is no dialog program or no display', async () => {
-  await expect(dialogs.showMessage(question)).rejects.toThrow('Install zenity');
+  await expect(dialogs.showMessage(question)).rejects.toThrow('needs zenity or kdialog');
   await install('zenity', 'echo "Gtk-WARNING: cannot open display: :0" >&2; exit 1');
   await expect(dialogs.chooseFolder({ title: 'T' })).rejects.toThrow('no display was found');
 });

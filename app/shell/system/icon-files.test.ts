@@ -42,7 +42,7 @@ const png = (side: number) =>
     .png()
     .toBuffer();
 
-it('decodes the largest picture of an icon file', async () => {
+it('an icon file is decoded to its largest picture', async () => {
   for (const file of [
     iconFile({ side: 2, content: bitmap(2) }, { side: 4, content: bitmap(4) }),
     iconFile({ side: 4, content: await png(4) }, { side: 2, content: bitmap(2) }),

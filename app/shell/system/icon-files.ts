@@ -20,19 +20,25 @@ export async function getLargestIconPicture(
   const entries = Array.from({ length: count }, (_, index) =>
     file.subarray(HEADER_BYTES + index * ENTRY_BYTES).subarray(0, ENTRY_BYTES),
   );
-  // The file format stores a side of 256 pixels as 0.
-  const side = (entry: Buffer) => entry.readUInt8(0) || LARGEST_SIDE;
-  const [largest] = entries.sort((a, b) => side(b) - side(a));
-  if (!largest) throw new Error('The icon file is empty.');
-  const start = largest.readUInt32LE(12);
-  const picture = file.subarray(start, start + largest.readUInt32LE(8));
+  // The file format stores a width of 256 pixels as 0.
+  const getWidth = (entry: Buffer) => entry.readUInt8(0) || LARGEST_SIDE;
+  const [largestEntry] = entries.sort((a, b) => getWidth(b) - getWidth(a));
+  if (!largestEntry) throw new Error('The icon file is empty.');
+  const pictureLength = largestEntry.readUInt32LE(8);
+  const pictureStart = largestEntry.readUInt32LE(12);
+  const picture = file.subarray(pictureStart, pictureStart + pictureLength);
   if (picture.readUInt32BE(0) === PNG_START) return { bytes: picture, options: {} };
 
   // Refuses a false size in the picture's header. The decoder would trust it, and could take minutes for a small file.
-  if (Math.max(picture.readUInt32LE(4), picture.readUInt32LE(8) / 2) > LARGEST_SIDE) {
+  const statedWidth = picture.readUInt32LE(4);
+  // The stated height is doubled, because it includes the picture's mask.
+  const statedHeight = picture.readUInt32LE(8) / 2;
+  if (Math.max(statedWidth, statedHeight) > LARGEST_SIDE) {
     throw new Error('The icon is too large.');
   }
-  const singlePictureFile = Buffer.concat([file.subarray(0, HEADER_BYTES), largest, picture]);
+
+  // Creates an icon file with only this picture, because the decoder would decode all others too.
+  const singlePictureFile = Buffer.concat([file.subarray(0, HEADER_BYTES), largestEntry, picture]);
   singlePictureFile.writeUInt16LE(1, 4);
   // Writes the actual length of the picture, because the stored one is too large if the file is truncated.
   singlePictureFile.writeUInt32LE(picture.length, HEADER_BYTES + 8);

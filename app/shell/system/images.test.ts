@@ -11,7 +11,7 @@ const twoPixels = () =>
   });
 const pixelsOf = async (png: Uint8Array) => [...(await sharp(png).ensureAlpha().raw().toBuffer())];
 
-it('crops, resizes and encodes a decoded image', async () => {
+it('a decoded image can be cropped, resized and encoded', async () => {
   const image = await images.decode(await twoPixels().png().toBuffer());
   expect(image.size()).toEqual({ width: 2, height: 1 });
   const right = await image.crop({ x: 1, y: 0, width: 5, height: 5 });
@@ -23,18 +23,18 @@ it('crops, resizes and encodes a decoded image', async () => {
   expect((await image.crop({ x: 2, y: 0, width: 1, height: 1 })).isEmpty()).toBe(true);
 });
 
-it('decodes a grayscale image with 16 bits per channel', async () => {
+it('a grayscale image with 16 bits per channel can be decoded', async () => {
   const grey = await twoPixels().greyscale().toColourspace('grey16').png().toBuffer();
   const image = await images.decode(grey);
   expect(await pixelsOf(await image.toPng())).toHaveLength(8);
 });
 
 it.each([
-  ['text', new TextEncoder().encode('no picture')],
-  ['nothing', new Uint8Array()],
+  ['a text', new TextEncoder().encode('no picture')],
+  ['an empty file', new Uint8Array()],
   ['a web address', 'https://example.com/icon.png'],
   ['a broken data address', 'data:image/png,%'],
-])('returns an empty image for %s', async (_name, source) => {
+])('decoding %s returns an empty image', async (_name, source) => {
   const image = await images.decode(source);
   expect(image.isEmpty()).toBe(true);
   expect((await image.resize({ width: 10 })).isEmpty()).toBe(true);

@@ -45,8 +45,8 @@ afterAll(async () => {
 });
 
 /**
- * Starts the test program. `says` returns the next line that it prints, and `told` contains the messages that it has
- * sent to the start script.
+ * Starts the test program. `says` returns the next line that the program prints, and `told` contains the messages that
+ * it has sent to the start script.
  */
 function start(userDataFolder: string, ...more: string[]) {
   const child = spawn(process.execPath, [program, userDataFolder, ...more], {
@@ -98,10 +98,10 @@ it('a second process explains how to update only if the application was built ag
   expect(await start(userDataFolder).says()).toBe(true);
   onTestFinished(() => void vi.unstubAllEnvs());
   for (const [builtAt, advice] of [
-    [Date.now() - 60_000, /start\.$/],
+    [Date.now() - 60_000, /its window\.$/],
     [
       Date.now() + 1,
-      /start\. To get the new version, quit Vostrel, wait a minute, and run npm start again\.$/,
+      /its window\. To get the new version, quit Vostrel, wait a minute, and run npm start again\.$/,
     ],
   ] as const) {
     vi.stubEnv('VOSTREL_BUILT_AT', String(builtAt));

@@ -20,8 +20,8 @@ export interface InstanceLock {
 
 const ANSWER_TIMEOUT_MS = 10_000;
 /**
- * What the process that holds the lock answers to a second process: it has taken over the command line, or it is about
- * to end.
+ * The two answers of the process that holds the lock to a second process: it has received the command line, or it is
+ * about to end.
  */
 const TAKEN = 'taken';
 const ENDING = 'ending';

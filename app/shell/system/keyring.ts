@@ -34,14 +34,18 @@ export async function getKeyFromKeyring({
 
   // Searches for the key before `open` is called, because that would block the main thread until the key store's
   // service is running. This search starts the service without blocking or asking for a password.
-  const credentials = await keyring.findCredentialsAsync(SERVICE).catch((error: Error) => error);
-  if (Array.isArray(credentials)) {
+  let searchError: unknown = null;
+  try {
+    const credentials = await keyring.findCredentialsAsync(SERVICE);
     const ownCredential = credentials.find(({ account }) => account === ACCOUNT);
     if (ownCredential) return Buffer.from(ownCredential.password, 'base64');
+  } catch (error) {
+    searchError = error;
   }
   const entry = open();
   if (!entry) return null;
-  if (!Array.isArray(credentials) && !mayAskUser) throw credentials;
+  // After a failed search, the key store may be locked. Reading the entry would then ask the user for the password.
+  if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, newKey));
   return Buffer.from(password, 'base64');
 }

@@ -8,7 +8,7 @@ import { openWithProgram } from './open-with-program';
 
 const OPENERS: Partial<Record<NodeJS.Platform, [program: string, ...parameters: string[]]>> = {
   darwin: ['open'],
-  // The command "start" would interpret "&" and "%" in a URL as shell syntax.
+  // Doesn't use the usual command `start`, which would interpret "&" and "%" in a URL as shell syntax.
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 
@@ -43,8 +43,12 @@ export function createSystemOpener(openInBrowser: (url: string) => Promise<void>
     async openUrl(url) {
       // Parses the address. A valid URL begins with its scheme, so the program can't mistake it for an option.
       const { href } = new URL(url);
+      const openAfterLateFailure = () => {
+        // Ignores the error, because `openUrl` has already returned.
+        if (isWebAddress(href)) openInBrowser(href).catch(() => {});
+      };
       try {
-        await open(href, () => isWebAddress(href) && void openInBrowser(href).catch(() => {}));
+        await open(href, openAfterLateFailure);
       } catch (error) {
         if (!isWebAddress(href)) throw error;
         await openInBrowser(href).catch(() => {

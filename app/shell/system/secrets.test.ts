@@ -28,7 +28,7 @@ beforeAll(async () => {
         const [folder, action, value] = process.argv.slice(2);
         const secrets = createSecretEncryption();
         await secrets.open(folder);
-        // The start waits only a while for a slow key store, whose key comes later.
+        // The call of "open" stops waiting for a slow key store after a while, so this waits for the key.
         while (!process.env.IS_LOCKED && !secrets.isAvailable()) {
           await new Promise((resolve) => setTimeout(resolve, 20));
         }

@@ -14,8 +14,9 @@ import { lockNameForPath, withSocketLock } from './socket-lock';
 
 export interface SystemSecrets extends ShellSecrets {
   /**
-   * Loads the key once `begin` has settled. Call this after the process has locked the user data folder. Settles after
-   * three seconds at the latest, so that a key store that is waiting for its password doesn't delay the start.
+   * Loads the key after `begin` has settled. Call this only after the process has locked the user data folder. Returns
+   * after three seconds at the latest, even if the key store is still waiting for its password, so that the application
+   * can start.
    */
   open(userDataFolder: string, begin?: Promise<void>): Promise<void>;
 }
@@ -114,7 +115,7 @@ export function createSecretEncryption(): SystemSecrets {
   function getKey(requestedStore: Store | null): { store: Store; key: Buffer } {
     const key = requestedStore && keys.get(requestedStore);
     if (requestedStore && key) return { store: requestedStore, key };
-    // The key file is missing if its key isn't known by now, because key files are read only once.
+    // All key files have already been read. If the key isn't known, its file is missing.
     if (store !== null && requestedStore !== STORE.keyring)
       throw new Error('The key that encrypted this text is missing.');
     // Reads the key store again, because the user may have unlocked it in the meantime. If so, the next call succeeds.

@@ -104,36 +104,40 @@ export async function withSocketLock<Result>(
  */
 async function enterGate(folder: string): Promise<Server | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const entries = () =>
+  const listNumbers = () =>
     readdirSync(folder)
       .map(Number)
       .filter(Number.isInteger)
       .sort((a, b) => a - b);
-  const fileOf = (entry: number) => join(folder, String(entry));
+  const getPath = (number: number) => join(folder, String(number));
 
   const ownSocket = join(folder, `new-${randomUUID().slice(0, 8)}`);
   const gate = await listen(ownSocket, (socket) => socket.destroy());
   let hasGate = false;
   try {
     for (;;) {
-      const lastEntry = entries().at(-1) ?? 0;
-      if (lastEntry > 0 && (await isSocketListening(fileOf(lastEntry)))) return null;
-      const entry = lastEntry + 1;
+      const lastNumber = listNumbers().at(-1) ?? 0;
+      const isGateTaken = lastNumber > 0 && (await isSocketListening(getPath(lastNumber)));
+      if (isGateTaken) return null;
+      const ownNumber = lastNumber + 1;
       try {
-        linkSync(ownSocket, fileOf(entry));
+        linkSync(ownSocket, getPath(ownNumber));
       } catch (error) {
+        // Another process has just created the same number, so this one tries again.
         if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
         throw error;
       }
-      const all = entries();
-      if (all.at(-1) === entry) {
-        for (const closed of all.slice(0, -1)) rmSync(fileOf(closed), { force: true });
+      const numbers = listNumbers();
+      if (numbers.at(-1) === ownNumber) {
+        for (const earlierNumber of numbers.slice(0, -1)) {
+          rmSync(getPath(earlierNumber), { force: true });
+        }
         hasGate = true;
         return gate;
       }
       // Deletes this file, because it is outdated: other processes have had the gate in the meantime, and have deleted
       // the earlier file with the same number.
-      rmSync(fileOf(entry), { force: true });
+      rmSync(getPath(ownNumber), { force: true });
     }
   } finally {
     rmSync(ownSocket, { force: true });

@@ -31,7 +31,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   constructor() {
     super();
-    // Postpones this, because the first window gets the color scheme from the browser.
+    // Waits until the first page has loaded, because the first window gets the color scheme from the browser.
     waitForFirstPage()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())
@@ -58,7 +58,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     if (this.chosen === 'system') this.emit('changed');
   }
 
-  /** Updates whether the desktop is dark, and records that the desktop reports such changes. */
+  /** Must be called when the desktop reports whether it is dark. Also records that this desktop reports changes. */
   follow(isDark: boolean): void {
     this.receivesSystemChanges = true;
     if (isDark !== this.systemIsDark) this.updateSystemDark(isDark);

@@ -10,7 +10,7 @@ import { assertNoUncommittedWorkWouldBeLost } from './uncommitted-work';
 /** The time limit for a fetch. The first change of a chat waits for it. */
 const FETCH_TIMEOUT_MS = 30_000;
 
-/** Returns whether a submodule has a commit, and fetches the commit if necessary. */
+/** Fetches a commit of a submodule if it is missing. Returns whether the submodule has the commit now. */
 export async function ensureSubmoduleCommit(
   submoduleFolder: string,
   commit: string,
@@ -22,10 +22,15 @@ export async function ensureSubmoduleCommit(
   // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
   // are on no branch.
   for (const refSpecs of [[], [commit]]) {
-    const run = runGit([...fetch, ...refSpecs], submoduleFolder, { timeoutMs: FETCH_TIMEOUT_MS });
-    const failure = await run.then(() => '', messageOf);
+    let failure: string | null = null;
+    try {
+      await runGit([...fetch, ...refSpecs], submoduleFolder, { timeoutMs: FETCH_TIMEOUT_MS });
+    } catch (error) {
+      failure = messageOf(error);
+    }
+    // A failed fetch may still have fetched the commit.
     if (await hasCommit()) return true;
-    if (failure) {
+    if (failure !== null) {
       console.warn(`${submoduleFolder} could not be fetched:`, failure);
       break;
     }
@@ -107,9 +112,10 @@ export async function updateOutdatedSubmodules(
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
   const fields = await listWithGit(list, root, { gitPath });
   let hasMoved = false;
-  for (const [index, field] of fields.entries()) {
-    const [, expectedCommit] = /^:160000 160000 (\w+) /.exec(field) ?? [];
-    const name = fields[index + 1] ?? '';
+  // Git prints two fields for each changed file: its modes and commits, and then its path.
+  for (let index = 0; index < fields.length; index += 2) {
+    const [description = '', name = ''] = fields.slice(index, index + 2);
+    const expectedCommit = /^:160000 160000 (\w+) /.exec(description)?.[1];
     const folder = join(root, name);
     if (!expectedCommit || !hasGitEntry(folder)) continue;
     if (!(await isOutdated(root, name, expectedCommit).catch(() => false))) continue;

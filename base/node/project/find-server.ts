@@ -17,8 +17,8 @@ interface ServerSigns {
   usesNetwork: RegExp;
   listens: RegExp;
   /**
-   * Matches servers that do more than deliver files, for example because they have routes of their own. Pages can't do
-   * without such a server.
+   * Matches servers that do more than deliver files, for example because they have routes of their own. Pages may not
+   * work without such a server.
    */
   answers: RegExp;
 }
@@ -121,36 +121,51 @@ async function findServerInFolder(
   files: ProjectFiles,
   folder: string,
   names: readonly string[],
-  { known = SIGNS, showsPages = false } = {},
+  { serverSigns = SIGNS, acceptsPageServers = false } = {},
 ): Promise<ProjectServer | null> {
   for (const name of names) {
     const file = join(folder, name);
     if (name === DJANGO) return { file, language: 'python' };
-    if (!SIGNS.some(({ program }) => program.test(name))) continue;
+    const isSourceFile = SIGNS.some(({ program }) => program.test(name));
+    if (!isSourceFile) continue;
     const text = (await files.read(file)) ?? '';
-    const signs = findServerSigns(name, text, known);
-    if (signs && (showsPages || signs.answers.test(text)))
-      return { file, language: signs.language };
+    const signs = findServerSigns(name, text, serverSigns);
+    if (!signs) continue;
+    const doesMoreThanServePages = signs.answers.test(text);
+    if (acceptsPageServers || doesMoreThanServePages) return { file, language: signs.language };
   }
   return null;
 }
 
 /**
- * Finds a server in the project's top folder that the pages there can't do without, because it does more than deliver
- * them.
+ * Finds a server in the project's top folder that does more than deliver pages. Pages may not work without such a
+ * server.
  */
 export const findServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
   findServerInFolder(files, '', await files.names(''));
 
 /**
- * Finds a server in the top folder of a project without pages. The server may also be one that only delivers pages,
- * because it has to create them itself.
+ * Finds a server in the top folder of a project without pages. Also accepts a server that only delivers pages, because
+ * in such a project it has to create them itself.
  */
 export async function findStandaloneServer(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');
-  const server = await findServerInFolder(files, '', names, { showsPages: true });
+  const server = await findServerInFolder(files, '', names, { acceptsPageServers: true });
   if (server) return server;
   return names.includes('index.php') ? { file: 'index.php', language: 'php' } : null;
+}
+
+async function findFunctionOrPhpScript(
+  files: ProjectFiles,
+  folder: string,
+  names: readonly string[],
+): Promise<ProjectServer | null> {
+  const serverlessFunction = await findServerInFolder(files, folder, names, {
+    serverSigns: [FUNCTION],
+  });
+  if (serverlessFunction) return serverlessFunction;
+  const script = names.find((name) => name.endsWith('.php'));
+  return script ? { file: join(folder, script), language: 'php' } : null;
 }
 
 /**
@@ -164,23 +179,19 @@ export async function findAnyServer(
   let folders = [''];
   let fallback: ProjectServer | null = null;
   for (let depth = 0; depth <= MAX_DEPTH; depth += 1) {
-    const inner: string[] = [];
+    const innerFolders: string[] = [];
     for (const folder of folders) {
       const names = await files.names(folder);
       const server = await findServerInFolder(files, folder, names);
       if (server && !(await isBuilt(server.file))) return server;
       if (!fallback) {
-        const script = names.find((name) => name.endsWith('.php'));
-        const server: ProjectServer | null =
-          (await findServerInFolder(files, folder, names, { known: [FUNCTION] })) ??
-          (script ? { file: join(folder, script), language: 'php' } : null);
-        if (server && !(await isBuilt(server.file))) fallback = server;
+        const candidate = await findFunctionOrPhpScript(files, folder, names);
+        if (candidate && !(await isBuilt(candidate.file))) fallback = candidate;
       }
-      inner.push(
-        ...names.filter((name) => !IGNORED_FOLDERS.test(name)).map((name) => join(folder, name)),
-      );
+      const folderNames = names.filter((name) => !IGNORED_FOLDERS.test(name));
+      innerFolders.push(...folderNames.map((name) => join(folder, name)));
     }
-    folders = inner;
+    folders = innerFolders;
   }
   return fallback;
 }

@@ -16,7 +16,7 @@ import type { ProjectFiles } from './project-files';
 import { getServerStart } from './server-start';
 
 const NO_APP =
-  'This project needs a "start" script in package.json that listens on PORT, or an index.html in its top folder or in "dist".';
+  'To publish this project, add a "start" script to package.json that starts a server on the port in the variable PORT, or create an index.html in the top folder or in "dist".';
 /** The version of "@sveltejs/adapter-node" that supports each major version of SvelteKit. */
 const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
@@ -88,24 +88,29 @@ export async function explainServerSetup(
     readPackageManifest(files),
     hasBuiltPages || files.has('index.html'),
   ]);
-  const { start, build, isGivenPort, packages } = await getServerStart(files, { file, language });
+  const server = await getServerStart(files, { file, language });
+  // PHP servers deliver pages by themselves.
   const isPhp = language === 'php';
+  const innerPages = hasPage || isPhp ? null : await findInnerPages(files);
+
+  const { build: projectBuild } = recordOrEmpty(manifest?.scripts);
   const folder = isPhp ? '.' : dirname(file);
-  const { build: buildScript } = recordOrEmpty(manifest?.scripts);
-  const inner = hasPage || isPhp ? null : await findInnerPages(files);
-  const builds = [buildScript ?? inner?.build, build].filter(hasText);
-  const scripts = {
-    ...((build || inner) && { build: builds.join(' && ') }),
-    start: folder === '.' ? start : `cd ${folder} && ${start}`,
-  };
-  const page = hasText(buildScript) ? 'the index.html that the build creates' : 'index.html';
-  const duties = [
-    !isGivenPort && 'listen on the port in the variable PORT',
-    hasPage && !isPhp && `answer “/” with ${page}`,
-    inner && explainShowingPages(inner.folder),
-  ].filter(Boolean);
+  const scripts: Scripts = {};
+  if (server.build || innerPages) {
+    const buildSteps = [projectBuild ?? innerPages?.build, server.build].filter(hasText);
+    scripts.build = buildSteps.join(' && ');
+  }
+  scripts.start = folder === '.' ? server.start : `cd ${folder} && ${server.start}`;
+
+  const duties: string[] = [];
+  if (!server.isGivenPort) duties.push('listen on the port in the variable PORT');
+  if (hasPage && !isPhp) {
+    const page = hasText(projectBuild) ? 'the index.html that the build creates' : 'index.html';
+    duties.push(`answer “/” with ${page}`);
+  }
+  if (innerPages) duties.push(explainShowingPages(innerPages.folder));
   const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
-  return `This project has a server in ${file}. To publish it, ${explainScripts(manifest, scripts, packages)}${duty}.`;
+  return `This project has a server in ${file}. To publish it, ${explainScripts(manifest, scripts, server.packages)}${duty}.`;
 }
 
 function explainAdapter({ dependencies, devDependencies }: PackageManifest): string {
@@ -114,7 +119,7 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
   ];
   const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
   const version = NODE_ADAPTERS[generation] ?? 'latest';
-  return `This project needs "@sveltejs/adapter-node": "${version}" instead of "@sveltejs/adapter-auto", in package.json and in the file that imports it.`;
+  return `To publish this project, replace "@sveltejs/adapter-auto" with "@sveltejs/adapter-node": "${version}" in package.json, and import the new package instead of the old one.`;
 }
 
 /** Returns the instructions for a project without pages in its top folder. */

@@ -99,13 +99,14 @@ function findCodingSource(
   isValid: (provider: ReadyProvider) => boolean,
 ): ActiveCodingSource {
   if (claude.detected && claude.valid) return 'machine-claude';
-  if ((codex.detected && codex.valid) || codex.subscription_connected === true) {
-    return 'machine-codex';
-  }
-  const validEntry = PROVIDER_LABELS.find(
-    ([provider]) => isValid(provider) && credentials[provider]?.api_key,
+  const isCodexSignedIn = codex.detected && codex.valid;
+  const isChatGptConnected = codex.subscription_connected === true;
+  if (isCodexSignedIn || isChatGptConnected) return 'machine-codex';
+  const providers = PROVIDER_LABELS.map(([provider]) => provider);
+  const providerWithKey = providers.find(
+    (provider) => isValid(provider) && credentials[provider]?.api_key,
   );
-  return validEntry ? `account-${validEntry[0]}` : 'none';
+  return providerWithKey ? `account-${providerWithKey}` : 'none';
 }
 
 export function buildReadiness(

@@ -79,7 +79,7 @@ describe('CredentialManager', () => {
     expect(await resolve()).toEqual(expected);
   });
 
-  it("finds the user's credentials even if the result can't be saved, but none while the user is signed out", async () => {
+  it("finds the signed-in user's credentials, even if the result can't be saved", async () => {
     save('openai');
     writeMachineCacheState.mockRejectedValueOnce(new Error('disk full'));
     expect(await resolve()).toEqual(['account-openai', 'key-of-openai', true]);

@@ -83,8 +83,8 @@ export const isRetryable = (error: unknown): boolean =>
   (error as { retryable?: unknown } | null)?.retryable !== false;
 
 /**
- * Converts credentials to text, to find out whether they have changed since the last delivery. Leaves out when they
- * were checked.
+ * Converts credentials to text, to find out whether they have changed since the last delivery. Ignores the times at
+ * which they were checked.
  */
 function serializePayload({ token, providerSnapshot, machineState }: CredentialPayload): string {
   const sorted = (_key: string, value: unknown) => {
@@ -251,8 +251,8 @@ export class RuntimeCredentialSynchronizer {
     this.machineState ?? this.options.emptyMachineState();
 
   /**
-   * Reads the saved API keys and the sign-ins of this computer again. A call during the reading makes it start over,
-   * and all callers wait for the final result.
+   * Reads the saved API keys and the sign-ins of this computer again. If it is called again while it is reading, it
+   * starts over, and all callers get the final result.
    */
   refreshLocalMetadata(): Promise<void> {
     if (this.metadataRefresh) {
@@ -329,7 +329,7 @@ export class RuntimeCredentialSynchronizer {
     try {
       await this.enqueue(async () => {
         const { tokenSince = 0 } = this.acknowledged ?? {};
-        // Skips the renewal if an earlier delivery has already replaced the rejected token.
+        // Doesn't renew the access token if an earlier delivery has already replaced the rejected one.
         const isRenewed =
           observedCredentialVersion !== undefined && observedCredentialVersion < tokenSince;
         if (!isRenewed) await this.deliverUpdate(true);

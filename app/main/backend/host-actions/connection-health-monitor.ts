@@ -42,7 +42,7 @@ export class ConnectionHealthMonitor {
     const watch = this.current;
     this.current = null;
     clearTimeout(watch?.timer);
-    watch?.ending.abort(new Error('The connection is no longer being monitored.'));
+    watch?.ending.abort(new Error('The connection check was canceled.'));
   }
 
   private schedule(watch: WatchedConnection): void {

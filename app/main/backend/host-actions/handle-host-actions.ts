@@ -21,20 +21,23 @@ interface HostActionMessage {
 function getRejection(
   request: HostActionRequest,
   { runtimeId, generation }: RuntimeSessionIdentity,
-): [HostActionErrorCode, string] | null {
+): { code: HostActionErrorCode; message: string } | null {
+  const { UNSUPPORTED_ACTION, STALE_RUNTIME, DEADLINE_EXCEEDED } = HostActionErrorCode;
   const { protocolMajor, expectedRuntime, deadline, operationName } = request;
   if (protocolMajor !== 1) {
-    return [HostActionErrorCode.UNSUPPORTED_ACTION, 'Unsupported host action protocol version.'];
+    return { code: UNSUPPORTED_ACTION, message: 'Unsupported host action protocol version.' };
   }
   if (expectedRuntime?.runtimeId !== runtimeId || expectedRuntime.generation !== generation) {
-    return [HostActionErrorCode.STALE_RUNTIME, 'Host action runtime generation is stale.'];
+    return { code: STALE_RUNTIME, message: 'Host action runtime generation is stale.' };
   }
   if (deadline && deadline.getTime() <= Date.now()) {
-    return [HostActionErrorCode.DEADLINE_EXCEEDED, 'Host action deadline has expired.'];
+    return { code: DEADLINE_EXCEEDED, message: 'Host action deadline has expired.' };
   }
-  return operationName.trim()
-    ? null
-    : [HostActionErrorCode.UNSUPPORTED_ACTION, 'Host action request is missing an operation name.'];
+  if (!operationName.trim()) {
+    const message = 'Host action request is missing an operation name.';
+    return { code: UNSUPPORTED_ACTION, message };
+  }
+  return null;
 }
 
 /** An operation is logged only if it takes longer than this, so that logging doesn't delay short ones. */
@@ -59,40 +62,49 @@ function logStart(request: HostActionRequest): () => Promise<void> {
   };
 }
 
+/** Sends a response, or an error instead if the response is too large. */
+function sendResponse(message: HostActionMessage, response: HostActionResponse): void {
+  const send = (sentResponse: HostActionResponse) =>
+    message.respond(HostActionResponse.encode(sentResponse).finish());
+  try {
+    send(response);
+  } catch (error) {
+    const isTooLarge = error instanceof NatsError && error.code === ErrorCode.MaxPayloadExceeded;
+    if (!isTooLarge) throw error;
+    const { INTERNAL } = HostActionErrorCode;
+    send(hostActionErrorResponse(response, INTERNAL, 'The response is too large to send.'));
+  }
+}
+
 async function answerMessage(
   message: HostActionMessage,
   identity: RuntimeSessionIdentity,
   execute: HostActionExecutor,
   onOperationStart: () => void,
 ): Promise<void> {
-  let answer: HostActionResponse;
+  let response: HostActionResponse;
   let logEnd = async () => {};
   try {
     const request = HostActionRequest.decode(message.data);
     const rejection = getRejection(request, identity);
     if (rejection) {
-      const { actionId } = request;
-      answer = hostActionErrorResponse({ actionId, expectedRuntime: identity }, ...rejection);
+      const requestId = { actionId: request.actionId, expectedRuntime: identity };
+      response = hostActionErrorResponse(requestId, rejection.code, rejection.message);
     } else {
       onOperationStart();
       logEnd = logStart(request);
-      answer = await execute(request);
+      response = await execute(request);
     }
   } catch (error) {
-    const { INTERNAL } = HostActionErrorCode;
     const unknownRequest = { actionId: '', expectedRuntime: identity };
-    answer = hostActionErrorResponse(unknownRequest, INTERNAL, messageOf(error));
+    response = hostActionErrorResponse(
+      unknownRequest,
+      HostActionErrorCode.INTERNAL,
+      messageOf(error),
+    );
   }
-  const respond = (response: HostActionResponse) =>
-    message.respond(HostActionResponse.encode(response).finish());
   try {
-    try {
-      respond(answer);
-    } catch (error) {
-      if (!(error instanceof NatsError && error.code === ErrorCode.MaxPayloadExceeded)) throw error;
-      const { INTERNAL } = HostActionErrorCode;
-      respond(hostActionErrorResponse(answer, INTERNAL, 'The response is too large to send.'));
-    }
+    sendResponse(message, response);
   } catch (error) {
     console.warn('[host-actions:nats] could not send a response:', messageOf(error));
   }

@@ -19,8 +19,8 @@ export interface HostActionLinkOptions {
   requestCredential?: RequestHostActionCredential;
   execute?: HostActionExecutor;
   /**
-   * Checks whether an operation may run, for example by asking the host. Resolves to null if it may, and otherwise to
-   * the response that rejects it. Returns null without a promise if no check is needed.
+   * Checks whether an operation may run, for example by asking the host. The result is null if it may, or else the
+   * response that rejects it. Returns null without a promise if no check is needed.
    */
   admit?: (
     request: HostActionRequest,
@@ -40,16 +40,16 @@ const STOPPED: HostActionResponderStatus = {
 
 function logChange(
   previousStatus: HostActionResponderStatus,
-  now: HostActionResponderStatus,
+  status: HostActionResponderStatus,
 ): void {
-  const { state, lastError, nextRetryAt } = now;
-  const format = (what: string) => `[host-actions:nats] ${what}`;
+  const { state, lastError, nextRetryAt } = status;
+  const prefix = '[host-actions:nats] responder';
   if (state === 'retrying' && lastError !== previousStatus.lastError) {
-    console.warn(format('responder unavailable; retry scheduled'), lastError, nextRetryAt);
+    console.warn(`${prefix} unavailable; retry scheduled`, lastError, nextRetryAt);
   } else if (state === 'reconnecting' && previousStatus.state !== state) {
-    console.warn(format('connection lost; reconnecting'));
+    console.warn('[host-actions:nats] connection lost; reconnecting');
   } else if (state === 'connected' && previousStatus.lastError) {
-    console.info(format('responder reconnected'));
+    console.info(`${prefix} reconnected`);
   }
 }
 

@@ -33,7 +33,7 @@ export interface SupervisorOptions {
 
 const STEP_TIMEOUT_MS = 10_000;
 const MIN_LIFETIME_MS = 11_000;
-/** The minimum remaining lifetime of the credentials with which a working connection is replaced. */
+/** New credentials replace those of a working connection only if they are valid for at least this time. */
 const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 
 /** Loads the NATS client only when it is first needed. */

@@ -352,7 +352,7 @@ describe('HostActionLink', () => {
     expect((await ask()).outcome?.$case).toBe('result');
   });
 
-  it('requests credentials again if they were refused, automatically or immediately when asked to', async () => {
+  it('requests credentials again after they were refused, and does so immediately when `checkNow` is called', async () => {
     refusals = 2;
     link.follow(IDENTITY);
     await vi.waitFor(() => expect(issued).toBe(2));

@@ -44,7 +44,10 @@ const createRejection = (error: string, retryable: boolean): PromptSubmissionRes
   admissionRejected: true,
 });
 
-/** Returns the context for a prompt, or undefined if it can't be determined quickly: the prompt must not be delayed. */
+/**
+ * Returns the context for a prompt. Returns undefined if reading it takes too long, because sending a prompt must not
+ * be delayed.
+ */
 export async function buildPromptContextForSubmitBestEffort(
   service: HostCommandServiceOptions['promptContextService'],
   conversationId: string,
@@ -70,8 +73,8 @@ export function createHostCommandService({
   promptContextService,
 }: HostCommandServiceOptions) {
   /**
-   * Keeps each prompt as it was first sent. A retry must send exactly the same data, or it would be treated as another
-   * prompt.
+   * Keeps each prompt as it was first sent. A retry must send exactly the same data. Otherwise, the prompt would be
+   * treated as a new one.
    */
   const promptReplayCache = new Map<string, Promise<PreparedPromptSubmission>>();
   const getCacheKey = (conversationId: string, clientMessageId: string) =>
@@ -121,7 +124,7 @@ export function createHostCommandService({
     },
 
     /**
-     * Must be called when the window knows what has become of a prompt, so that it is no longer kept for a retry.
+     * Forgets a prompt that was kept for a retry. Must be called when the window knows whether the prompt was accepted.
      * Returns false if there was no such prompt.
      */
     settlePrompt(conversationId: string, clientMessageId: string): boolean {

@@ -69,14 +69,14 @@ function getSavedAccess(
   if (!codex?.subscription_connected || codex.discovery_account_id !== accountId) return null;
   const { available_model_ids, model_discovery_status: status, checked_at } = codex;
   if (status !== 'success' && status !== 'cached') return null;
-  const at = codex.last_successful_model_discovery_at ?? (status === 'success' ? checked_at : null);
-  if (!isRecent(at, CODEX_MODEL_DISCOVERY_CACHE_TTL_MS, now) || !available_model_ids?.length) {
-    return null;
-  }
+  if (!available_model_ids?.length) return null;
+  let lastSuccessAt = codex.last_successful_model_discovery_at ?? null;
+  if (status === 'success') lastSuccessAt ??= checked_at;
+  if (!isRecent(lastSuccessAt, CODEX_MODEL_DISCOVERY_CACHE_TTL_MS, now)) return null;
   return {
     available_model_ids,
     model_discovery_status: 'cached',
-    last_successful_model_discovery_at: at,
+    last_successful_model_discovery_at: lastSuccessAt,
   };
 }
 
@@ -96,8 +96,9 @@ export async function resolveCodexModelAccess(
   }
   const { status, modelIds } = await discoverCodexModelIds(signIn, env);
   const now = Date.now();
-  const saved = status === 'failed' && getSavedAccess(await readSaved(), signIn.accountId, now);
-  const access: CodexModelAccess = saved || {
+  const savedAccess =
+    status === 'failed' ? getSavedAccess(await readSaved(), signIn.accountId, now) : null;
+  const access: CodexModelAccess = savedAccess ?? {
     available_model_ids: modelIds,
     model_discovery_status: status,
     last_successful_model_discovery_at: status === 'success' ? new Date(now).toISOString() : null,

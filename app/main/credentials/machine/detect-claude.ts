@@ -90,12 +90,15 @@ export async function detectClaude(
   const status = cli && isExecutableFile(cli) ? await probe(cli, env) : null;
   const valid = status?.loggedIn === true;
   const detected = valid || hasToken || hasFile;
-  const credentialSource = (hasToken && 'environment') || (hasFile && 'config-file') || null;
+  let source: string | null = null;
+  if (hasToken) source = 'environment';
+  else if (hasFile) source = 'config-file';
+  else if (valid) source = 'claude-cli';
   return {
     provider: 'claude',
     detected,
     valid,
-    source: credentialSource ?? (valid ? 'claude-cli' : null),
+    source,
     detail: describeStatus(status, detected, cli !== ''),
     checked_at: new Date().toISOString(),
   };

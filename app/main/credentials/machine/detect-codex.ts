@@ -57,12 +57,16 @@ export async function detectCodex(
   const models = signIn
     ? await resolveCodexModelAccess(signIn, extractCodexPlanType(signIn.access), env, readSaved)
     : NO_MODELS;
-  const detail =
-    (valid && `Usable Codex credentials detected at ${path}.`) ||
-    (signIn && 'Connected Vostrel ChatGPT OAuth is available to the bundled Codex runtime.') ||
-    (detected && `Codex auth file at ${path} is incomplete.`) ||
-    null;
-  const source = env.CODEX_HOME?.trim() ? 'CODEX_HOME' : 'default-path';
+  let source = env.CODEX_HOME?.trim() ? 'CODEX_HOME' : 'default-path';
+  let detail: string | null = null;
+  if (valid) {
+    detail = `Usable Codex credentials detected at ${path}.`;
+  } else if (signIn) {
+    source = 'oauth-store';
+    detail = 'Connected Vostrel ChatGPT OAuth is available to the bundled Codex runtime.';
+  } else if (detected) {
+    detail = `Codex auth file at ${path} is incomplete.`;
+  }
   return {
     provider: 'codex',
     detected,
@@ -70,7 +74,7 @@ export async function detectCodex(
     subscription_connected: signIn !== null,
     discovery_account_id: signIn?.accountId ?? null,
     ...models,
-    source: signIn && !valid ? 'oauth-store' : source,
+    source,
     detail,
     checked_at: new Date().toISOString(),
   };

@@ -62,8 +62,8 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     });
 
   /**
-   * Handles the stream of a guest element. The first message says whether the element shows a new guest page or a view.
-   * All later messages are for that guest page.
+   * Handles the stream between a guest element and the main process. The first message says whether the element shows a
+   * new guest page or an overlay view. All later messages are for this guest page.
    */
   const connectElement = (host: HostPage, state: HostState, stream: PageStream) => {
     let display: GuestDisplay | null = null;
@@ -137,7 +137,9 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     addView(host, session: ShellSession): OverlayView {
       const state = hosts.get(host.contents);
       if (!state || !(session instanceof GuestSession)) {
-        throw new Error('This window can’t show views of this session.');
+        throw new Error(
+          'Only pages of guest sessions can be shown on top of a window, and only if it allows guest pages.',
+        );
       }
       const scripts = readScripts(options, undefined);
       const guest = createGuest(host.contents, session, { ...state, scripts, world: SHELL_WORLD });

@@ -38,8 +38,8 @@ const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
 /**
- * How long to wait for the address of a refused window before it is closed. Some pages request the address from a
- * server after they have opened the window.
+ * How long a refused window stays open if its address is still unknown. Some pages request the address from a server
+ * after they have opened the window.
  */
 const REFUSAL_MS = 10_000;
 
@@ -63,7 +63,7 @@ export class GuestBrowser {
   private readonly sessions = new Map<GuestSession, string | undefined>();
   /** The refused windows that are still open, each with the page that has opened it (both by their target ids). */
   private readonly refused = new Map<string, string | undefined>();
-  /** For each session, the function that removes the listener for changes of its rules. */
+  /** The functions that stop listening to changes of the sessions' rules. */
   private readonly followed = new Map<GuestSession, Unsubscribe>();
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
@@ -74,7 +74,8 @@ export class GuestBrowser {
   ) {
     const { connection } = process;
     connection.on('Target.attachedToTarget', (event) => {
-      // Skips sessions that were requested with `Target.attachToTarget`, because the browser doesn't pause them.
+      // Skips sessions that this process has requested with `Target.attachToTarget`, because the browser doesn't pause
+      // them.
       if (event.waitingForDebugger) void this.handleNewTarget(event);
     });
     connection.on('Browser.downloadWillBegin', ({ frameId, url }) =>
@@ -146,8 +147,8 @@ export class GuestBrowser {
   }
 
   /**
-   * Opens pages and deletes unused storage one after the other, so that two pages of the same partition get the same
-   * storage.
+   * Runs operations one after the other: opening pages, and deleting unused storage. Otherwise, two pages of the same
+   * partition could get different storage.
    */
   private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const changed = this.opening.then(change);
@@ -222,8 +223,8 @@ export class GuestBrowser {
 
   private async prepareSockets(session: GuestSession): Promise<void> {
     const headers = await session.getWebSocketHeaders();
-    // Sets no headers for partitions without storage. Headers apply to all pages of a browser, and these partitions
-    // share one.
+    // Sets headers only for partitions with storage, which have their own browser. All others share one, and the
+    // headers would apply to all of its pages.
     if (headers.length === 0 || !session.isPersistent) return;
     await setWebSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }
@@ -301,7 +302,8 @@ export class GuestBrowser {
       if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // Applies the rules of all sessions in this browser to the requests of workers, because these belong to no frame.
+    // Applies the rules of all sessions to the requests of workers, because it isn't known to which page a worker
+    // belongs.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.allowsRequest(url))) {

@@ -10,7 +10,7 @@ export interface GuestBrowsersOptions {
 
 export interface BrowserLease {
   browser: GuestBrowser;
-  /** Must be called when the guest page is gone. Further calls do nothing. */
+  /** Must be called when the guest page has closed. Further calls do nothing. */
   release(): void;
 }
 

@@ -12,7 +12,8 @@ interface Attachment {
 }
 
 /**
- * A debugging session in addition to the shell's own one. What is enabled or disabled in one doesn't affect the other.
+ * A debugging session for the application, separate from the shell's own one. Enabling or disabling a feature in one
+ * session doesn't affect the other.
  */
 export class ChromiumDebugger extends Emitter<DebuggerEvents> implements GuestDebugger {
   private attachment: Attachment | null = null;

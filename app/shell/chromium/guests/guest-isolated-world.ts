@@ -43,8 +43,8 @@ interface EmbeddedWorld {
 /** Runs the shell's scripts in a guest page, isolated from the page's own scripts, and exchanges messages with them. */
 export class GuestIsolatedWorld {
   /**
-   * The shell's scripts send synchronous requests by calling `window.prompt`. Their texts begin with this secret, so
-   * that the page itself can't send such requests.
+   * The prefix of synchronous requests, which the shell's scripts send by calling `window.prompt`. The page itself
+   * doesn't know this secret, so it can't send such requests.
    */
   private readonly secret = `${randomUUID()} `;
   private context: number | null = null;
@@ -94,7 +94,7 @@ export class GuestIsolatedWorld {
       for (const world of embedded.values()) this.capturingFrames.delete(world);
       embedded.clear();
       if (session !== page) return;
-      // Forgets all embedded frames, because they end when the page's main document is replaced.
+      // Forgets all embedded frames, because a new main document has replaced the one that contained them.
       this.capturingFrames.clear();
       this.context = null;
     });
@@ -128,7 +128,7 @@ export class GuestIsolatedWorld {
     ]);
   }
 
-  /** Sends a command to the shell's scripts. Settles when they have carried it out, or have failed to. */
+  /** Sends a command to the shell's scripts, and waits until they have processed it, even if that fails. */
   async order(order: MessageToGuestScript): Promise<void> {
     const isChoice = order.kind === 'choose' || order.kind === 'enter';
     await this.sendCommandTo(order, isChoice ? this.choosingFrame : null);

@@ -8,9 +8,9 @@ import type { Unsubscribe } from '../../events';
 const MOST_UNDRAWN = 3;
 /** How long a page must stay unchanged before it is shown without compression losses again. */
 const REST_MS = 300;
-/** Lossless pictures with more Base64 characters than this count as large: they are too slow for a smooth animation. */
+/** A lossless picture with more Base64 characters than this is too large for a smooth animation. */
 const SLOW_LENGTH = 600_000;
-/** This many large pictures, each at most `MOTION_MS` after the previous one, count as an animation. */
+/** How many large pictures in a row count as an animation. Each must follow within `MOTION_MS` of the previous one. */
 const SLOW_FRAMES = 3;
 const MOTION_MS = 300;
 

@@ -20,7 +20,7 @@ it('a guest page that is closed while it opens leaves no browser page and no lis
     scripts: Promise.resolve([]),
   } as unknown as GuestOptions);
   guest.close();
-  await expect(guest.attached()).rejects.toThrow('removed before it opened');
+  await expect(guest.attached()).rejects.toThrow('closed before it had opened');
   expect(browser.closePage).toHaveBeenCalledWith(page);
   expect(listeners.size).toBe(0);
   expect(theme.hasListeners('changed')).toBe(false);

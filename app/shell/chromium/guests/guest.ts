@@ -55,8 +55,8 @@ export interface GuestOptions {
 }
 
 /**
- * Events for the guest element, which only shows a picture of the page. They report everything else that the element
- * needs, such as the mouse cursor.
+ * Events for the guest element. The element only shows a picture of the page, so these events report everything else
+ * that it needs, such as the mouse cursor.
  */
 type SurroundingsEvents = {
   cursor: [cursor: string, title: string];
@@ -128,8 +128,8 @@ export class ChromiumGuest
   private lease: BrowserLease | null = null;
   private world: GuestIsolatedWorld | null = null;
   private readonly hangDetector = new HangDetector(
-    // The detector ignores a missing response while a dialog is open or the page is about to be replaced by another
-    // one.
+    // The hang detector ignores a missing response while the user is answering a dialog, or another document is about
+    // to replace the page.
     () => this.awaitsDocument || this.asksUser || this.probe !== null,
     () => this.emit('stuck-changed'),
   );
@@ -137,13 +137,13 @@ export class ChromiumGuest
   private readonly frames = new Set<string>();
   /** The addresses that the main process itself is loading. */
   private readonly expected = new Set<string>();
-  /** The address that the main process is reloading, until its request has been made. */
+  /** The address that the main process is reloading. Null once the browser has requested it. */
   private reloaded: string | null = null;
   /** The address that could not be loaded. It is set while the browser shows an error page. */
   private unreachable: string | null = null;
   private history = { first: 0, index: 0, last: 0 };
   private historyRead: Promise<void> = Promise.resolve();
-  /** Events that are delayed until `history` is up to date. */
+  /** Events that are emitted only after `history` has been updated. Null if no update is in progress. */
   private heldEvents: (() => void)[] | null = null;
   private isSeen = false;
   private pane: Pane = { width: 1200, height: 800, scale: 1 };
@@ -166,7 +166,7 @@ export class ChromiumGuest
   private showWaitingDialog: (() => void) | null = null;
   /** The running call of `endUnlessItAnswers`, or null. */
   private probe: Promise<void> | null = null;
-  /** Whether the page has requested another document that hasn't arrived yet. */
+  /** Whether the page has requested another document that hasn't loaded yet. */
   private awaitsDocument = false;
   /** Whether the process of an unresponsive page is being ended. */
   private isEnding = false;
@@ -246,7 +246,7 @@ export class ChromiumGuest
     };
     const isResponsive = isResponding(target);
     let isSettled = await close();
-    // Tries again if the browser has ignored the request, as it does while an earlier dialog of the page is closing.
+    // Tries again if the browser has ignored the request. This happens while an earlier dialog of the page is closing.
     if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
     // If a dialog is open, waits for the user's answer without a time limit. An unresponsive page never opens one.
     if (!isSettled && this.isLeaveOpen) await settled;
@@ -278,7 +278,7 @@ export class ChromiumGuest
     });
   }
 
-  /** Calls `endUnlessItAnswers`, or waits for the call that is already running. */
+  /** Calls `endUnlessItAnswers`. If a call is already running, waits for that one. */
   private endIfStuck(): Promise<void> {
     this.probe ??= this.endUnlessItAnswers().finally(() => {
       this.probe = null;
@@ -294,8 +294,8 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // Stops here while the page is waiting for another document. The browser then delays all commands, so a missing
-    // response doesn't mean that the page is stuck.
+    // Stops here while the page is waiting for another document. The browser delays all commands during that time, so
+    // the page may still work although it doesn't respond.
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
@@ -319,8 +319,8 @@ export class ChromiumGuest
   }
 
   /**
-   * Handles the end of the page's process. Doesn't report it if it was intended, because the next page follows
-   * immediately.
+   * Handles the end of the page's process. Doesn't report it if the process was ended on purpose, because the next page
+   * follows immediately.
    */
   protected override handleProcessEnd(reason: string, exitCode: number): void {
     if (this.isEnding && reason === 'crashed') this.forgetFrames();
@@ -567,7 +567,7 @@ export class ChromiumGuest
       if (!this.isDestroyed()) return;
       browser.closePage(page);
       this.lease?.release();
-      throw new Error('The guest page was removed before it opened.');
+      throw new Error('The web page was closed before it had opened.');
     };
     // Stops here if the guest page is already gone, because nothing would clean up after the following steps.
     giveUpIfRemoved();
@@ -634,7 +634,7 @@ export class ChromiumGuest
       this.displayEvents.emit('value-box', null);
     });
     page.on('Page.javascriptDialogOpening', (dialog) => this.handleDialog(dialog));
-    // Also removes the dialog from the window if the page has closed before the user could answer.
+    // Removes the dialog from the window. The page may have closed it before the user could answer.
     page.on('Page.javascriptDialogClosed', () => this.displayEvents.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;
@@ -650,7 +650,7 @@ export class ChromiumGuest
       if (reason === 'remove') this.frames.delete(frameId);
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // Forgets an earlier popup without an address, so that this window isn't mistaken for it.
+      // Forgets an earlier popup without an address. Otherwise, this window could be mistaken for that popup.
       this.popups.delete(BLANK);
       // Ignores windows with a toolbar, because only windows without one are popups.
       if (windowFeatures.includes('toolbar')) return;
@@ -674,7 +674,7 @@ export class ChromiumGuest
     const { displayEvents: surroundings } = this;
     if (notice.kind === 'title') this.describe(notice);
     if (notice.kind === 'favicons') this.emit('favicons-changed', notice.urls);
-    // Updates the page's size, which the browser changes when the page enters or leaves full-screen mode.
+    // Updates the page's size, which changes when the page enters or leaves full-screen mode.
     if (notice.kind === 'full-screen') this.updateSize().catch(() => {});
     if (notice.kind === 'recording') this.emit('recording-refused');
     if (notice.kind === 'printing') this.emit('printing-refused');
@@ -731,8 +731,8 @@ export class ChromiumGuest
       message: this.question,
       defaultText: defaultPrompt,
       isRepeated: this.dialogs.count > 1 && !this.isLeaveOpen,
-      // The dialog gets the keyboard focus only if the user has left or closed the page from outside, for example
-      // through the address bar. Otherwise, it could interrupt what the user is typing elsewhere.
+      // The dialog gets the keyboard focus only if the user has caused it from outside of the page, for example by
+      // closing the page's tab. Otherwise, it could interrupt the user's typing in another place.
       takesKeyboard: this.isLeaveOpen && (this.awaitsDocument || this.isClosing),
     });
   }

@@ -16,7 +16,7 @@ it('a page is reported as stuck when it has not responded for too long, until it
   void silence.heed(never);
   await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS);
   expect(told).not.toHaveBeenCalled();
-  // Checks that the detector does nothing until the next request.
+  // Checks that the detector has stopped its timer until the next request.
   expect(vi.getTimerCount()).toBe(0);
 
   isExcused = false;

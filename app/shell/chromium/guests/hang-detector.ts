@@ -10,7 +10,7 @@ export class HangDetector {
   private alarm: NodeJS.Timeout | undefined;
 
   constructor(
-    /** Returns whether there is a good reason for a missing response, such as an open dialog. */
+    /** Returns whether a working page couldn't respond either, for example because it shows a dialog. */
     private readonly isExcused: () => boolean,
     private readonly onChange: (isStuck: boolean) => void,
   ) {}

@@ -1,12 +1,11 @@
 import { PRINTING_REQUESTED, RECORDING_REQUESTED } from '../../guest-messages';
 
 /**
- * A script that runs together with the page's own ones. It reports when the page tries to print, or to use the camera
- * or the microphone, because the browser refuses that without telling the shell. It also removes the functions that
- * open file pickers, which the browser refuses, too.
+ * A script that runs among the page's own ones. It reports when the page tries to print, or to use the camera or the
+ * microphone, because the browser refuses these requests without telling the shell.
  */
 export const UNSUPPORTED_FEATURES_SCRIPT = `(() => {
-  // These end in an error. Without them, pages go back to fields for files, and to downloads.
+  // Removes functions that always fail in guest pages. Without them, pages use file inputs and downloads instead.
   for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
     delete globalThis[name];
   }
@@ -15,7 +14,7 @@ export const UNSUPPORTED_FEATURES_SCRIPT = `(() => {
     dispatchEvent(new Event('${PRINTING_REQUESTED}'));
     print();
   };
-  // The viewer of PDF files prints by other means, and would lose the file over it.
+  // The browser's PDF viewer doesn't call \`print\`. It would lose the file if it tried to print.
   if (location.protocol === 'chrome-extension:') {
     addEventListener('click', (event) => {
       if (!event.composedPath().some(({ id }) => id === 'print')) return;
