@@ -3,12 +3,15 @@ import { basename, dirname, join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
+  GIT_LIST_MAX_OUTPUT_BYTES,
   gitFolderOf,
   hasGitEntry,
   isChatWorktree,
   projectOfWorktree,
+  runGit,
 } from '../../../../../../base/node/git';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
+import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 
 /** How long the records of a lost worktree are kept: 90 days, as git keeps its own data about it. */
 const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
@@ -108,11 +111,45 @@ export async function readChatRecordList<Entry>(
   for (const entry of JSON.parse(rest)) onEntry(entry);
 }
 
-/** Returns the refs of the commits that are checked out in the repository's chat worktrees. */
-export const getChatHeadRefs = (checkout: string): string[] =>
-  listLinkedWorktrees(getCommonGitFolder(checkout))
+/** Match the reflog messages of commands that create a new commit, or that recreate an existing one. */
+const CREATES = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
+const RECREATES = /^(?:commit \(amend\)|rebase|cherry-pick)/;
+
+export interface ReflogEntry {
+  /** The entry's place in its reflog, for example `HEAD@{0}`. */
+  selector: string;
+  /** The worktree of the chat to which the entry belongs. */
+  chat: string;
+  /** The ID of the commit. */
+  id: string;
+  /** The author's time and email address. A commit keeps them when it is amended or rebased. */
+  author: string;
+  time: number;
+  text: string;
+}
+
+/** Reads the reflogs of a project's chats. `made` contains only the entries of commits that a chat has created. */
+export async function readChatReflogs(checkout: string) {
+  const heads = listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
+  const refs = ['HEAD', ...heads, `--branches=${WORKTREE_BRANCH_PREFIX}*`];
+  const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
+  const list = ['log', '--walk-reflogs', '--ignore-missing', format, ...refs, '--'];
+  const log = await runGit(list, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
+  const entries = log.split('\n').map((line): ReflogEntry => {
+    const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
+    // The reflogs of other chats are named `worktrees/NAME/HEAD` and `refs/heads/vostrel/NAME`.
+    const [, name = basename(checkout)] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
+    return { selector, chat: join(checkout, '..', name), id, author, time: Number(time), text };
+  });
+  const created = entries.filter(({ text }) => CREATES.test(text));
+  const authors = new Set(created.map(({ author }) => author));
+  const recreated = entries.filter(
+    ({ author, text }) => RECREATES.test(text) && authors.has(author),
+  );
+  return { entries, made: [...created, ...recreated] };
+}
 
 /** Returns the commit that was checked out when a chat began, or an empty string if it is unknown. */
 export async function readChatStartCommit(worktree: string): Promise<string> {

@@ -15,8 +15,10 @@ import {
   readCarriedLines,
 } from './carried-files';
 import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
-import { readChatStartCommit } from './chat-records';
+import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
 import { findGitHost, getRemoteRefs } from './git-host';
+
+type MadeCommit = Pick<ReflogEntry, 'id' | 'author'>;
 
 /** A changed file in a chat's worktree, or in one of its commits. */
 type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'> & Partial<Pick<Change, 'commit'>>;
@@ -47,7 +49,7 @@ function* selectOwnFiles(
   files: readonly ChatFile[],
   { versions, added }: CarriedChanges,
   committedFiles: readonly string[],
-  undoneChanges: readonly Change[],
+  undoneChanges: readonly ChatFile[],
   ownContents: ReadonlySet<string>,
 ): PausableWork<UserFile[]> {
   const originsByContent = new Map<string, string>();
@@ -102,6 +104,42 @@ function* selectOwnFiles(
 }
 
 /**
+ * Finds the user's own files in commits that other chats have made. The records of these chats show which files are the
+ * user's, and which of them may be sent. Commits are recognized by their authors, because they may have been rebased.
+ */
+async function findFilesOfOtherChats(
+  worktree: string,
+  commits: readonly MadeCommit[],
+  made: readonly ReflogEntry[],
+): Promise<UserFile[]> {
+  const authors = new Set(commits.map(({ author }) => author));
+  const entries = made.filter(({ author, chat }) => authors.has(author) && chat !== worktree);
+  if (entries.length === 0) return [];
+  const changes = await listChanges(worktree, [...new Set(commits.map(({ id }) => id))]);
+  const chats = [...new Set(entries.map(({ chat }) => chat))];
+  const files = await mapWithConcurrency(8, chats, async (chat) => {
+    const ofChat = new Set(entries.flatMap((entry) => (entry.chat === chat ? entry.author : [])));
+    const ids = new Set(commits.flatMap(({ id, author }) => (ofChat.has(author) ? id : [])));
+    const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
+    const own = await findOwn(worktree, [], listFiles, [...ids], chat);
+    const approved = own.length > 0 ? await readApprovedFiles(chat) : new Set();
+    return own.filter(({ origin }) => !approved.has(origin));
+  });
+  return files.flat();
+}
+
+/** Lists the user's own changes in commits that the chat has undone. Other chats may have made some of these commits. */
+async function listUndoneChanges(worktree: string, undone: readonly string[]) {
+  if (undone.length === 0) return [];
+  const { made } = await readChatReflogs(worktree);
+  const remaining = new Set(undone);
+  const ofChats = made.filter(({ id }) => remaining.has(id));
+  for (const { id } of ofChats) remaining.delete(id);
+  const changes = await listChanges(worktree, [...remaining]);
+  return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
+}
+
+/**
  * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
  * began, or the chat has undone the commit with them. A file that the user had never committed still counts after the
  * chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
@@ -115,21 +153,22 @@ async function findOwn(
 ): Promise<UserFile[]> {
   const carried = await readAllCarriedChanges(recordOwner, worktree);
   const { versions, added } = carried;
-  if (versions.size + undoneCommits.length === 0) return [];
+  const undoneChanges = await listUndoneChanges(worktree, undoneCommits);
+  if (versions.size + undoneChanges.length === 0) return [];
   const files = await listFiles(carried);
   const contents = new Set(Array.from(versions.values(), contentOf));
   const mayBeOwn = ({ name, version }: ChatFile) =>
     versions.has(name) || contents.has(contentOf(version));
-  if (undoneCommits.length === 0 && !files.some(mayBeOwn)) return [];
+  if (undoneChanges.length === 0 && !files.some(mayBeOwn)) return [];
   const first = added.size > 0 ? await readChatStartCommit(recordOwner) : '';
   const list = ['ls-tree', '-r', '-z', '--full-tree', first];
   const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
-  const undoneChanges = await listChanges(worktree, undoneCommits);
   const undoneNames = new Set(undoneChanges.map(({ name }) => name));
   const isEdited = ({ name, version }: ChatFile) =>
     versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
-  const undoneLines = await digestChangedLines({ worktree, names, commits: undoneCommits });
+  const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
+  const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
@@ -189,26 +228,21 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
 }
 
 /**
- * Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed.
- * `idsByChat` are the commits that other chats made. Their records show the user's files, and which may be sent.
+ * Finds the user's own files in a chat's commits. `undone` are the commits that the chat has removed, and `made` the
+ * reflog entries of those that the project's chats have made.
  */
 export async function findUserFilesInCommits(
   worktree: string,
-  commits: readonly string[],
-  undoneCommits: readonly string[],
-  idsByChat: ReadonlyMap<string, ReadonlySet<string>>,
+  commits: readonly MadeCommit[],
+  undone: readonly string[],
+  made: readonly ReflogEntry[],
 ): Promise<ReadonlyMap<string, readonly UserFile[]>> {
-  const found = new Map(commits.map((id): [string, UserFile[]] => [id, []]));
-  if (commits.length === 0) return found;
-  const own = await findOwn(worktree, undoneCommits, () => listChanges(worktree, commits), commits);
-  const changes = await listChanges(worktree, idsByChat.size > 0 ? commits : []);
-  const ownOfOthers = await mapWithConcurrency(8, [...idsByChat], async ([chat, ids]) => {
-    const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
-    const files = await findOwn(worktree, [], listFiles, [...ids], chat);
-    const approved = files.length > 0 ? await readApprovedFiles(chat) : new Set();
-    return files.filter(({ origin }) => !approved.has(origin));
-  });
-  for (const file of [own, ...ownOfOthers].flat()) found.get(file.commit ?? '')?.push(file);
+  const ids = commits.map(({ id }) => id);
+  const found = new Map(ids.map((id): [string, UserFile[]] => [id, []]));
+  if (ids.length === 0) return found;
+  const own = await findOwn(worktree, undone, () => listChanges(worktree, ids), ids);
+  const ofOthers = await findFilesOfOtherChats(worktree, commits, made);
+  for (const file of [...own, ...ofOthers]) found.get(file.commit ?? '')?.push(file);
   return found;
 }
 
