@@ -31,6 +31,8 @@ export interface GitActionView {
   git: ConversationGitMetadata | null;
   publishState: (GitPublishState & { success: true }) | null;
   mergeState: PullRequestMergeState | null;
+  /** Whether the branch has commits that haven't been pushed to any branch of the git host. */
+  hasCommitsToPush?: boolean;
   /** Null if all commits of the base branch have been pushed. */
   unpushedBase?: UnpushedBase | null;
   commitDisabled: boolean;

@@ -33,7 +33,7 @@ import type { GuestView } from '../../publishing/guest-view';
 import { tellOfHookChanges } from '../../publishing/hook-changes';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
-import { readStateForCommit } from '../../publishing/publish-state';
+import { hasCommitsToPush, readStateForCommit } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
 import { explainBranchPush, explainTrouble, PUSH_REFUSED } from '../../publishing/push-failure';
 import { explainRefusedPush } from '../../publishing/replaced-commit';
@@ -249,23 +249,10 @@ class GitActionRun {
       return this.push(state, 'Committed and pushed successfully.');
     }
     if (!isPush) return createIpcFailure(NOTHING_TO_COMMIT);
-    if (!(await this.hasCommitsToPush(state))) {
+    if (!(await hasCommitsToPush(this.checkout, state))) {
       return createIpcFailure(NOTHING_TO_PUSH);
     }
     return this.push(state, 'Pushed branch successfully.');
-  }
-
-  /**
-   * Returns whether there are commits to push. Git counts them only for a branch with an upstream, so others are
-   * counted here.
-   */
-  private async hasCommitsToPush({ ahead, hasHead, hasUpstream }: GitPublishState) {
-    if (hasUpstream || !hasHead) return ahead > 0;
-    const git = (...args: string[]) => runGit(args, this.checkout);
-    if (!(await git('remote')).split('\n').includes('origin')) return false;
-    return Boolean(
-      await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'),
-    );
   }
 
   /**
@@ -275,7 +262,7 @@ class GitActionRun {
   private async hasOnlyToPush(state: GitPublishState): Promise<boolean> {
     const read = { withoutSubmoduleFiles: true };
     const { hasChanges } = await readStateForCommit(this.checkout, read);
-    return !hasChanges && this.hasCommitsToPush(state);
+    return !hasChanges && hasCommitsToPush(this.checkout, state);
   }
 
   /** Commits the changes. Returns null on success. */

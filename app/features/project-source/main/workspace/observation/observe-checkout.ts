@@ -15,7 +15,7 @@ import type {
   PullRequestLookup,
   PullRequestMergeState,
 } from '../../../contract/pull-requests';
-import { readGitPublishState } from '../../publishing/publish-state';
+import { hasCommitsToPush, readGitPublishState } from '../../publishing/publish-state';
 import { buildLocalContext, contextToMetadata } from '../git-context';
 import { validateRegisteredProject } from '../project-admission';
 import { mergeLiveGitMetadata } from './git-metadata';
@@ -51,6 +51,7 @@ export interface GitContextSnapshot
     SeenPullRequest,
     ObservationTimes {
   publishState: GitPublishState & { success: true };
+  hasCommitsToPush: boolean;
   prContext: PullRequestPromptContext | null;
 }
 
@@ -106,7 +107,7 @@ async function findPullRequest(
 }
 
 function snapshotOf(
-  seen: GitContextProgressSnapshot & SeenPullRequest,
+  seen: GitContextProgressSnapshot & SeenPullRequest & Pick<GitContextSnapshot, 'hasCommitsToPush'>,
   state: GitPublishState,
   now: number,
 ): GitContextSnapshot {
@@ -151,5 +152,6 @@ export async function observeCheckout(
     readGitPublishState(projectPath),
     findPullRequest(projectPath, progress.git, pullRequests),
   ]);
-  return snapshotOf({ ...progress, ...found }, state, now());
+  const hasCommits = await hasCommitsToPush(projectPath, state);
+  return snapshotOf({ ...progress, ...found, hasCommitsToPush: hasCommits }, state, now());
 }
