@@ -31,7 +31,7 @@ export interface GitActionView {
   git: ConversationGitMetadata | null;
   publishState: (GitPublishState & { success: true }) | null;
   mergeState: PullRequestMergeState | null;
-  /** Whether the branch has commits that haven't been pushed to any branch of the git host. */
+  /** Whether the branch has commits that haven't been pushed yet, and that aren't in its base branch either. */
   hasCommitsToPush?: boolean;
   /** Null if all commits of the base branch have been pushed. */
   unpushedBase?: UnpushedBase | null;

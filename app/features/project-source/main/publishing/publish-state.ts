@@ -134,6 +134,13 @@ export async function hasCommitsToPush(
   return Boolean(await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'));
 }
 
+/** Returns whether the checked-out branch has commits that another branch lacks, both here and on `origin`. */
+export async function hasCommitsBeyond(checkout: string, branch: string): Promise<boolean> {
+  const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
+  const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
+  return Boolean(await runGit(list, checkout));
+}
+
 /**
  * Reads the state before a commit or a push. Allows git more time than a panel does. First updates submodules that a
  * merge has left at their old commits, which would otherwise look like changes.

@@ -33,7 +33,11 @@ import type { GuestView } from '../../publishing/guest-view';
 import { tellOfHookChanges } from '../../publishing/hook-changes';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
-import { hasCommitsToPush, readStateForCommit } from '../../publishing/publish-state';
+import {
+  hasCommitsBeyond,
+  hasCommitsToPush,
+  readStateForCommit,
+} from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
 import { explainBranchPush, explainTrouble, PUSH_REFUSED } from '../../publishing/push-failure';
 import { explainRefusedPush } from '../../publishing/replaced-commit';
@@ -353,7 +357,7 @@ class GitActionRun {
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
     // If only the user's own files had changed, there is nothing left for a pull request.
-    if (this.leftOut && !state.hasChanges && !(await this.hasCommitsBeyond(baseBranch))) {
+    if (this.leftOut && !state.hasChanges && !(await hasCommitsBeyond(this.checkout, baseBranch))) {
       return done(ONLY_OWN_FILES);
     }
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
@@ -387,12 +391,6 @@ class GitActionRun {
       : `It goes into ${target}, as origin has no branch ${baseBranch}.`;
     const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, moved, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
-  }
-
-  private async hasCommitsBeyond(branch: string): Promise<boolean> {
-    const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
-    const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
-    return Boolean(await runGit(list, this.checkout));
   }
 
   /** Returns notes for the user about files that weren't committed or that others can't fetch. */

@@ -86,7 +86,7 @@ describe('GitContextService', () => {
     expect(looks()).toBe(2);
   });
 
-  it('finds commits to push on a branch without an upstream until any branch of origin has them', async () => {
+  it('finds commits to push until the base branch or any branch of origin has them', async () => {
     const git = (...args: string[]) => runGit(args, project);
     await git('clone', '-q', '--bare', project, join(folder, 'origin.git'));
     await git('remote', 'add', 'origin', join(folder, 'origin.git'));
@@ -97,7 +97,11 @@ describe('GitContextService', () => {
     expect(await hasCommitsToPush()).toBe(false);
     await commitFile(project, 'work.txt', 'done');
     expect(await hasCommitsToPush()).toBe(true);
-    await git('push', '-q', 'origin', 'vostrel/chat:main');
+    await git('push', '-q', 'origin', 'vostrel/chat:review');
+    expect(await hasCommitsToPush()).toBe(false);
+    await commitFile(project, 'more.txt', 'done');
+    expect(await hasCommitsToPush()).toBe(true);
+    await git('branch', '-f', 'main', 'vostrel/chat');
     expect(await hasCommitsToPush()).toBe(false);
   });
 
