@@ -84,6 +84,22 @@ export interface OwnFilesQuestion {
   reworkedFiles?: string[];
 }
 
+/** Describes the files that the user has to decide about. `listNames` formats a list of their names. */
+export function describeOwnFiles(
+  { ownFiles = [], reworkedFiles = [] }: OwnFilesQuestion,
+  listNames = (names: readonly string[]) => names.join(', '),
+): string {
+  const isReworked = new Set(reworkedFiles);
+  const untouched = ownFiles.filter((name) => !isReworked.has(name));
+  const sentences = [
+    untouched.length > 0 &&
+      `These files came from your project folder, and this chat hasn't changed them: ${listNames(untouched)}.`,
+    reworkedFiles.length > 0 &&
+      `You have never committed these, and this chat has changed or moved them: ${listNames(reworkedFiles)}.`,
+  ];
+  return sentences.filter(Boolean).join(' ');
+}
+
 export interface GitActionRequest extends GitActionViewRequest {
   operation: GitOperation;
   prNumber?: number | string | null;

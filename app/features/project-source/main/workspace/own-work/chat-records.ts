@@ -111,22 +111,11 @@ export async function readChatRecordList<Entry>(
   for (const entry of JSON.parse(rest)) onEntry(entry);
 }
 
-/** Match the reflog messages of commands that create a new commit, or that recreate an existing one. */
+/** Match the reflog messages of commands that create a new commit, and of those that may also recreate an existing one. */
 const CREATES = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
-const RECREATES = /^(?:commit \(amend\)|rebase|cherry-pick)/;
+const MAKES = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
 
-export interface ReflogEntry {
-  /** The entry's place in its reflog, for example `HEAD@{0}`. */
-  selector: string;
-  /** The worktree of the chat to which the entry belongs. */
-  chat: string;
-  /** The ID of the commit. */
-  id: string;
-  /** The author's time and email address. A commit keeps them when it is amended or rebased. */
-  author: string;
-  time: number;
-  text: string;
-}
+export type ReflogEntry = Awaited<ReturnType<typeof readChatReflogs>>['made'][number];
 
 /** Reads the reflogs of a project's chats. `made` contains only the entries of commits that a chat has created. */
 export async function readChatReflogs(checkout: string) {
@@ -134,21 +123,21 @@ export async function readChatReflogs(checkout: string) {
     .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
   const refs = ['HEAD', ...heads, `--branches=${WORKTREE_BRANCH_PREFIX}*`];
+  // A commit keeps its author's time and email address when it is amended or rebased.
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
   const list = ['log', '--walk-reflogs', '--ignore-missing', format, ...refs, '--'];
   const log = await runGit(list, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
-  const entries = log.split('\n').map((line): ReflogEntry => {
+  const entries = log.split('\n').map((line) => {
     const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
     // The reflogs of other chats are named `worktrees/NAME/HEAD` and `refs/heads/vostrel/NAME`.
     const [, name = basename(checkout)] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
     return { selector, chat: join(checkout, '..', name), id, author, time: Number(time), text };
   });
-  const created = entries.filter(({ text }) => CREATES.test(text));
-  const authors = new Set(created.map(({ author }) => author));
-  const recreated = entries.filter(
-    ({ author, text }) => RECREATES.test(text) && authors.has(author),
+  const authors = new Set(
+    entries.flatMap(({ author, text }) => (CREATES.test(text) ? author : [])),
   );
-  return { entries, made: [...created, ...recreated] };
+  const made = entries.filter(({ author, text }) => authors.has(author) && MAKES.test(text));
+  return { entries, made };
 }
 
 /** Returns the commit that was checked out when a chat began, or an empty string if it is unknown. */

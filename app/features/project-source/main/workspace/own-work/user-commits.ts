@@ -12,7 +12,7 @@ import { checkedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { findCommitsMissingFrom } from './changed-lines';
-import { readChatReflogs, readChatStartCommit } from './chat-records';
+import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
 import { findGitHost, type GitHost, getRemoteRefs } from './git-host';
 import { findUserFilesInCommits, type UserFile } from './user-files';
 
@@ -46,12 +46,8 @@ const MAX_CHAT_COMMITS = 1000;
 const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
 const getIds = (commits: readonly { id: string }[]) => commits.map(({ id }) => id);
 
-interface UnsentCommit {
-  id: string;
+interface UnsentCommit extends Pick<ReflogEntry, 'id' | 'author' | 'time'> {
   parents: readonly string[];
-  /** The author's time and email address. A commit keeps them when it is amended or rebased. */
-  author: string;
-  time: number;
   subject: string;
 }
 
@@ -87,9 +83,7 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const { entries, made } = await readChatReflogs(checkout);
   const authors = new Set(made.map(({ author }) => author));
   const madeIds = new Set(getIds(made));
-  const userAuthors = new Set(
-    before.flatMap(({ id, author }) => (madeIds.has(id) ? [] : [author])),
-  );
+  const userAuthors = new Set(before.flatMap(({ id, author }) => (madeIds.has(id) ? [] : author)));
   // Git deletes old reflog entries. Commits that are older than the oldest entry count as the chat's.
   const oldest = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
   const isComplete = !first || oldest?.text === '';
@@ -118,34 +112,26 @@ function findUserBranch(checkout: string, current: string, { bases }: GitHost): 
   return isOfChat(branch) ? '' : branch;
 }
 
-/** The commits of a checkout that the git host lacks. */
-interface UnsentWork {
-  commits: readonly UnsentCommit[];
-  /** The ID of the commit that the chat began with. Empty in the project folder, or if it is unknown. */
-  first: string;
-  /** The commit that the chat began with and its ancestors, even if the agent has removed them since. */
-  before: readonly UnsentCommit[];
-  isHostEmpty: boolean;
-}
+type UnsentWork = Awaited<ReturnType<typeof readUnsent>>;
 
-async function readUnsent(checkout: string, head: string, host: GitHost): Promise<UnsentWork> {
+/**
+ * Returns the commits of a checkout that the git host lacks. `first` is the commit that the chat began with, or empty if
+ * it is unknown. `before` contains it and its ancestors, even if the agent has removed them since.
+ */
+async function readUnsent(checkout: string, head: string, host: GitHost) {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const tips = [head, ...(first ? [first] : [])];
   const unsent = await listUnsent(checkout, tips, host);
-  const createResult = (all: readonly UnsentCommit[], main?: readonly string[]): UnsentWork => ({
-    commits: getHistory([head, ...(main ?? [])], all),
-    first,
-    before: getHistory([first], all),
-    isHostEmpty: main !== undefined,
-  });
   const mayBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
   const findRef = (...patterns: string[]) =>
     runGit(['for-each-ref', '--count=1', '--format=%(objectname)', ...patterns], checkout);
   const refs = host.remotes.map((name) => `refs/remotes/${name}/`);
-  if (!mayBeEmpty || (refs.length > 0 && (await findRef(...refs)))) return createResult(unsent);
+  const isHostEmpty = mayBeEmpty && !(refs.length > 0 && (await findRef(...refs)));
   // If the git host has nothing of the project yet, the main branch is pushed as well.
-  const main = splitLines(await findRef('refs/heads/main', 'refs/heads/master'));
-  return createResult(await listUnsent(checkout, [...tips, ...main], host), main);
+  const main = isHostEmpty ? splitLines(await findRef('refs/heads/main', 'refs/heads/master')) : [];
+  const all = main.length > 0 ? await listUnsent(checkout, [...tips, ...main], host) : unsent;
+  const [commits, before] = [getHistory([head, ...main], all), getHistory([first], all)];
+  return { commits, first, before, isHostEmpty };
 }
 
 /** Returns those of the commits whose changes a branch lacks. Expects the newest commit first. */
@@ -206,7 +192,7 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   if (!head) return nothing;
   const host = await findGitHost(checkout, isPush ? nothing.branch : '');
   const unsent = await readUnsent(checkout, head, host);
-  const { commits, before, isHostEmpty } = unsent;
+  const { commits, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
   const checks = isChatWorktree(checkout) ? await createCommitChecks(checkout, unsent) : null;
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;
@@ -229,11 +215,9 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const userBranch = findUserBranch(checkout, nothing.branch, host);
   const initial = own.filter(isInitial);
   const { removed, ...place } = await findRemoved(checkout, userBranch, initial, unsent, checks);
-  const [openSet, commitSet] = [new Set(open), new Set(commits)];
+  const openSet = new Set(open);
   const others = commits.filter((commit) => !openSet.has(commit));
-  const isUndone = (one: UnsentCommit) => one.parents.length < 2 && !commitSet.has(one);
-  const undone = getIds(before.filter(isUndone));
-  const files = await findUserFilesInCommits(checkout, others, undone, made);
+  const files = await findUserFilesInCommits(checkout, others, made);
   const withFiles = others.flatMap((commit) => {
     const ownFiles = files.get(commit.id) ?? [];
     return ownFiles.length > 0 ? [{ ...toOwn(commit), files: ownFiles }] : [];

@@ -121,21 +121,31 @@ async function findFilesOfOtherChats(
     const ofChat = new Set(entries.flatMap((entry) => (entry.chat === chat ? entry.author : [])));
     const ids = new Set(commits.flatMap(({ id, author }) => (ofChat.has(author) ? id : [])));
     const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
-    const own = await findOwn(worktree, [], listFiles, [...ids], chat);
+    const own = await findOwn(worktree, listFiles, [...ids], chat);
     const approved = own.length > 0 ? await readApprovedFiles(chat) : new Set();
     return own.filter(({ origin }) => !approved.has(origin));
   });
   return files.flat();
 }
 
-/** Lists the user's own changes in commits that the chat has undone. Other chats may have made some of these commits. */
-async function listUndoneChanges(worktree: string, undone: readonly string[]) {
-  if (undone.length === 0) return [];
+async function listCommits(worktree: string, ...range: string[]): Promise<string[]> {
+  const list = ['rev-list', '--ignore-missing', '--max-count=1000', ...range, '--'];
+  return (await runGit(list, worktree)).split('\n').filter(Boolean);
+}
+
+/**
+ * Lists the user's own changes in the unpushed commits that the chat began with, but that its agent has since removed
+ * from the chat's branch. Other chats may have made some of these commits.
+ */
+async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
+  const first = await readChatStartCommit(worktree);
+  const range = ['--no-merges', first, '--not', 'HEAD'];
+  if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
+  const remotes = getRemoteRefs(await findGitHost(worktree));
+  const undone = new Set(await listCommits(worktree, ...range, ...remotes));
   const { made } = await readChatReflogs(worktree);
-  const remaining = new Set(undone);
-  const ofChats = made.filter(({ id }) => remaining.has(id));
-  for (const { id } of ofChats) remaining.delete(id);
-  const changes = await listChanges(worktree, [...remaining]);
+  const ofChats = made.filter(({ id }) => undone.delete(id));
+  const changes = await listChanges(worktree, [...undone]);
   return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
 }
 
@@ -146,14 +156,13 @@ async function listUndoneChanges(worktree: string, undone: readonly string[]) {
  */
 async function findOwn(
   worktree: string,
-  undoneCommits: readonly string[],
   listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
   commits?: readonly string[],
   recordOwner = worktree,
 ): Promise<UserFile[]> {
   const carried = await readAllCarriedChanges(recordOwner, worktree);
   const { versions, added } = carried;
-  const undoneChanges = await listUndoneChanges(worktree, undoneCommits);
+  const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
   const files = await listFiles(carried);
   const contents = new Set(Array.from(versions.values(), contentOf));
@@ -172,19 +181,6 @@ async function findOwn(
   const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
-}
-
-async function listCommits(worktree: string, ...range: string[]): Promise<string[]> {
-  const list = ['rev-list', '--ignore-missing', '--max-count=1000', ...range, '--'];
-  return (await runGit(list, worktree)).split('\n').filter(Boolean);
-}
-
-/** Lists the unpushed commits that the chat began with, but that its agent has since removed from the chat's branch. */
-async function listUndone(worktree: string): Promise<string[]> {
-  const first = await readChatStartCommit(worktree);
-  const range = ['--no-merges', first, '--not', 'HEAD'];
-  if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
-  return listCommits(worktree, ...range, ...getRemoteRefs(await findGitHost(worktree)));
 }
 
 /** Returns the names of all uncommitted files, and whether each one is new. */
@@ -206,7 +202,7 @@ function* parseStatus(entries: readonly string[], { versions, added }: CarriedCh
 /** Finds the uncommitted files in a chat's worktree that contain the user's own changes, by their names. */
 export async function findUserFiles(worktree: string): Promise<ReadonlyMap<string, UserFile>> {
   if (!isChatWorktree(worktree)) return new Map();
-  const own = await findOwn(worktree, await listUndone(worktree), async (carried) => {
+  const own = await findOwn(worktree, async (carried) => {
     const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
     const files = await runWithPauses(parseStatus(entries, carried));
     // Staged versions don't matter, because a commit of all changes contains the files as they are in the folder.
@@ -227,20 +223,16 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : readablePath(entry.slice(3))));
 }
 
-/**
- * Finds the user's own files in a chat's commits. `undone` are the commits that the chat has removed, and `made` the
- * reflog entries of those that the project's chats have made.
- */
+/** Finds the user's own files in a chat's commits. `made` are the reflog entries of the commits that chats have made. */
 export async function findUserFilesInCommits(
   worktree: string,
   commits: readonly MadeCommit[],
-  undone: readonly string[],
   made: readonly ReflogEntry[],
 ): Promise<ReadonlyMap<string, readonly UserFile[]>> {
-  const ids = commits.map(({ id }) => id);
-  const found = new Map(ids.map((id): [string, UserFile[]] => [id, []]));
+  const found = new Map(commits.map(({ id }): [string, UserFile[]] => [id, []]));
+  const ids = [...found.keys()];
   if (ids.length === 0) return found;
-  const own = await findOwn(worktree, undone, () => listChanges(worktree, ids), ids);
+  const own = await findOwn(worktree, () => listChanges(worktree, ids), ids);
   const ofOthers = await findFilesOfOtherChats(worktree, commits, made);
   for (const file of [...own, ...ofOthers]) found.get(file.commit ?? '')?.push(file);
   return found;
