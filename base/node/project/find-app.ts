@@ -124,10 +124,14 @@ async function findBuiltPage(
 
 /**
  * Finds the app in a project that has been built. `builtFiles` contains only those of the project's files that the
- * build has written.
+ * build has written. With `keepNextDev`, a start script with `next dev` isn't changed.
  */
-export async function findApp(files: ProjectFiles, builtFiles: ProjectFiles): Promise<App | null> {
-  const { start } = await readProjectCommands(files);
+export async function findApp(
+  files: ProjectFiles,
+  builtFiles: ProjectFiles,
+  { keepNextDev = false } = {},
+): Promise<App | null> {
+  const { start } = await readProjectCommands(files, { keepNextDev });
   const own = start === null ? null : { script: start };
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
   if (own && !isPreviewScript(own.script, scripts)) return own;

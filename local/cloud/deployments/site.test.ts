@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
@@ -79,4 +79,32 @@ it('refuses an app that starts the development server of Next.js in its own way'
   const startCommand = createVersionCommands();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
   await expect(startSite(started)).rejects.toThrow('Have it run “next start” instead.');
+});
+
+it.each([
+  ['without a build with next dev, as it went live', 'next dev', []],
+  ['with a build with next start', 'next start -H "$HOST"', ['BUILD_ID']],
+])('restarts a live Next.js version %s', async (_case, command, built) => {
+  const folder = mkdtempSync(join(tmpdir(), 'next-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"next dev"}}');
+  mkdirSync(join(folder, '.next'));
+  for (const name of built) writeFileSync(join(folder, '.next', name), '');
+  const programs = join(folder, 'node_modules/.bin');
+  mkdirSync(programs, { recursive: true });
+  const program = `#!/usr/bin/env node\n${listen('process.env.PORT')}`;
+  writeFileSync(join(programs, 'next'), program, { mode: 0o755 });
+  let output = '';
+  const site = await startSite({
+    folder,
+    variables: {},
+    startCommand: createVersionCommands(),
+    signal: new AbortController().signal,
+    onOutput: (text) => {
+      output += text;
+    },
+    wasLive: true,
+  });
+  await site.end();
+  expect(output).toBe(`$ ${command}\n`);
 });

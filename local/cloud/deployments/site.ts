@@ -1,15 +1,16 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findFreePort } from '../../../base/node/free-port';
+import { pathExists } from '../../../base/node/path-exists';
 import { findApp } from '../../../base/node/project/find-app';
 import { getProgramEnvironment } from '../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
 import { isOwnProgram } from '../is-own-program';
 import { portsOf } from './app-ports';
-import { builtPart } from './built-files';
+import { builtPart, readBuiltFiles } from './built-files';
 import { forwardRequest, forwardUpgrade, HERE } from './forward';
 import { LostStart } from './lost-start';
 import { answerWithFile } from './page-files';
@@ -108,12 +109,21 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   };
 }
 
+/** Returns whether a version has a production build of Next.js. `next dev` may have deleted it. */
+async function hasNextBuild(folder: string): Promise<boolean> {
+  const written = [...(await readBuiltFiles(folder)).keys()];
+  const builds = written.filter((path) => basename(path) === 'BUILD_ID');
+  return (await Promise.all(builds.map((path) => pathExists(join(folder, path))))).includes(true);
+}
+
 /** Brings a built version to life: by its own server, or by its files. */
 export async function startSite(options: SiteStart): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await builtPart(options.folder);
   const shown = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
-  const app = (await findApp(files, built)) ?? shown;
+  // Some versions went live with `next dev` and have no build. They start as they did then.
+  const keepNextDev = options.wasLive && !(await hasNextBuild(options.folder));
+  const app = (await findApp(files, built, { keepNextDev })) ?? shown;
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
