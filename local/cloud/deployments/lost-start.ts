@@ -59,7 +59,9 @@ export class LostStart {
     this.lostSince = sign ? (this.lostSince ?? now) : null;
     const { patienceMs } = this.app;
     if (this.lostSince !== null) return now - this.lostSince >= patienceMs ? sign : null;
-    return (await this.idleTime.hasLasted(patienceMs)) ? IS_IDLE : null;
+    if (!(await this.idleTime.hasLasted(patienceMs))) return null;
+    // Programs such as `tsx watch` keep running after the server has ended.
+    return this.takenPort ? this.ending : IS_IDLE;
   }
 
   private async otherPlace(): Promise<string | null> {

@@ -47,6 +47,8 @@ it('gives up an app that does nothing, but not one whose child process works sil
     return startSite({ ...started, lostAfterMs: 2000 });
   };
   await expect(start('sleep 100')).rejects.toThrow(/accepts no connections/);
+  const watcher = 'echo "listen EADDRINUSE: address already in use :::8080"; sleep 100';
+  await expect(start(watcher)).rejects.toThrow(/wants port 8080/);
   const site = await start('node build.js && node server.js', {
     'build.js': 'for (const end = Date.now() + 6000; Date.now() < end; );',
     'server.js': listen('process.env.PORT'),
