@@ -302,6 +302,22 @@ const ELEMENT_PLUS = page(
   </script>`,
 );
 
+/**
+ * React Big Calendar displays a month as an ARIA table, not as a grid. The first four weeks of March 2026 have the same
+ * days as those of February.
+ */
+const BIG_CALENDAR = page(
+  'Month of React Big Calendar',
+  `<button onclick="show('March', 35)">Next</button><div id="month" role="table" aria-label="Month View"></div><script>
+    const show = (name, days) => {
+      month.innerHTML = [0, 7, 14, 21, 28].filter((before) => before < days).map((before) => '<div role="row">' +
+        [1, 2, 3, 4, 5, 6, 7].map((day) => '<div role="cell"><button onclick="tell(\\'' + name + '\\')">' +
+          ((before + day - 1) % 31 + 1) + '</button></div>').join('') + '</div>').join('');
+    };
+    show('February', 28);
+  </script>`,
+);
+
 const WEEK = ['Su', 'Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa'];
 const MARCH = `<div><a><span>Prev</span></a><a><span>Next</span></a>
     <div><span>March</span>&nbsp;<span>2027</span></div></div>
@@ -524,26 +540,27 @@ const LIKES = page(
     .join('')}</ul>`,
 );
 
-/** A table of PrimeReact shows the details of an expanded row in a row below it. */
-const EXPANDED_ROWS = page(
-  'Expandable table rows of PrimeReact',
-  `<table><tbody>${['Ann', 'Bob']
-    .map(
-      (name) => `<tr><td><button aria-label="Details of ${name}" aria-expanded="false"
-        onclick="toggle(this, '${name}')">›</button></td><td>${name}</td></tr>`,
-    )
-    .join('')}</tbody></table>
-  <script>
-    const toggle = (button, name) => {
-      const row = button.closest('tr');
-      const isOpen = button.ariaExpanded === 'true';
-      button.ariaExpanded = !isOpen;
-      if (isOpen) row.nextSibling.remove();
-      else row.insertAdjacentHTML('afterend',
-        '<tr><td colspan="2">Orders <button onclick="tell(\\'' + name + '\\')">Order</button></td></tr>');
-    };
-  </script>`,
-);
+/** PrimeReact and Vuetify show the details of a table row in a row below it. Only PrimeReact sets `aria-expanded`. */
+const expandableRows = (library: 'PrimeReact' | 'Vuetify') =>
+  page(
+    `Expandable table rows of ${library}`,
+    `<table><tbody>${['Ann', 'Bob']
+      .map(
+        (name) => `<tr><td><button aria-label="Details of ${name}"
+          onclick="toggle(this, '${name}')">›</button></td><td>${name}</td></tr>`,
+      )
+      .join('')}</tbody></table>
+    <script>
+      const toggle = (button, name) => {
+        const row = button.closest('tr');
+        const isOpen = row.nextSibling?.cells.length === 1;
+        if ('${library}' === 'PrimeReact') button.ariaExpanded = !isOpen;
+        if (isOpen) row.nextSibling.remove();
+        else row.insertAdjacentHTML('afterend',
+          '<tr><td colspan="2">Orders <button onclick="tell(\\'' + name + '\\')">Order</button></td></tr>');
+      };
+    </script>`,
+  );
 
 /**
  * A choice that disappears when the mouse button is pressed, followed by a card and a label that contain other
@@ -670,6 +687,7 @@ beforeAll(async () => {
     '/alike': ALIKE,
     '/calendar': CALENDAR,
     '/element-plus': ELEMENT_PLUS,
+    '/big-calendar': BIG_CALENDAR,
     '/jquery-ui': JQUERY_UI,
     '/range-picker': RANGE_PICKER,
     '/availability': AVAILABILITY,
@@ -687,7 +705,8 @@ beforeAll(async () => {
     '/counted': COUNTED,
     '/board': BOARD,
     '/likes': LIKES,
-    '/expanded-rows': EXPANDED_ROWS,
+    '/primereact-rows': expandableRows('PrimeReact'),
+    '/vuetify-rows': expandableRows('Vuetify'),
     '/nested': NESTED,
     '/names': NAMES,
     '/writing': WRITING,
@@ -887,20 +906,26 @@ it('browser_click never confuses elements with the same name after one of them w
   await hears('Ann. June Next Next');
 });
 
-it('browser_click refuses a day that was read before a date picker changed to the next month', async () => {
-  await open('/element-plus');
-  const { elements } = await read();
-  const press = (name: string) => {
-    const found = elements.find((each: Record<string, string>) => each.description === name);
-    return call('browser_click', locatorOf(found));
-  };
-  expect(await press('15')).toMatchObject({ clicked: true });
-  expect(await press('Next Month')).toMatchObject({ clicked: true });
-  expect((await press('15')).error.message).toBe(
-    '“15” is no longer on the page. Take a fresh snapshot.',
-  );
-  await hears('12/15/2026');
-});
+it.each([
+  ['/element-plus', 'Next Month', '12/15/2026'],
+  ['/big-calendar', 'Next', 'February'],
+])(
+  'browser_click refuses a day that was read before a calendar changed to the next month: %s',
+  async (path, next, result) => {
+    await open(path);
+    const { elements } = await read();
+    const press = (name: string) => {
+      const found = elements.find((each: Record<string, string>) => each.description === name);
+      return call('browser_click', locatorOf(found));
+    };
+    expect(await press('15')).toMatchObject({ clicked: true });
+    expect(await press(next)).toMatchObject({ clicked: true });
+    expect((await press('15')).error.message).toBe(
+      '“15” is no longer on the page. Take a fresh snapshot.',
+    );
+    await hears(result);
+  },
+);
 
 it('browser_click refuses a day of a closed date picker while another one displays the same month', async () => {
   await open('/jquery-ui');
@@ -1016,21 +1041,24 @@ it('browser_click finds a button after the count in its text has changed', async
   await hears('Bob Bob Ann Bob');
 });
 
-it('browser_click refuses a button in the closed details of a table row while another row is open', async () => {
-  await open('/expanded-rows');
-  const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
-    const found = elements.find((each: Record<string, string>) => each.description === name);
-    return (await call('browser_click', locatorOf(found))).error.code;
-  };
-  expect(await press('Details of Ann', await read())).toBe('');
-  const snapshot = await read();
-  expect(await press('Order', snapshot)).toBe('');
-  expect(await press('Details of Bob', snapshot)).toBe('');
-  expect(await press('Order', snapshot)).toBe('');
-  expect(await press('Details of Ann', snapshot)).toBe('');
-  expect(await press('Order', snapshot)).toBe('element_changed');
-  await hears('Ann Ann');
-});
+it.each(['/primereact-rows', '/vuetify-rows'])(
+  'browser_click refuses a button in the closed details of a table row while another row is open: %s',
+  async (path) => {
+    await open(path);
+    const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
+      const found = elements.find((each: Record<string, string>) => each.description === name);
+      return (await call('browser_click', locatorOf(found))).error.code;
+    };
+    expect(await press('Details of Ann', await read())).toBe('');
+    const snapshot = await read();
+    expect(await press('Order', snapshot)).toBe('');
+    expect(await press('Details of Bob', snapshot)).toBe('');
+    expect(await press('Order', snapshot)).toBe('');
+    expect(await press('Details of Ann', snapshot)).toBe('');
+    expect(await press('Order', snapshot)).toBe('element_changed');
+    await hears('Ann Ann');
+  },
+);
 
 it.each(['/endless', '/endless-box'])(
   'browser_press scrolls to a row of a list that grows while it is scrolled: %s',

@@ -4,8 +4,8 @@ export function appendTranscript(draft: string, transcript: string): string {
   return trimmedDraft ? `${trimmedDraft} ${transcript}` : transcript;
 }
 
-/** Appends a pasted text to the draft, as a new paragraph unless white space already separates them. */
-export function appendPastedText(draft: string, text: string): string {
+/** Appends a text to the draft, as a new paragraph unless white space already separates them. */
+export function appendParagraph(draft: string, text: string): string {
   const isSeparated = !draft || /\s$/.test(draft) || /^\s/.test(text);
   return `${draft}${isSeparated ? '' : '\n\n'}${text}`;
 }

@@ -1,7 +1,7 @@
 import { type ChangeEvent, type ClipboardEvent, type DragEvent, useMemo, useState } from 'react';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useLatest } from '../kit/use-latest';
-import { appendPastedText } from './add-to-draft';
+import { appendParagraph } from './add-to-draft';
 import type { ChatInputProps, FilesSelectedOptions } from './chat-input-props';
 import { classifyClipboard, pastedTextToFile } from './clipboard-files';
 import type { DraftText } from './use-draft-text';
@@ -28,7 +28,7 @@ export function useComposerFiles(composer: FilesHost) {
     };
     const pasteAsText = (text: string) => {
       const { draft } = latest();
-      draft.write(appendPastedText(draft.read(), text));
+      draft.write(appendParagraph(draft.read(), text));
     };
 
     return {

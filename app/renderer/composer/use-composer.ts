@@ -2,13 +2,13 @@ import { useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } fro
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { toast } from '../kit';
-import { EarlyInputContext, type EarlyText } from '../kit/early-input';
+import { EarlyInputContext, type EarlyText, joinEarlyText } from '../kit/early-input';
 import { isFocusReturning } from '../kit/focus-place';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { useDeferredSnapshot } from '../services/use-deferred-snapshot';
-import { appendTranscript, prependRecalledMessage } from './add-to-draft';
+import { appendParagraph, appendTranscript, prependRecalledMessage } from './add-to-draft';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerStatus, getComposerStatus } from './composer-facts';
 import { getKeyAction } from './composer-key-actions';
@@ -111,12 +111,12 @@ export function useComposer(props: ChatInputProps) {
        * Inserts the text that the user typed before the chat appeared, and sends its prompts. If the chat already has a
        * draft, nothing is sent, because the user couldn't see the draft when pressing Enter.
        */
-      take({ sent, rest }: EarlyText) {
+      take(earlyText: EarlyText) {
         const draft = read();
         const isAlone = !factsFor(draft).hasContent;
-        const typed = [...sent, rest].filter(Boolean).join('\n\n');
-        if (typed) write(draft + typed);
-        if (isAlone) submission.submitSoon(sent);
+        const typed = joinEarlyText(earlyText);
+        if (typed) write(appendParagraph(draft, typed));
+        if (isAlone) submission.submitSoon(earlyText.sent);
       },
       stop({ detail }: Pick<MouseEvent, 'detail'>) {
         const isDoubleClick = detail > 1 && submission.isStopGuarded();

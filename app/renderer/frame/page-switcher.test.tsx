@@ -21,7 +21,7 @@ function Slow({ until }: { until: Promise<void> }) {
 
 it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
-  [{ draft: 'Begun. ', sent: [], left: 'Begun. Bake a cake\n\nBake a pie\n\nand a bread' }],
+  [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
   'sends prompts that were typed while the chat page was loading, or adds them to its draft: %o',
   async (expected) => {
@@ -57,6 +57,42 @@ it.each([
     expect(field.value).toBe(expected.left);
   },
 );
+
+it('sends prompts that the user began to type in the search and finished before the chat page appeared', async () => {
+  const onSubmit = vi.fn(async () => {});
+  const typedBefore = { current: { sent: ['Bake a cake'], rest: 'Bake' } };
+  let draw = () => {};
+  const drawn = new Promise<void>((resolve) => {
+    draw = resolve;
+  });
+  await act(async () =>
+    render(
+      <PageSwitcher
+        session="one"
+        beginsWithText={false}
+        typedBefore={typedBefore}
+        placeholder="Skeleton"
+      >
+        <ChatInput onSubmit={onSubmit} />
+        <Slow until={drawn} />
+      </PageSwitcher>,
+    ),
+  );
+  expect(typedBefore.current).toBeNull();
+  const typeAheadField = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Next chat' });
+  fireEvent.change(typeAheadField, { target: { value: `${typeAheadField.value} a pie` } });
+  fireEvent.keyDown(typeAheadField, { key: 'Enter' });
+  fireEvent.change(typeAheadField, { target: { value: 'and a bread' } });
+  await act(async () => draw());
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  expect(onSubmit.mock.calls.map(([text]: unknown[]) => text)).toEqual([
+    'Bake a cake',
+    'Bake a pie',
+  ]);
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' }).value).toBe(
+    'and a bread',
+  );
+});
 
 it('stores text that was typed for a chat page if the user leaves before it appears', async () => {
   const kept: string[] = [];

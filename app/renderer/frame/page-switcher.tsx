@@ -1,12 +1,13 @@
 import {
   type ReactNode,
+  type RefObject,
   useDeferredValue,
   useEffect,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
-import { EarlyInputContext, type EarlyText } from '../kit/early-input';
+import { EarlyInputContext, type EarlyText, joinEarlyText } from '../kit/early-input';
 import { LeftPage } from '../kit/left-page';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { onBeforePageUnload } from '../services/on-before-page-unload';
@@ -26,6 +27,8 @@ interface PageSwitcherProps {
   beginsWithText: boolean;
   /** Each new value moves the focus to the page's message field. */
   focusRequest?: number;
+  /** Text that the user typed for the next page before that page was requested. The page takes it. */
+  typedBefore?: RefObject<EarlyText | null>;
   /**
    * Shown if it takes long to render the next page. Also shown before the first page, unless that begins with its text
    * field.
@@ -47,6 +50,7 @@ export function PageSwitcher({
   session,
   beginsWithText,
   focusRequest = 0,
+  typedBefore,
   placeholder,
   keepText,
   children,
@@ -77,10 +81,9 @@ export function PageSwitcher({
 
   const awaited = useRef({ session, keepText });
   const [keepTyped] = useState(() => () => {
-    const { sent = [], rest = '' } = typed.current ?? {};
+    const text = typed.current ? joinEarlyText(typed.current) : '';
     typed.current = null;
     if (typeAheadField.current) typeAheadField.current.value = '';
-    const text = [...sent, rest].filter(Boolean).join('\n\n');
     if (text) awaited.current.keepText?.(text);
   });
   useEffect(() => {
@@ -99,6 +102,11 @@ export function PageSwitcher({
     awaited.current = { session, keepText };
     keyboard.current = null;
     if (!isDrawn) {
+      if (typedBefore?.current && typeAheadField.current) {
+        typed.current = typedBefore.current;
+        typeAheadField.current.value = typedBefore.current.rest;
+        typedBefore.current = null;
+      }
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
       // Leaves the focus in an open dialog or menu.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);

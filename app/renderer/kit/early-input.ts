@@ -8,6 +8,10 @@ export interface EarlyText {
   rest: string;
 }
 
+/** Joins the prompts and the text after them, each as a paragraph of its own. */
+export const joinEarlyText = ({ sent, rest }: EarlyText): string =>
+  [...sent, rest].filter(Boolean).join('\n\n');
+
 /** Passes what the user typed while a page was loading, and the keyboard focus, to the page's main text field. */
 export const EarlyInputContext = createContext({
   /** Returns the text that was typed while the page was loading, or null if there is none. */

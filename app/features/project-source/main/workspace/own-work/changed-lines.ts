@@ -4,8 +4,9 @@ import {
   runWithPauses,
   splitLazily,
 } from '../../../../../../base/common/pausable-work';
-import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../../base/node/git';
+import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
+import { listCommitChanges } from '../worktrees/commit-changes';
 
 const MAX_PATHS = 200;
 const MAX_COMMITS = 1000;
@@ -31,17 +32,18 @@ type Changes = ReadonlyMap<string, readonly ChangedFile[]>;
 function* parseChanges(patch: string): PausableWork<Changes> {
   let files: ChangedFile[] = [];
   const commits = new Map([['', files]]);
-  const subjects = new Map<ChangedFile[], string>();
   let file: ChangedFile = { content: '', lines: [] };
   let [header, isInside] = ['', false];
   for (const line of splitLazily(patch, '\n')) {
     yield;
     if (line.startsWith('\0')) {
       const [id = '', subject = ''] = line.slice(1).split('\t');
-      [files, isInside] = [[], false];
+      // Commits without changes are compared by their subjects.
+      [files, header, isInside] = [[{ content: '', lines: [subject] }], '', false];
       commits.set(id, files);
-      subjects.set(files, subject);
     } else if (line.startsWith('diff --git ')) {
+      // The first change replaces the subject.
+      if (!header) files.length = 0;
       [header, isInside] = [line, false];
       file = { content: '', lines: [header] };
       files.push(file);
@@ -49,10 +51,6 @@ function* parseChanges(patch: string): PausableWork<Changes> {
     else if (isInside && !line.startsWith('\\')) file.lines.push(`${line}\n${header}`);
     else if (line.startsWith('index ')) file.content = /\.\.([0-9a-f]+)/.exec(line)?.[1] ?? '';
     else if (line.startsWith('Binary files ')) file.lines.push(`${file.content}\n${header}`);
-  }
-  // A commit without changes gets its subject as its only line, so that it can be compared, too.
-  for (const [changedFiles, subject] of subjects) {
-    if (changedFiles.length === 0) changedFiles.push({ content: '', lines: [subject] });
   }
   return commits;
 }
@@ -70,11 +68,9 @@ async function readCommits(checkout: string, ids: readonly string[], paths: Iter
   return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
 }
 
-/**
- * Returns the paths to which a git command is limited. If there are too many for a command line, returns none, so that
- * git compares all files.
- */
-const limitPaths = (names: readonly string[]) => (names.length > MAX_PATHS ? [] : names);
+/** Decodes paths for a git command. Returns none if there are too many, so that git compares all files. */
+const limitPaths = (names: ReadonlySet<string>) =>
+  names.size > MAX_PATHS ? [] : Array.from(names, decodeGitPath);
 
 const getLines = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
 
@@ -84,8 +80,7 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
     yield;
     knownLines.add(line);
   }
-  // If a commit adds a line and a later one removes it, the squashed commit contains neither change. Such lines must
-  // not count as missing.
+  // A squashed commit lacks lines that one commit added and a later one removed. They must not count as missing.
   for (const line of getLines([...commits.values()].flat())) {
     yield;
     if (line.startsWith('+')) knownLines.add(`-${line.slice(1)}`);
@@ -108,10 +103,8 @@ export async function findCommitsMissingFrom(
   if (commits.length === 0 || branches.length + otherCommits.length === 0) return [...commits];
   try {
     const changes = await readCommits(checkout, commits);
-    const list = ['diff-tree', '--stdin', '-r', '--root', '--no-renames', '--no-commit-id'];
-    const input = `${commits.join('\n')}\n`;
-    const names = new Set(await listWithGit([...list, '--name-only', '-z'], checkout, { input }));
-    const paths = limitPaths([...names]);
+    const names = (await listCommitChanges(checkout, commits)).map(({ name }) => name);
+    const paths = limitPaths(new Set(names));
     const range = ['--no-merges', `--max-count=${MAX_COMMITS}`, ...branches, `^${commits.at(-1)}`];
     const others = [
       await readChanges(checkout, ...LOG, ...range, '--', ...paths),
@@ -147,7 +140,7 @@ interface FileChanges {
 
 async function digestFiles({ worktree, names, commits }: FileChanges) {
   if (names.length === 0) return [];
-  const paths = limitPaths(names.map(decodeGitPath));
+  const paths = limitPaths(new Set(names));
   const changes = commits
     ? await readCommits(worktree, commits, paths)
     : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);

@@ -154,7 +154,7 @@ it.each([true, false])(
     expect(await leave()).toMatchObject({
       code: 'TAKEN_BACK_CONFLICTS',
       error: expect.stringMatching(
-        /on main: “mine.txt”.* run git rebase --onto main \w{10} --auto/,
+        /from main: “mine.txt”.* run git rebase --onto main \w{10} --auto/,
       ),
     });
     expect(await stateOf()).toEqual(before);

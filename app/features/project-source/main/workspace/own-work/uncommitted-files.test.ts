@@ -253,6 +253,21 @@ it('the user is asked about an edit of an unpushed commit after the agent has sq
   expect(await countAskedCommits()).toBe(1);
 });
 
+it('the user is only asked about their own files after the agent has undone an unpushed commit of an earlier chat', async () => {
+  await write('mine.ts', 'one');
+  await startChat('first');
+  await commitAll();
+  await inProject('clean', '-qf');
+  await inProject('merge', '-q', 'vostrel/first');
+  await startChat('second');
+  await inChat('reset', '-q', 'origin/main');
+  await writeFile(join(chat, 'first.ts'), 'done again');
+  expect(await askAboutFiles()).toEqual(['mine.ts']);
+  await commitAll();
+  const { commits } = await findCommitsToAskAbout(chat, isSent);
+  expect(commits.map(({ subject }) => subject)).toEqual(['All (with your mine.ts)']);
+});
+
 it.each(['notes.md', 'readme.md'])(
   '%s stays in the project folder if it was left out of a chat whose agent then wrote another one',
   async (name) => {

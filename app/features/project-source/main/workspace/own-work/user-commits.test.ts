@@ -193,7 +193,9 @@ it('the user’s commits aren’t marked as removed while another branch or a de
   // Without a branch to rebase onto, the error has no code that would offer a rebase.
   await inProject('branch', '-qD', 'main');
   const refusal = explainRemovedCommits(await findUserCommits(chat));
-  expect(refusal).toMatchObject({ error: expect.stringContaining('back in your project folder') });
+  expect(refusal).toMatchObject({
+    error: expect.stringContaining('removed from your project folder'),
+  });
   expect(refusal).not.toHaveProperty('code');
 });
 

@@ -148,7 +148,7 @@ it('the message about many left-out files names only three, and a command that p
   const names = (!asked.success && asked.ownFiles) || [];
   expect(await act('commit', { names, takesAlong: false })).toMatchObject({
     message: expect.stringMatching(
-      /a 1\.md, b\.md, c\.md and 1 more\. .*: git show '\w+:a 1\.md'$/,
+      /a 1\.md, b\.md, c\.md and 1 more\. .* run git show '\w+:a 1\.md'$/,
     ),
   });
 });

@@ -2,7 +2,11 @@ import { formatCommandLine } from '../../../../../../base/common/quote-for-shell
 import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
-import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
+import {
+  describeOwnFiles,
+  type OwnFilesAnswer,
+  type OwnFilesQuestion,
+} from '../../../contract/git-actions';
 import { formatCommitSubjects, MAX_NAMED_COMMITS } from '../../publishing/commit-subjects';
 import { hasExternalRemote } from '../../publishing/external-remotes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
@@ -148,17 +152,8 @@ export async function prepareUserFilesForCommit(
 
 /** Creates the result of a git action that can't start before the user has answered the question. */
 export function createOwnFilesFailure(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
-  const { ownFiles = [], reworkedFiles = [] } = question;
-  const isReworked = new Set(reworkedFiles);
-  const untouched = ownFiles.filter((name) => !isReworked.has(name));
-  const sentences = [
-    untouched.length > 0 &&
-      `These files came from your project folder, and this chat hasn't changed them: ${untouched.join(', ')}.`,
-    reworkedFiles.length > 0 &&
-      `You have never committed these files, and this chat has changed or moved them: ${reworkedFiles.join(', ')}.`,
-    'First choose whether to include them.',
-  ];
-  return { ...createIpcFailure(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
+  const error = `${describeOwnFiles(question)} First choose whether to include them.`;
+  return { ...createIpcFailure(error, 'OWN_FILES'), ...question };
 }
 
 /** The IDs of the commits that the user has agreed to push. */
@@ -174,10 +169,7 @@ const namedCommits = new Set<string>();
 const describeCommit = ({ subject, files }: UserCommit): string =>
   files ? `${subject} (with your ${formatNames(files.map(({ name }) => name))})` : subject;
 
-/**
- * Finds the user's own commits that can't be pushed without the user's consent. Also returns whether the user was
- * already asked about them.
- */
+/** Finds the user's own commits that need the user's consent to be pushed, and whether the user was already asked. */
 export async function findCommitsToAskAbout(checkout: string, isSent: IsSent, isPush = false) {
   const userCommits = await findUserCommits(checkout, isPush);
   const agreed = await readApprovedFiles(checkout);
