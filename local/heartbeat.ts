@@ -4,7 +4,7 @@ import type { WebSocket } from 'ws';
 const PING_EVERY_MS = 8000;
 
 /** Ends the connection when nothing is heard from the other side. */
-export function watchHeartbeat(socket: WebSocket): void {
+export function closeIfUnresponsive(socket: WebSocket): void {
   let isHeard = true;
   const pings = setInterval(() => {
     if (!isHeard) socket.terminate();

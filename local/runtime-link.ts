@@ -37,7 +37,7 @@ export interface TurnError {
 }
 
 /** Why a turn ended whose host has quit or signed out. */
-export const USER_LEFT: TurnError = {
+export const USER_LEFT_ERROR: TurnError = {
   code: 'actor_user_left',
   message:
     'Quitting Vostrel or signing out stops agents. What this one had done until then is kept.',

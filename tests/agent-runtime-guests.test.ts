@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
-import { markGuestWorktree } from '../base/node/git';
+import { markCollaboratorWorktree } from '../base/node/git';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { ConversationCommand, TurnReport } from '../local/runtime-link';
 import { AgentAtWork } from './agent-at-work';
@@ -166,7 +166,7 @@ it("he sees the chat's own folder alone, and no secrets of the host's there", as
   const worktree = join(project, 'worktree');
   for (const folder of [worktree, join(project, 'of-git')]) await mkdir(folder);
   await writeFile(join(worktree, '.git'), 'gitdir: ../of-git\n');
-  await markGuestWorktree(worktree);
+  await markCollaboratorWorktree(worktree);
   await writeFile(join(project, '.env'), 'KEY=1');
   service.conversations.set('c1', { folder: project, worktree, isUnbound: true });
   promptOfGuest('g1', 'read .env');

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { USER_LEFT } from '../local/runtime-link';
+import { USER_LEFT_ERROR } from '../local/runtime-link';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import {
@@ -162,7 +162,7 @@ describe('a quit', () => {
     await service.delivery();
     await runtime.shutDown();
     const { error, units } = await service.ending('m1');
-    expect(error).toEqual(USER_LEFT);
+    expect(error).toEqual(USER_LEFT_ERROR);
     expect(JSON.stringify(units)).toContain('"summary":"stopped"');
     expect(providers.requests).toHaveLength(1);
     expect(service.reports.filter(({ command_id }) => command_id === 'm2')).toEqual([]);

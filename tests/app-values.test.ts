@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { visit } from '../local/cloud/deployments/deployment-fixture';
+import { requestLikeBrowser } from '../local/cloud/deployments/deployment-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
@@ -40,7 +40,7 @@ it('an agent publishes an app that asks for its values, and mends it when that f
   await address.waitFor(WAIT);
   const url = await address.innerText();
   const shows = (text: string) =>
-    eventually(async () => expect((await visit(url)).text).toBe(text));
+    eventually(async () => expect((await requestLikeBrowser(url)).text).toBe(text));
   await shows(`Hello ${SECRET} undefined`);
 
   await panel.getByRole('tab', { name: 'Environment' }).click(WAIT);

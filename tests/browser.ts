@@ -1,5 +1,5 @@
 import { type Browser, chromium } from 'playwright-core';
-import { createDisableFeaturesSwitch, createMemorySwitches } from '../base/node/browser-process';
+import { createDisableFeaturesSwitch, createBrowserMemorySwitches } from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
 
 /** What the driver turns on and off by itself: a second list of ours takes the place of its own. */
@@ -26,7 +26,7 @@ export async function openBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath: await findBrowser(),
     args: [
-      ...createMemorySwitches(...ON_FOR_THE_DRIVER),
+      ...createBrowserMemorySwitches(...ON_FOR_THE_DRIVER),
       createDisableFeaturesSwitch(...OFF_FOR_THE_DRIVER),
       ...(isRoot ? ['--no-sandbox'] : []),
     ],

@@ -26,7 +26,7 @@ import { findLeftOutOfCheckout } from '../app/features/project-source/main/works
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
-import { listWithGit, runGit, worktreeContainer } from '../base/node/git';
+import { listWithGit, runGit, getWorktreesFolder } from '../base/node/git';
 import { enableProgramLauncher } from '../base/node/program-launcher';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';
@@ -144,7 +144,7 @@ async function measureMove(): Promise<void> {
     }
   } finally {
     await rm(folders, { recursive: true, force: true });
-    await rm(worktreeContainer(root), { recursive: true, force: true });
+    await rm(getWorktreesFolder(root), { recursive: true, force: true });
   }
   print('worktree-ratio', median(moves) / median(plain));
 }
@@ -173,7 +173,7 @@ async function measureFirstChanges(): Promise<void> {
       return await timed(() => Promise.all(Array.from({ length: 4 }, work)));
     } finally {
       // The disk would still write them while the next are measured.
-      for (const made of [folders, worktreeContainer(root)]) {
+      for (const made of [folders, getWorktreesFolder(root)]) {
         await rm(made, { recursive: true, force: true });
       }
       await runGit(['worktree', 'prune'], root);

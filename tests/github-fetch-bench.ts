@@ -6,9 +6,9 @@ import { createGitHubCommands } from '../app/features/project-source/main/custod
 import { GitHubProjectCredentials } from '../app/features/project-source/main/custody/github/project-credentials';
 import { commitFile, makeRepository } from '../app/features/project-source/main/project-fixture';
 import { runGit } from '../base/node/git';
-import { installNetworkEnvironment } from '../base/node/git/network-environment';
+import { setNetworkEnvironmentProvider } from '../base/node/git/network-environment';
 import { readGitHubApp } from '../local/cloud/github/github-app';
-import { linkRuntime } from '../local/cloud/test-clients';
+import { connectTestRuntime } from '../local/cloud/test-clients';
 import { startTestService, type TestCaller } from '../local/cloud/test-service';
 import { GitHub, type User } from './github/github';
 import { bareGit, median, timed } from './large-project';
@@ -56,7 +56,7 @@ export async function measureGitHubFetch(): Promise<number> {
     await github.signIn(home, null);
     const ann = await service.signIn('host');
     const digest = createHash('sha256').update('proof').digest('hex');
-    await linkRuntime(service.address, ann.token, 'runtime', [], digest);
+    await connectTestRuntime(service.address, ann.token, 'runtime', [], digest);
     await connect(github, ann, ada);
 
     const work = join(home, 'shop');
@@ -71,7 +71,7 @@ export async function measureGitHubFetch(): Promise<number> {
       ann,
       ada,
     );
-    uninstall = installNetworkEnvironment(githubGitCommandEnvironment);
+    uninstall = setNetworkEnvironmentProvider(githubGitCommandEnvironment);
     await runGit(['push', '-q', 'origin', 'main'], work, { gitPath: 'git' });
 
     const { token } = await commandCredential({ cwd: work, purpose: 'read' });

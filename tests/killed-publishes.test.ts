@@ -8,7 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { openPublishedProject, visit } from '../local/cloud/deployments/deployment-fixture';
+import { createPublishableProject, requestLikeBrowser } from '../local/cloud/deployments/deployment-fixture';
 import { eventually } from './eventually';
 
 const program = join(
@@ -58,7 +58,7 @@ it('an app is live, and all that it has saved is there, whenever the service is 
     body: JSON.stringify({ profile: 'host' }),
   });
   const { access_token } = (await signedIn.json()) as { access_token: string };
-  const project = await openPublishedProject(
+  const project = await createPublishableProject(
     {
       async json<Answer>(method: string, path: string, body?: unknown) {
         const headers = { Authorization: `Bearer ${access_token}` };
@@ -89,7 +89,7 @@ it('an app is live, and all that it has saved is there, whenever the service is 
   ];
   for (const [status, laterMs] of moments) {
     const guest = `${status}-${laterMs}`;
-    expect((await visit(`${app}/${guest}`)).status).toBe(200);
+    expect((await requestLikeBrowser(`${app}/${guest}`)).status).toBe(200);
     guests.push(guest);
     const run = await project.publish(project.commit({ ...guestBook, guest }));
     await project.until(run, status);
@@ -98,7 +98,7 @@ it('an app is live, and all that it has saved is there, whenever the service is 
     // Its git writes for a moment longer, and takes folders away meanwhile.
     await eventually(() => expect(savedGuests().sort()).toEqual(guests.toSorted()));
     await start();
-    expect(await visit(app), guest).toMatchObject({ status: 200, text: 'Welcome' });
+    expect(await requestLikeBrowser(app), guest).toMatchObject({ status: 200, text: 'Welcome' });
     await project.until(run, 'live');
   }
   const aside = join(folder, 'saved-files', project.id);

@@ -1,4 +1,4 @@
-import type { linkRuntime } from '../local/cloud/test-clients';
+import type { connectTestRuntime } from '../local/cloud/test-clients';
 
 const PARAGRAPH = 'The queue needs a `store` of its own, **saved** with every change. '.repeat(6);
 
@@ -15,7 +15,7 @@ export const store = new DraftStore();
 
 ${PARAGRAPH}`;
 
-type Runtime = Awaited<ReturnType<typeof linkRuntime>>;
+type Runtime = Awaited<ReturnType<typeof connectTestRuntime>>;
 
 /** Writes prompts into a chat, and has this runtime give each the same answer. */
 export async function addTurns(

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { readManagedCheckout } from '../app/features/project-source/main/custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../app/features/project-source/main/custody/pinned-fetch';
 import { configureManagedRemote } from '../app/features/project-source/main/publishing/managed-remote';
-import { openHostedProject } from '../local/cloud/git-host/git-host-fixture';
+import { createHostedTestProject } from '../local/cloud/git-host/git-host-fixture';
 import { startTestService } from '../local/cloud/test-service';
 import { bareGit, median, timed } from './large-project';
 
@@ -13,7 +13,7 @@ export async function measurePinnedFetch(): Promise<number> {
   // It would win over the checkout's own settings.
   delete process.env.GIT_SSL_CAINFO;
   const service = await startTestService();
-  const project = await openHostedProject(await service.signIn('host'), 'shop');
+  const project = await createHostedTestProject(await service.signIn('host'), 'shop');
   const { folder, git, id, origin, work } = project;
   try {
     const repository = `${id.slice(5, 7)}/${id}`;

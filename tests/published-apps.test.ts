@@ -1,11 +1,11 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { portsOf } from '../local/cloud/deployments/app-ports';
+import { getPortsOfProcessTree } from '../local/cloud/deployments/app-ports';
 import {
-  openPublishedProject,
-  serverSaying,
-  visit,
+  createPublishableProject,
+  createServerFiles,
+  requestLikeBrowser,
 } from '../local/cloud/deployments/deployment-fixture';
 import type { TestCaller } from '../local/cloud/test-service';
 import { TestCloud } from './application-fixture';
@@ -18,16 +18,16 @@ it('no program of an app outlives a killed service, which then goes on with what
   const cloud = await TestCloud.start();
   let ask = await createCloudClient(cloud);
   const owner = { json: (...request: Parameters<typeof ask>) => ask(...request) };
-  const shop = await openPublishedProject(owner as unknown as TestCaller, 'Shop');
+  const shop = await createPublishableProject(owner as unknown as TestCaller, 'Shop');
   try {
     const { cloud_run_uri } = await shop.until(
-      await shop.publish(shop.commit(serverSaying('open'))),
+      await shop.publish(shop.commit(createServerFiles('open'))),
       'live',
     );
     const url = String(cloud_run_uri);
-    const app = Number((await visit(url)).text.split(' ')[1]);
+    const app = Number((await requestLikeBrowser(url)).text.split(' ')[1]);
     // Past the service, which withholds private files, it answers its own user alone.
-    const [port] = await portsOf(app);
+    const [port] = await getPortsOfProcessTree(app);
     if (canBeOther) expect(await visitAsOther(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
 
     // The first attempt has all the time of the world, the second as much as the test needs.
@@ -36,7 +36,7 @@ it('no program of an app outlives a killed service, which then goes on with what
       `echo pid $$; if mkdir ${shop.folder}/.git/first; then sleep 1000 & sleep 1000; fi`,
       `until test -e ${second}; do sleep 0.1; done`,
     ].join('; ');
-    const files = serverSaying('new');
+    const files = createServerFiles('new');
     const scripts = { build, start: 'node server.js' };
     const run = await shop.publish(
       shop.commit({ ...files, 'package.json': JSON.stringify({ scripts }) }),
@@ -53,10 +53,10 @@ it('no program of an app outlives a killed service, which then goes on with what
     await eventually(() => expect([app, building].map(isAlive)).toEqual([false, false]));
     await cloud.resume();
     ask = await createCloudClient(cloud);
-    expect((await visit(url)).text).toContain('open');
+    expect((await requestLikeBrowser(url)).text).toContain('open');
     await writeFile(second, '');
     await shop.until(run, 'live');
-    expect((await visit(url)).text).toContain('new');
+    expect((await requestLikeBrowser(url)).text).toContain('new');
   } finally {
     await cloud.stop();
     shop.remove();

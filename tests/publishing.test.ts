@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { BrowserWorkspaceStateSnapshot } from '../app/features/browser-workspace/contract/browser-workspace';
-import { visit } from '../local/cloud/deployments/deployment-fixture';
+import { requestLikeBrowser } from '../local/cloud/deployments/deployment-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
@@ -36,7 +36,7 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   await address.waitFor(WAIT);
   const url = await address.innerText();
   expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
-  expect((await visit(url)).text).toBe('<title>Hello</title>Welcome\n');
+  expect((await requestLikeBrowser(url)).text).toBe('<title>Hello</title>Welcome\n');
   // Its folder gets the work while the service already builds it.
   await eventually(async () =>
     expect(await readFile(join(project, 'index.html'), 'utf8')).toBe(
@@ -67,7 +67,7 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   await press('Publish new version');
   await page.getByRole('dialog').getByRole('button', { name: 'Publish' }).click(WAIT);
   await eventually(async () =>
-    expect((await visit(url)).text).toBe('<title>Good day</title>Welcome\n'),
+    expect((await requestLikeBrowser(url)).text).toBe('<title>Good day</title>Welcome\n'),
   );
   expect(await address.innerText()).toBe(url);
   await panel.getByRole('tab', { name: 'Published' }).click(WAIT);
@@ -79,7 +79,7 @@ it('what a chat makes has an address, changes there, and goes offline again', as
   await press('Delete published app');
   await press('Unpublish');
   await address.waitFor({ state: 'detached', ...WAIT });
-  expect(await visit(url)).toMatchObject({ status: 404 });
+  expect(await requestLikeBrowser(url)).toMatchObject({ status: 404 });
 
   // The rights to the project's repository end with the session, and the next one has its own.
   const env = { ...process.env, HOME: working.application.home, GIT_TERMINAL_PROMPT: '0' };

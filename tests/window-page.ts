@@ -9,7 +9,7 @@ import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../app/shared/
 import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { startCloudService } from '../local/cloud/cloud-service';
-import { linkRuntime } from '../local/cloud/test-clients';
+import { connectTestRuntime } from '../local/cloud/test-clients';
 import type { OpenTurn } from '../local/runtime-link';
 import { openBrowser } from './browser';
 import { PATIENCE_MS } from './patience';
@@ -74,7 +74,7 @@ export interface WindowPage {
   open(path?: string): Promise<void>;
   restartService(): Promise<void>;
   /** Connects an agent runtime of the host, played by the test. */
-  linkRuntime(originRuntimeId: string, running?: OpenTurn[]): ReturnType<typeof linkRuntime>;
+  linkRuntime(originRuntimeId: string, running?: OpenTurn[]): ReturnType<typeof connectTestRuntime>;
   close(): Promise<void>;
 }
 
@@ -153,7 +153,7 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
       await page.goto(window.origin + path);
     },
     linkRuntime: (originRuntimeId, running) =>
-      linkRuntime(address, access_token, originRuntimeId, running),
+      connectTestRuntime(address, access_token, originRuntimeId, running),
     async restartService() {
       await service.close();
       service = await startService();

@@ -8,7 +8,7 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { BROWSER_SETTING, findBrowser } from '../base/node/find-browser';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { writeWireframe } from '../local/agent-runtime/tools/wireframe-file';
+import { formatWireframe } from '../local/agent-runtime/tools/wireframe-file';
 import { WAIT } from './eventually';
 import { WorkingApplication } from './working-application';
 
@@ -114,7 +114,7 @@ beforeEach(async () => {
         revision: 1,
         updated_at: '2026-01-01T00:00:00Z',
       };
-      await writeFile(join(project, 'wireframes', `${name}.html`), writeWireframe(header, html));
+      await writeFile(join(project, 'wireframes', `${name}.html`), formatWireframe(header, html));
     }
   });
   // The page of the sign-in has another one.

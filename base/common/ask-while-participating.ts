@@ -4,7 +4,7 @@ const CHECK_INTERVAL_MS = 3000;
  * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. Calls
  * `isParticipant` at regular intervals, because there is no event for that. If a call fails, the question stays open.
  */
-export async function askWhileParticipating<Answer>(
+export async function askUntilParticipantLeaves<Answer>(
   isParticipant: () => Promise<boolean>,
   signal: AbortSignal,
   ask: (signal: AbortSignal) => Promise<Answer>,

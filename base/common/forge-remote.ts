@@ -9,11 +9,11 @@ export const isProjectId = (value: unknown): value is string =>
  * Returns the path of a project's repository on the host. It begins with two digits of the project's ID, so that no
  * folder contains too many repositories.
  */
-export const forgeRepositoryPath = (projectId: string): string =>
+export const getVostrelGitRepositoryPath = (projectId: string): string =>
   `${projectId.slice('proj_'.length, 'proj_'.length + 2)}/${projectId}.git`;
 
 export const forgeRemoteUrl = (pushBaseUrl: string, projectId: string): string =>
-  `${pushBaseUrl.replace(/\/$/, '')}/${forgeRepositoryPath(projectId)}`;
+  `${pushBaseUrl.replace(/\/$/, '')}/${getVostrelGitRepositoryPath(projectId)}`;
 
 /** Parses an address. Returns null if it is invalid, or contains more than a location, such as a password. */
 function parseLocation(address: string): URL | null {

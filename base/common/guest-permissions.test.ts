@@ -1,14 +1,14 @@
 import { describe, expect, it } from 'vitest';
 import {
-  type GuestAction,
-  type GuestPlace,
-  isHiddenFromGuest,
-  permissionForGuest,
-  permissionModeFor,
+  type CollaboratorAction,
+  type ChatFolderKind,
+  isHiddenFromCollaborator,
+  getCollaboratorPermission,
+  getPermissionMode,
 } from './guest-permissions';
 
 describe('a collaborator', () => {
-  it.each<[GuestAction, GuestPlace, string]>([
+  it.each<[CollaboratorAction, ChatFolderKind, string]>([
     ['read', 'chat_worktree', 'allow'],
     ['read', 'project_folder', 'allow'],
     ['read', 'none', 'refuse'],
@@ -21,17 +21,17 @@ describe('a collaborator', () => {
     ['choose_place', 'project_folder', 'refuse'],
     ['other', 'chat_worktree', 'ask'],
   ])('who requests "%s" in "%s" gets the answer "%s"', (deed, place, ruling) => {
-    expect(permissionForGuest(deed, place)).toBe(ruling);
+    expect(getCollaboratorPermission(deed, place)).toBe(ruling);
   });
 
   it("may do nothing in folders that don't belong to the chat", () => {
-    const deeds: GuestAction[] = ['read', 'read_secret', 'record', 'change_checkout', 'find_place'];
+    const deeds: CollaboratorAction[] = ['read', 'read_secret', 'record', 'change_checkout', 'find_place'];
     for (const deed of [...deeds, 'make_place', 'choose_place', 'other'] as const) {
-      expect(permissionForGuest(deed, 'elsewhere')).toBe('refuse');
+      expect(getCollaboratorPermission(deed, 'elsewhere')).toBe('refuse');
     }
   });
 
-  it.each<[string, GuestPlace, boolean]>([
+  it.each<[string, ChatFolderKind, boolean]>([
     ['src/app.ts', 'project_folder', false],
     ['.env', 'project_folder', true],
     ['.env', 'chat_worktree', true],
@@ -49,20 +49,20 @@ describe('a collaborator', () => {
     ['src/environment.ts', 'project_folder', false],
     ['styles/tokens.css', 'project_folder', false],
   ])('has the file %s hidden in "%s": %s', (path, place, isHidden) => {
-    expect(isHiddenFromGuest(path, place)).toBe(isHidden);
+    expect(isHiddenFromCollaborator(path, place)).toBe(isHidden);
   });
 
-  it.each<[string, GuestPlace, boolean]>([
+  it.each<[string, ChatFolderKind, boolean]>([
     ['notes.txt', 'project_folder', true],
     ['notes.txt', 'guest_worktree', false],
     ['node_modules/next/dist/docs/index.md', 'project_folder', false],
     ['packages/a/node_modules/b/.env', 'project_folder', true],
   ])('has the ignored file %s hidden in "%s": %s', (path, place, isHidden) => {
-    expect(isHiddenFromGuest(path, place, true)).toBe(isHidden);
+    expect(isHiddenFromCollaborator(path, place, true)).toBe(isHidden);
   });
 
   it('always needs permission, even if the host has chosen full access', () => {
-    expect(permissionModeFor(true, 'full_access')).toBe('ask_first');
-    expect(permissionModeFor(false, 'full_access')).toBe('full_access');
+    expect(getPermissionMode(true, 'full_access')).toBe('ask_first');
+    expect(getPermissionMode(false, 'full_access')).toBe('full_access');
   });
 });

@@ -12,9 +12,9 @@ const SECRET_NAMES: readonly RegExp[] = [
  * Whether a collaborator may do something on the host's computer, or the host has to be asked first. The host is the
  * user on whose computer a chat works. All other participants are collaborators.
  */
-export type GuestPermission = 'allow' | 'ask' | 'refuse';
+export type CollaboratorPermission = 'allow' | 'ask' | 'refuse';
 
-export type GuestAction =
+export type CollaboratorAction =
   /** View changes and files. */
   | 'read'
   /** View git's own files, and files that may contain secrets. */
@@ -32,7 +32,7 @@ export type GuestAction =
   /** Anything else. */
   | 'other';
 
-export type GuestPlace =
+export type ChatFolderKind =
   /** The chat has not worked anywhere yet. */
   | 'none'
   /** A worktree of the chat that was created for a collaborator, without the host's uncommitted changes. */
@@ -46,7 +46,7 @@ export type GuestPlace =
 
 const PLACES = ['none', 'guest_worktree', 'chat_worktree', 'project_folder', 'elsewhere'] as const;
 
-const RULINGS: Record<GuestAction, readonly GuestPermission[]> = {
+const RULINGS: Record<CollaboratorAction, readonly CollaboratorPermission[]> = {
   read: ['refuse', 'allow', 'allow', 'allow', 'refuse'],
   read_secret: ['refuse', 'allow', 'refuse', 'refuse', 'refuse'],
   record: ['refuse', 'allow', 'allow', 'refuse', 'refuse'],
@@ -57,7 +57,7 @@ const RULINGS: Record<GuestAction, readonly GuestPermission[]> = {
   other: ['refuse', 'ask', 'ask', 'ask', 'refuse'],
 };
 
-export const permissionForGuest = (action: GuestAction, place: GuestPlace): GuestPermission =>
+export const getCollaboratorPermission = (action: CollaboratorAction, place: ChatFolderKind): CollaboratorPermission =>
   RULINGS[action][PLACES.indexOf(place)] ?? 'refuse';
 
 /**
@@ -79,17 +79,17 @@ export function classifyFileRead(path: string, isIgnoredByGit = false): 'read' |
 export const IGNORE_CHANGE_WARNING = 'Guests of this chat can read files that git does not ignore.';
 
 /** Returns whether a file is hidden from a collaborator. */
-export const isHiddenFromGuest = (
+export const isHiddenFromCollaborator = (
   path: string,
-  place: GuestPlace,
+  place: ChatFolderKind,
   isIgnoredByGit = false,
-): boolean => permissionForGuest(classifyFileRead(path, isIgnoredByGit), place) !== 'allow';
+): boolean => getCollaboratorPermission(classifyFileRead(path, isIgnoredByGit), place) !== 'allow';
 
 /**
  * Returns the permission mode for a step of an agent. Collaborators always have to ask the host first, whatever mode is
  * chosen.
  */
-export const permissionModeFor = <Mode extends string>(
+export const getPermissionMode = <Mode extends string>(
   isCollaborator: boolean,
   chosenMode: Mode,
 ): Mode | 'ask_first' => (isCollaborator ? 'ask_first' : chosenMode);

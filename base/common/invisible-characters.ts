@@ -1,7 +1,7 @@
 /**
  * Returns a code such as "⟨U+200B⟩", which replaces a character that is invisible or changes the direction of the text.
  */
-export const characterCode = (character: string): string => {
+export const formatCharacterCode = (character: string): string => {
   const code = (character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0');
   return `⟨U+${code}⟩`;
 };
@@ -18,5 +18,5 @@ const ORDINARY_WHITESPACE = new Set([' ', '\n', '\t']);
 /** Replaces invisible and other misleading characters in a text with codes. */
 export const showInvisibleCharacters = (text: string): string =>
   text.replace(MISLEADING_CHARACTERS, (character) =>
-    ORDINARY_WHITESPACE.has(character) ? character : characterCode(character),
+    ORDINARY_WHITESPACE.has(character) ? character : formatCharacterCode(character),
   );

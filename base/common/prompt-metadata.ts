@@ -21,7 +21,7 @@ type PromptProperty = keyof StoredNames;
 const NAMES = Object.entries(STORED_NAMES) as [PromptProperty, StoredNames[PromptProperty]][];
 
 /** Converts a prompt's properties to the names that the cloud service uses. Leaves out missing properties. */
-export const promptToMetadata = (prompt: { readonly [Name in PromptProperty]?: unknown }) =>
+export const convertPromptToMetadata = (prompt: { readonly [Name in PromptProperty]?: unknown }) =>
   Object.fromEntries(
     NAMES.filter(([name]) => prompt[name] !== undefined).map(([name, storedName]) => [
       storedName,

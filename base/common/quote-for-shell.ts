@@ -4,7 +4,7 @@ export const quoteForShell = (text: string): string => `'${text.replaceAll("'", 
 const NEEDS_NO_QUOTES = /^[\w@%+=:,./-]+$/;
 
 /** Returns a command as a user would type it, with quotes only where they are needed. */
-export const commandLine = (words: readonly string[]): string =>
+export const formatCommandLine = (words: readonly string[]): string =>
   words.map((word) => (NEEDS_NO_QUOTES.test(word) ? word : quoteForShell(word))).join(' ');
 
 /**
@@ -16,9 +16,9 @@ export const formatLaunchCommand = (
   folder: string = '',
 ): string =>
   [
-    ...(folder ? ['cd', commandLine([folder]), '&&'] : []),
+    ...(folder ? ['cd', formatCommandLine([folder]), '&&'] : []),
     ...Object.entries(env).map(
-      ([name, value]) => `${commandLine([name])}=${value && commandLine([`${value}`])}`,
+      ([name, value]) => `${formatCommandLine([name])}=${value && formatCommandLine([`${value}`])}`,
     ),
-    commandLine(words),
+    formatCommandLine(words),
   ].join(' ');

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { jitteredRetryDelayMs, retryDelay } from './retry-delay';
+import { jitteredRetryDelayMs, getRetryDelayMs } from './retry-delay';
 
 it('the delay between retries is short for two minutes, and longer after that', () => {
-  const delays = Array.from({ length: 40 }, (_, place) => retryDelay(place + 1));
+  const delays = Array.from({ length: 40 }, (_, place) => getRetryDelayMs(place + 1));
   let passed = 0;
   const inTwoMinutes = delays.filter((delay) => {
     passed += delay;

@@ -10,7 +10,7 @@ const JITTER_RATIO = 0.2;
  * problems disappear soon while the user is waiting, so the first attempts follow quickly. If a problem persists,
  * further attempts are rare.
  */
-export function retryDelay(failureCount: number): number {
+export function getRetryDelayMs(failureCount: number): number {
   return failureCount <= QUICK_ATTEMPTS
     ? Math.min(FIRST_MS * 2 ** (failureCount - 1), QUICK_RETRY_MS)
     : Math.min(QUICK_RETRY_MS * 2 ** (failureCount - QUICK_ATTEMPTS), MAX_MS);

@@ -10,5 +10,5 @@ export const simplifyLinkTargets = (markdown: string): string =>
   markdown.replace(/\]\(<([^<>\n]*)>\)/g, ']($1)');
 
 /** Returns a text in the form that it has after it was put into the prompt field and sent. */
-export const toSentText = (text: string): string =>
+export const convertToSentPrompt = (text: string): string =>
   simplifyLinkTargets(text.replaceAll(LITERAL_MARK, '').replace(LONE_SURROGATE, '\ufffd')).trim();

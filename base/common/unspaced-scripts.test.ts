@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { separateUrls, splitIntoWords } from './unspaced-scripts';
+import { insertAfterUrls, splitIntoWords } from './unspaced-scripts';
 
 it.each([
   ['请看https://a.example/b|，然后告诉我', 'before a punctuation mark'],
@@ -10,7 +10,7 @@ it.each([
   ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within the URL'],
   ['https://a.example/b, https://a.example/c', 'not in other scripts'],
 ])('finds the end of each URL ("|") in the text %j: %s', (ended) => {
-  expect(separateUrls(ended.replaceAll('|', ''), '|')).toBe(ended);
+  expect(insertAfterUrls(ended.replaceAll('|', ''), '|')).toBe(ended);
 });
 
 it('splits a text into words, even in scripts without spaces between them', () => {

@@ -34,7 +34,7 @@ const URL_WITH_END = new RegExp(
 );
 
 /** Inserts `separator` after each URL that is directly followed by a letter or punctuation mark of these scripts. */
-export const separateUrls = (text: string, separator: string): string =>
+export const insertAfterUrls = (text: string, separator: string): string =>
   text.replace(URL_WITH_END, (address, next?: string) => (next ? address + separator : address));
 
 const AROUND_WORD = `[\\s${PUNCTUATION}]*`;

@@ -1,2 +1,2 @@
 /** Removes the brackets around an IPv6 address. They are used only in URLs. */
-export const withoutBrackets = (host: string): string => host.replace(/^\[|\]$/g, '');
+export const removeIpv6Brackets = (host: string): string => host.replace(/^\[|\]$/g, '');

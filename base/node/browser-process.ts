@@ -15,7 +15,7 @@ export interface BrowserLaunch {
  * Returns the switches with which pages keep some unused memory, because allocating it again for each frame would take
  * milliseconds. `additionalFeatures` are browser features that the same switch has to enable.
  */
-export const createMemorySwitches = (...additionalFeatures: string[]): string[] => [
+export const createBrowserMemorySwitches = (...additionalFeatures: string[]): string[] => [
   `--enable-features=${[
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocLargeThreadCacheSize',
@@ -36,7 +36,7 @@ const QUIET_SWITCHES = [
   // Prevents the browser from asking for the password of the desktop's keyring or of the macOS keychain.
   '--password-store=basic',
   '--use-mock-keychain',
-  ...createMemorySwitches(),
+  ...createBrowserMemorySwitches(),
 ];
 
 const UNUSED_FEATURES = [
@@ -73,7 +73,7 @@ export const SANDBOX_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--t
  * Returns the environment variables that the browser needs to read a folder such as "/home/zoë". Without a UTF-8
  * locale, as in containers and over SSH, it can't read such a folder, and its storage would crash repeatedly.
  */
-export function getLocaleVariables(folder: string): Record<string, string> {
+export function getBrowserLocaleVariables(folder: string): Record<string, string> {
   if (/^[ -~]*$/.test(folder)) return {};
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
   return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
@@ -123,7 +123,7 @@ export class BrowserProcess {
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
-        env: { ...env, ...process.env, ...getLocaleVariables(profileFolder) },
+        env: { ...env, ...process.env, ...getBrowserLocaleVariables(profileFolder) },
       },
     );
     return new BrowserProcess(child);

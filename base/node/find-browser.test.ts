@@ -2,7 +2,7 @@ import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { findBrowser, refuseOldBrowser } from './find-browser';
+import { findBrowser, assertBrowserIsRecent } from './find-browser';
 
 let folder: string;
 
@@ -35,6 +35,6 @@ it.each([
 });
 
 it('an old browser is refused with an error, and a newer one accepted', () => {
-  expect(() => refuseOldBrowser('Chrome/90.0.4430.212')).toThrow(/too old .*Install Chromium/);
-  refuseOldBrowser('HeadlessChrome/156.0.1.2');
+  expect(() => assertBrowserIsRecent('Chrome/90.0.4430.212')).toThrow(/too old .*Install Chromium/);
+  assertBrowserIsRecent('HeadlessChrome/156.0.1.2');
 });

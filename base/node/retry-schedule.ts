@@ -1,4 +1,4 @@
-import { retryDelay } from '../common/retry-delay';
+import { getRetryDelayMs } from '../common/retry-delay';
 
 /** Schedules one retry at a time, with a longer delay after each failure. */
 export class RetrySchedule {
@@ -11,7 +11,7 @@ export class RetrySchedule {
     this.timer = setTimeout(() => {
       this.timer = null;
       retry();
-    }, retryDelay(this.failures)).unref();
+    }, getRetryDelayMs(this.failures)).unref();
   }
 
   reset(): void {

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { bundleVisitorGuard } from '../../scripts/build.mjs';
 import { eventually } from '../../tests/eventually';
 import { canBeOther, orderAsOther, visitAsOther } from '../../tests/visit-as-other';
-import { getGuardedNodeOptions, setVisitorGuardScript } from './visitor-guard';
+import { getNodeOptionsWithVisitorGuard, setVisitorGuardScript } from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');
 const { isMainThread, Worker } = require('node:worker_threads');
@@ -45,7 +45,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 async function serve(way: string) {
   const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
-    env: { ...process.env, NODE_OPTIONS: getGuardedNodeOptions('--no-deprecation') },
+    env: { ...process.env, NODE_OPTIONS: getNodeOptionsWithVisitorGuard('--no-deprecation') },
   });
   onTestFinished(() => void server.kill());
   let output = '';

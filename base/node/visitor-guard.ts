@@ -14,5 +14,5 @@ const quoted = (path: string) =>
   /[\s"\\]/.test(path) ? `"${path.replace(/["\\]/g, '\\$&')}"` : path;
 
 /** Returns the value of NODE_OPTIONS for a server: the option that loads the script, and the server's own options. */
-export const getGuardedNodeOptions = (...ownOptions: (string | undefined)[]): string =>
+export const getNodeOptionsWithVisitorGuard = (...ownOptions: (string | undefined)[]): string =>
   [script && `--require ${quoted(script)}`, ...ownOptions].filter(Boolean).join(' ');

@@ -11,28 +11,28 @@ import type { AgentTool } from './tools/agent-tool';
 import { AttachedTexts } from './tools/attached-texts';
 import { DesktopTools } from './tools/desktop-tools';
 import { createFileTools } from './tools/file-tools';
-import { FormerContents } from './tools/former-contents';
+import { PreviousFileContents } from './tools/former-contents';
 import { handOverTool } from './tools/hand-over-tool';
 import { listTool } from './tools/list-tool';
 import { ProjectPaths } from './tools/project-paths';
-import { ProjectTasks } from './tools/project-tasks';
+import { ShellCommands } from './tools/project-tasks';
 import { searchTool } from './tools/search-tool';
 import { SeenFiles } from './tools/seen-files';
 import { createShellTools } from './tools/shell-tools';
 import { techStackTool } from './tools/tech-stack-tool';
 import { createWireframeTools } from './tools/wireframe-tools';
 import { ConversationTurns } from './turns/conversation-turns';
-import { forgetUnused } from './turns/memory/forget-unused';
+import { removeUnusedFiles } from './turns/memory/forget-unused';
 import { PermissionRequests } from './turns/permission-requests';
 
 /** Everything that lives as long as this process, wired once. */
 export class AgentRuntime {
   readonly credentials = new Credentials();
-  readonly chatGptSignIns = new ChatGptSignIns(this.credentials.conceal);
+  readonly chatGptSignIns = new ChatGptSignIns(this.credentials.addSecret);
   readonly events = new EventStream((text) => this.credentials.redact(text));
   readonly permissions = new PermissionRequests(this.events);
   readonly desktopTools = new DesktopTools(this.events);
-  readonly tasks: ProjectTasks;
+  readonly tasks: ShellCommands;
   readonly paths = new ProjectPaths();
   readonly requests: CloudRequests;
   readonly session: CloudSession;
@@ -45,13 +45,13 @@ export class AgentRuntime {
 
   constructor(stateFolder: string) {
     const requestCredentials = (version: number) => this.#requestCredentials(version);
-    this.events.openRequests = () => this.permissions.openEvents();
+    this.events.listOpenRequests = () => this.permissions.listOpenQuestions();
     this.requests = new CloudRequests(this.credentials, requestCredentials);
     this.session = new CloudSession({
       credentials: this.credentials,
       proofDigest: this.proof.digest,
       running: () => this.turns.running(),
-      withTasks: () => this.tasks.conversationsAtWork(),
+      withTasks: () => this.tasks.listConversationsWithRunningTasks(),
       onChange: () => this.#sessionChanged(),
       onMessage: (message: ServiceToRuntime) => this.turns.receive(message),
       requestCredentials,
@@ -62,14 +62,14 @@ export class AgentRuntime {
     const attachedFolder = join(stateFolder, 'attached-texts');
     // Of a conversation that nobody went on with for so long, the service's own texts have to do.
     for (const folder of [memoryFolder, formerFolder, attachedFolder]) {
-      void forgetUnused(folder, 90);
+      void removeUnusedFiles(folder, 90);
     }
-    void forgetUnused(outputFolder, 7);
-    this.tasks = new ProjectTasks(this.events, outputFolder);
+    void removeUnusedFiles(outputFolder, 7);
+    this.tasks = new ShellCommands(this.events, outputFolder);
     const redact = (text: string) => this.credentials.redact(text);
     const seen = new SeenFiles();
     this.folderTools = [
-      ...createFileTools(seen, new FormerContents(formerFolder, redact)),
+      ...createFileTools(seen, new PreviousFileContents(formerFolder, redact)),
       listTool,
       searchTool,
       techStackTool,
@@ -95,7 +95,7 @@ export class AgentRuntime {
       attachedTexts: new AttachedTexts(attachedFolder, redact),
       folderTools: this.folderTools,
       tasks: this.tasks,
-      desktopTools: () => this.desktopTools.offered,
+      desktopTools: () => this.desktopTools.tools,
       callDesktop: (...call) => this.desktopTools.call(...call),
       identity: () => ({
         origin_runtime_id: this.session.state.runtimeId,

@@ -16,7 +16,7 @@ function wasHandedOver(): boolean {
 }
 
 /** What the desktop's calls will show. Null when whoever started this process gave none. */
-export function receiveCallSecret(): string | null {
+export function readDesktopCallSecret(): string | null {
   if (!wasHandedOver()) return null;
   const secret = readFileSync(CALL_SECRET_DESCRIPTOR, 'utf8');
   closeSync(CALL_SECRET_DESCRIPTOR);

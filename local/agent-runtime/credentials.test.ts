@@ -8,7 +8,7 @@ it('lets no credential out that a command has printed', async () => {
   const context = { now: Date.now, keyFor: () => new Uint8Array(32) } as unknown as CloudContext;
   const holder = { userId: 'ada', sessionId: 'one', projectId: 'proj_1' };
   const { token } = await createGitTokens(context).issue(holder);
-  credentials.conceal('sk-of-the-user');
+  credentials.addSecret('sk-of-the-user');
   const printed = [token, `ghu_${'a1'.repeat(18)}`, `github_pat_${'a1_'.repeat(12)}`];
   for (const secret of [...printed, 'sk-of-the-user']) {
     const message = JSON.stringify({ text: `username=ada\n${secret}\nExit code 0.` });

@@ -36,16 +36,16 @@ export class Credentials {
     return this.#current;
   }
 
-  deliver(next: DeliveredCredentials): void {
+  update(next: DeliveredCredentials): void {
     this.#current = next;
     for (const secret of [next.accessToken, ...Object.values(next.providerKeys)]) {
-      this.conceal(secret);
+      this.addSecret(secret);
     }
     for (const listener of Array.from(this.#listeners)) listener();
   }
 
   /** From now on nobody reads this text in what leaves the process. */
-  conceal = (secret: string): void => {
+  addSecret = (secret: string): void => {
     if (secret.length < SHORTEST_SECRET) return;
     this.#secrets.delete(secret);
     this.#secrets.add(secret);
@@ -56,7 +56,7 @@ export class Credentials {
   };
 
   /** Waits for a delivery that is newer than the given version; false when none comes in time. */
-  async newerThan(version: number, timeoutMs: number, signal?: AbortSignal): Promise<boolean> {
+  async waitForNewerVersion(version: number, timeoutMs: number, signal?: AbortSignal): Promise<boolean> {
     if (this.#current.version > version) return true;
     const over = new AbortController();
     const stop = () => over.abort();

@@ -9,7 +9,7 @@ export class EventStream {
   readonly redact: (text: string) => string;
   #waiting: RuntimeEventRecord[] = [];
   /** What a new watcher must be told again, such as open questions. */
-  openRequests: () => RuntimeEventRecord[] = () => [];
+  listOpenRequests: () => RuntimeEventRecord[] = () => [];
 
   constructor(redact: (text: string) => string) {
     this.redact = redact;
@@ -26,7 +26,7 @@ export class EventStream {
     else this.#waiting.push(event);
   }
 
-  withdraw(matches: (event: RuntimeEventRecord) => boolean): boolean {
+  removeWaitingRequests(matches: (event: RuntimeEventRecord) => boolean): boolean {
     const left = this.#waiting.filter((event) => !matches(event));
     const withdrawn = left.length < this.#waiting.length;
     this.#waiting = left;
@@ -37,7 +37,7 @@ export class EventStream {
     this.#watchers.add(watcher);
     const waiting = this.#waiting;
     this.#waiting = [];
-    for (const event of [...this.openRequests(), ...waiting]) watcher(this.#clean(event));
+    for (const event of [...this.listOpenRequests(), ...waiting]) watcher(this.#clean(event));
     return () => this.#watchers.delete(watcher);
   }
 

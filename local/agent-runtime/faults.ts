@@ -27,9 +27,9 @@ const faultSchema = z.record(
   }),
 );
 
-export type Strike = <Answer>(method: string, work: () => Promise<Answer>) => Promise<Answer>;
+export type FaultInjector = <Answer>(method: string, work: () => Promise<Answer>) => Promise<Answer>;
 
-export function readFaults(setting: string | undefined): Strike {
+export function createFaultInjector(setting: string | undefined): FaultInjector {
   if (!setting) return (_, work) => work();
   const faults = faultSchema.parse(JSON.parse(setting));
   return async (method, work) => {

@@ -4,8 +4,8 @@ import { Server, ServerCredentials } from '@grpc/grpc-js';
 import { LocalRuntimeServiceService } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { SETTING } from '../../base/common/setting-names';
 import { AgentRuntime } from './agent-runtime';
-import { guardCalls, receiveCallSecret } from './call-guard';
-import { readFaults } from './faults';
+import { guardCalls, readDesktopCallSecret } from './call-guard';
+import { createFaultInjector } from './faults';
 import { createRuntimeService } from './runtime-service';
 
 const PARENT_CHECK_MS = 1000;
@@ -23,7 +23,7 @@ const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
 delete process.env.VOSTREL_STARTER_PID;
 // The desktop names its own folder; a runtime that somebody else started keeps to its socket's.
 const userDataPath = process.env[SETTING.userDataPath] || dirname(socketPath);
-const callSecret = receiveCallSecret();
+const callSecret = readDesktopCallSecret();
 const runtime = new AgentRuntime(join(userDataPath, 'agent-runtime'));
 const server = new Server({
   'grpc.max_receive_message_length': 64 * 1024 * 1024,
@@ -38,7 +38,7 @@ async function stop(reason: string, isAsked = false): Promise<void> {
   runtime.log(`stopping: ${reason}`);
   // Whatever hangs is cut off; commands that are left end with this process.
   setTimeout(() => process.exit(0), LONGEST_STOP_MS);
-  if (isAsked) await runtime.turns.leave();
+  if (isAsked) await runtime.turns.endAllForUserExit();
   await runtime.stop();
   server.forceShutdown();
   process.exit(0);
@@ -57,7 +57,7 @@ process.on('unhandledRejection', (error: unknown) => {
   runtime.log(`unhandled: ${error instanceof Error ? error.stack : String(error)}`);
 });
 
-const strike = readFaults(process.env.VOSTREL_RUNTIME_FAULTS);
+const strike = createFaultInjector(process.env.VOSTREL_RUNTIME_FAULTS);
 server.addService(
   LocalRuntimeServiceService,
   createRuntimeService({

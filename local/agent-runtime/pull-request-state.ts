@@ -8,7 +8,7 @@ import { isRepositoryName } from '../../base/common/repository-name';
 const { apiUrl: GITHUB_API } = githubAddresses(process.env);
 
 /** Reads one pull request of GitHub as anybody can see it; private ones are reported as unavailable. */
-export async function observePullRequest(
+export async function readGitHubPullRequestState(
   request: TaskPullRequestObservationRequest,
 ): Promise<TaskPullRequestObservation> {
   const observation: TaskPullRequestObservation = {

@@ -15,7 +15,7 @@ export class RuntimeFailure extends Error {
   }
 }
 
-export function serviceErrorOf(error: unknown): ServiceError {
+export function toServiceError(error: unknown): ServiceError {
   const failure =
     error instanceof RuntimeFailure
       ? error

@@ -6,17 +6,17 @@ import {
   type UpdateRuntimeCredentialsRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import type { AgentRuntime } from './agent-runtime';
-import type { Strike } from './faults';
+import type { FaultInjector } from './faults';
 import { draftCommitMessage, draftPullRequest } from './models/drafts';
 import { validateProviderKey } from './models/provider-key';
-import { observePullRequest } from './pull-request-state';
+import { readGitHubPullRequestState } from './pull-request-state';
 import { RuntimeFailure } from './runtime-failure';
 import { runtimeStatus } from './runtime-status';
-import { executeTool } from './tools/execute-tool';
-import { taskCalls } from './tools/task-calls';
+import { runToolForDesktop } from './tools/execute-tool';
+import { createBackgroundTaskMethods } from './tools/task-calls';
 import { cancelConversation } from './turns/cancel-conversation';
 import { readPermissionMode } from './turns/permission-rules';
-import { createUnaryCalls } from './unary-calls';
+import { createUnaryMethodFactory } from './unary-calls';
 
 const READY = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_READY;
 const STOPPING = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_STOPPING;
@@ -24,7 +24,7 @@ const STOPPING = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_STOPPING;
 interface RuntimeServiceOptions {
   runtime: AgentRuntime;
   socketPath: string;
-  strike: Strike;
+  strike: FaultInjector;
   /** The process was asked to end. */
   onShutdown(): void;
 }
@@ -34,13 +34,13 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
   const { runtime, socketPath, strike, onShutdown } = options;
   const { credentials, desktopTools, permissions, session, tasks } = runtime;
 
-  const unary = createUnaryCalls(strike, (message) => runtime.log(message));
+  const unary = createUnaryMethodFactory(strike, (message) => runtime.log(message));
   const status = () => runtimeStatus(runtime, socketPath);
 
   const deliver = (request: ConfigureRuntimeRequest | UpdateRuntimeCredentialsRequest) => {
     // An answer that was overtaken by a newer delivery must not bring old keys back.
     if (request.credentialVersion < credentials.current.version) return;
-    credentials.deliver({
+    credentials.update({
       accessToken: request.accessToken,
       accountId: request.accountId,
       providerKeys: request.providerSecrets,
@@ -83,7 +83,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       })),
     })),
     executeTool: unary('ExecuteTool', (request: ToolRequest) =>
-      executeTool(request, runtime.paths),
+      runToolForDesktop(request, runtime.paths),
     ),
     configureRuntime: unary('ConfigureRuntime', (request: ConfigureRuntimeRequest) => {
       deliver(request);
@@ -95,7 +95,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       'UpdateRuntimeCredentials',
       (request: UpdateRuntimeCredentialsRequest) => {
         deliver(request);
-        session.credentialsChanged();
+        session.applyNewCredentials();
         return { status: READY };
       },
     ),
@@ -130,7 +130,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       ({ conversationId, permissionMode }) => {
         const mode = readPermissionMode(permissionMode);
         if (!mode) throw new RuntimeFailure('invalid_argument', 'sidecar_invalid_request');
-        permissions.choose(conversationId, mode);
+        permissions.chooseMode(conversationId, mode);
         return {};
       },
     ),
@@ -147,7 +147,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     respondPermission: unary('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
       // The user refuses nothing by leaving: his turn ends with the desktop, and what waits behind it stays.
-      if (reason === 'app_shutdown') runtime.turns.beginNoMore();
+      if (reason === 'app_shutdown') runtime.turns.preventNewTurns();
       else permissions.respond(requestId, allowed, reason, choiceId);
       return {};
     }),
@@ -155,9 +155,9 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       desktopTools.complete(requestId, toolResult);
       return {};
     }),
-    ...taskCalls(unary, tasks),
+    ...createBackgroundTaskMethods(unary, tasks),
     observeTaskPullRequests: unary('ObserveTaskPullRequests', async ({ requests }) => ({
-      observations: await Promise.all(requests.map(observePullRequest)),
+      observations: await Promise.all(requests.map(readGitHubPullRequestState)),
     })),
     watchEvents,
     shutdown: unary('Shutdown', () => {

@@ -1,9 +1,9 @@
 import type { handleUnaryCall } from '@grpc/grpc-js';
-import type { Strike } from './faults';
-import { isServiceError, RuntimeFailure, serviceErrorOf } from './runtime-failure';
+import type { FaultInjector } from './faults';
+import { isServiceError, RuntimeFailure, toServiceError } from './runtime-failure';
 
 /** Makes calls of functions: what they throw becomes an error that the desktop can read. */
-export function createUnaryCalls(strike: Strike, log: (message: string) => void) {
+export function createUnaryMethodFactory(strike: FaultInjector, log: (message: string) => void) {
   return <Request, Answer>(
     method: string,
     work: (request: Request) => Answer | Promise<Answer>,
@@ -14,9 +14,9 @@ export function createUnaryCalls(strike: Strike, log: (message: string) => void)
       } catch (error) {
         const expected = error instanceof RuntimeFailure || isServiceError(error);
         if (!expected) log(`${method} failed: ${(error as Error)?.stack}`);
-        callback(isServiceError(error) ? error : serviceErrorOf(error));
+        callback(isServiceError(error) ? error : toServiceError(error));
       }
     };
 }
 
-export type UnaryCalls = ReturnType<typeof createUnaryCalls>;
+export type UnaryCalls = ReturnType<typeof createUnaryMethodFactory>;

@@ -2,7 +2,7 @@ import type { CloudContext } from './area';
 import type { ConversationRow } from './conversations/conversation-store';
 
 /** Tells people at once what they may see now, and ends what they may not hear any more. */
-export function createAccessChanges(
+export function createAccessNotifier(
   context: Pick<CloudContext, 'publish'>,
   recheckSubscriptions: (userId: string) => void,
 ) {
@@ -32,4 +32,4 @@ export function createAccessChanges(
   };
 }
 
-export type AccessChanges = ReturnType<typeof createAccessChanges>;
+export type AccessNotifier = ReturnType<typeof createAccessNotifier>;

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { checkoutFacts, startTestService, type TestCaller, type TestService } from './test-service';
+import { createCheckoutFacts, startTestService, type TestCaller, type TestService } from './test-service';
 
 let service: TestService;
 let host: TestCaller;
@@ -16,7 +16,7 @@ afterAll(() => service.close());
 
 type Endpoint = [method: string, path: string, body?: unknown, expected?: number];
 
-const checkout = checkoutFacts('laptop', 'shop');
+const checkout = createCheckoutFacts('laptop', 'shop');
 
 /** Every endpoint that names a project; a number is the member's answer where it is no success. */
 const PROJECT: Endpoint[] = [
@@ -148,7 +148,7 @@ describe('who may do what', () => {
   it('leaves what belongs to the host or the owner to them', async () => {
     const project = await host.json<{ id: string }>('POST', '/projects', {
       name: 'Tools',
-      checkout: checkoutFacts('laptop', 'tools'),
+      checkout: createCheckoutFacts('laptop', 'tools'),
     });
     await host.json('POST', `/projects/${project.id}/members`, {
       email: 'collaborator@vostrel.localhost',

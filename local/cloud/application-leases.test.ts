@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createApplicationLeases } from './application-leases';
+import { createRunningApplicationTracker } from './application-leases';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -10,7 +10,7 @@ afterEach(() => {
 
 it('ends the service a minute after its last application', () => {
   const onDeserted = vi.fn();
-  const leases = createApplicationLeases(onDeserted);
+  const leases = createRunningApplicationTracker(onDeserted);
   vi.advanceTimersByTime(59_000);
   const [first, second] = [leases.take(), leases.take()];
   vi.advanceTimersByTime(3_600_000);

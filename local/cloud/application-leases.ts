@@ -14,7 +14,7 @@ const SIGN_OF_LIFE_MS = 30_000;
  * A service started with `--linger` ends a minute after its start or its last lease. If it ended just
  * before a lease was asked for, the request fails: start the service again.
  */
-export function createApplicationLeases(onDeserted?: () => void, onUsed?: () => void) {
+export function createRunningApplicationTracker(onDeserted?: () => void, onUsed?: () => void) {
   let held = 0;
   const applications = new Set<(line: object) => void>();
   let timer: NodeJS.Timeout | undefined;

@@ -40,20 +40,20 @@ export type CloudEnvironment = {
 };
 
 /** Makes a websocket of a request that asks for one, or refuses it. */
-export type TakeWebsocket = (
+export type WebsocketHandler = (
   request: IncomingMessage,
   socket: Duplex,
   head: Buffer,
 ) => void | Promise<void>;
 
 /** A part of the service: its endpoints behind the shared checks, and what it ends at shut-down. */
-export interface CloudArea {
+export interface CloudServiceModule {
   name: string;
   /** Endpoints that carry no access token and check on their own who may use them. */
   openRoutes?(app: Hono<CloudEnvironment>): void;
   routes?(app: Hono<CloudEnvironment>): void;
   /** By path; each checks on its own who may open it. */
-  websockets?: Record<string, TakeWebsocket>;
+  websockets?: Record<string, WebsocketHandler>;
   /** Once the service is heard. */
   start?(): void;
   close?(): Promise<void>;

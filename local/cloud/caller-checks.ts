@@ -25,7 +25,7 @@ export interface AllowedSources {
 }
 
 /** Any web page can send requests to this computer: only our own pages and programs are heard. */
-export function isRefusedSource(source: RequestSource, allowed: AllowedSources): boolean {
+export function isForbiddenRequestSource(source: RequestSource, allowed: AllowedSources): boolean {
   const ownHosts = [`127.0.0.1:${allowed.port}`, `localhost:${allowed.port}`];
   if (!ownHosts.includes(source.host ?? '')) return true;
   if (source.origin === undefined) return false;
@@ -33,23 +33,23 @@ export function isRefusedSource(source: RequestSource, allowed: AllowedSources):
   return ![...allowed.pageOrigins, ...ownOrigins].includes(source.origin);
 }
 
-export const sourceOf = (request: IncomingMessage): RequestSource => ({
+export const readRequestSource = (request: IncomingMessage): RequestSource => ({
   host: request.headers.host,
   origin: request.headers.origin,
 });
 
-export function refuseForeignSources(
+export function refuseForeignOrigins(
   allowed: () => AllowedSources,
 ): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
-    if (isRefusedSource(sourceOf(c.env.incoming), allowed())) {
+    if (isForbiddenRequestSource(readRequestSource(c.env.incoming), allowed())) {
       throw new CloudError(403, 'origin_refused', 'This page may not use the service.');
     }
     await next();
   };
 }
 
-export const answerPages = (pageOrigins: string[]): MiddlewareHandler =>
+export const allowPageOrigins = (pageOrigins: string[]): MiddlewareHandler =>
   cors({
     origin: pageOrigins,
     credentials: true,
@@ -58,7 +58,7 @@ export const answerPages = (pageOrigins: string[]): MiddlewareHandler =>
     maxAge: 600,
   });
 
-export function requireCaller(context: CloudContext): MiddlewareHandler<CloudEnvironment> {
+export function requireAccessToken(context: CloudContext): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
     const token = /^Bearer (.+)$/.exec(c.req.header('Authorization') ?? '')?.[1];
     const caller = token ? await context.verifyAccessToken(token) : null;
@@ -82,14 +82,14 @@ export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, n
 };
 
 /** The same for a request without such a secret: each system shows its user's own connections, at least. */
-export async function refuseUnknownUsers({ env }: Context<CloudEnvironment>): Promise<void> {
+export async function refuseUnidentifiedUsers({ env }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
   if ((await findPeerOwner(socket)) === 'unknown' && !(await isPeerOwnedByUser(socket)))
     throw notOwner();
 }
 
 /** A body says its length beforehand, so that none is read that is too long. */
-export function limitBody(limitFor: (path: string) => number): MiddlewareHandler<CloudEnvironment> {
+export function limitBodySize(limitFor: (path: string) => number): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
     if (c.req.header('Transfer-Encoding')) {
       throw new CloudError(411, 'length_required', 'The request does not say how long it is.');

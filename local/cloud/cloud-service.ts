@@ -4,26 +4,26 @@ import { getRequestListener } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
-import { createApplicationLeases } from './application-leases';
+import { createRunningApplicationTracker } from './application-leases';
 import { type CloudEnvironment, CloudError } from './area';
 import {
-  answerPages,
-  isRefusedSource,
-  limitBody,
+  allowPageOrigins,
+  isForbiddenRequestSource,
+  limitBodySize,
   RELEASE_ORIGIN,
-  refuseForeignSources,
-  requireCaller,
-  sourceOf,
+  refuseForeignOrigins,
+  requireAccessToken,
+  readRequestSource,
 } from './caller-checks';
-import { openDataFolder, ownerProof } from './data-folder';
-import { failureAnswer } from './failure-answer';
-import { createFaults } from './faults';
+import { openDataFolder, createOwnerProof } from './data-folder';
+import { createErrorResponse } from './failure-answer';
+import { createInjectedFaults } from './faults';
 import type { GitHubApp } from './github/github-app';
-import { waitWhileLocked } from './locked-database';
-import { listenOnOwnPort } from './own-port';
+import { delayWritesWhileLocked } from './locked-database';
+import { listenOnStoredPort } from './own-port';
 import { receiveBody } from './request-body';
-import { createServiceAreas } from './service-areas';
-import { openWebsockets } from './websockets';
+import { createServiceModules } from './service-areas';
+import { handleWebsockets } from './websockets';
 
 export type RunMode = 'production' | 'development' | 'test';
 
@@ -47,7 +47,7 @@ export interface CloudServiceOptions {
   /** Called whenever an application begins to use it. */
   onUsed?: () => void;
   /** Called a minute after the last application has gone. */
-  onDeserted?: () => void;
+  onUnused?: () => void;
   /** Called when another start of this user's wants to take the place of this one. */
   onReplaced?: () => void;
 }
@@ -64,15 +64,15 @@ export async function startCloudService(options: CloudServiceOptions) {
     throw new Error('Faults can be asked for in the test run mode only.');
   }
   const data = await openDataFolder(options.dataFolder);
-  const faults = createFaults(Date.now);
-  const leases = createApplicationLeases(options.onDeserted, options.onUsed);
+  const faults = createInjectedFaults(Date.now);
+  const leases = createRunningApplicationTracker(options.onUnused, options.onUsed);
   const { developmentOrigin } = options;
   const browserOrigins =
     options.runMode !== 'production' && developmentOrigin ? [developmentOrigin] : [];
   const pageOrigins = [RELEASE_ORIGIN, ...browserOrigins];
   let port = 0;
 
-  const { context, areas, sites } = createServiceAreas({
+  const { context, areas, sites } = createServiceModules({
     data,
     dataFolder: options.dataFolder,
     address: () => `http://127.0.0.1:${port}`,
@@ -88,14 +88,14 @@ export async function startCloudService(options: CloudServiceOptions) {
 
   const app = new Hono<CloudEnvironment>();
   const allowed = () => ({ port, pageOrigins });
-  app.onError(failureAnswer);
-  app.notFound((c) => failureAnswer(new CloudError(404, 'not_found', 'Not found.'), c));
-  app.use(refuseForeignSources(allowed));
-  app.use(answerPages(pageOrigins));
-  app.use(limitBody((path) => (FILE_PATHS.test(path) ? MAX_ATTACHMENT_BYTES : JSON_BYTES)));
+  app.onError(createErrorResponse);
+  app.notFound((c) => createErrorResponse(new CloudError(404, 'not_found', 'Not found.'), c));
+  app.use(refuseForeignOrigins(allowed));
+  app.use(allowPageOrigins(pageOrigins));
+  app.use(limitBodySize((path) => (FILE_PATHS.test(path) ? MAX_ATTACHMENT_BYTES : JSON_BYTES)));
   app.use(receiveBody);
   if (options.faults) {
-    app.use(faults.strike);
+    app.use(faults.applyFaults);
     faults.routes(app, context.publish);
   }
   app.get('/health', (c) =>
@@ -108,7 +108,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     }),
   );
   const makeWay = async (c: Context<CloudEnvironment>) => {
-    const proof = await ownerProof(options.dataFolder);
+    const proof = await createOwnerProof(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who runs this service can end it.');
     }
@@ -122,9 +122,9 @@ export async function startCloudService(options: CloudServiceOptions) {
     throw new CloudError(409, 'in_use', 'An application uses this service.');
   });
   leases.routes(app);
-  app.use(waitWhileLocked(data.database));
+  app.use(delayWritesWhileLocked(data.database));
   for (const area of areas) area.openRoutes?.(app);
-  app.use(requireCaller(context));
+  app.use(requireAccessToken(context));
   for (const area of areas) area.routes?.(app);
 
   const listener = getRequestListener(app.fetch, { overrideGlobalObjects: false });
@@ -143,8 +143,8 @@ export async function startCloudService(options: CloudServiceOptions) {
       writeHead(status, '', headers)) as typeof response.writeHead;
     void listener(request, response);
   });
-  openWebsockets(server, areas, {
-    isRefused: (request) => isRefusedSource(sourceOf(request), allowed()),
+  handleWebsockets(server, areas, {
+    isRefused: (request) => isForbiddenRequestSource(readRequestSource(request), allowed()),
     takeFirst: sites.upgrade,
   });
 
@@ -162,7 +162,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     server.once('listening', () => {
       port = (server.address() as AddressInfo).port;
     });
-    listening = await listenOnOwnPort(server, {
+    listening = await listenOnStoredPort(server, {
       folder: options.dataFolder,
       wanted: options.port,
       inherited: options.inherited,

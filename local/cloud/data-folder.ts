@@ -6,8 +6,8 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../base/node/private-file';
-import { storedPort } from './own-port';
-import { openDatabase, refuseEmptied } from './tables/open-database';
+import { readStoredPort } from './own-port';
+import { openDatabase, refuseEmptyDatabase } from './tables/open-database';
 
 /** Another process of the service works on this folder. */
 export class DataFolderInUse extends Error {}
@@ -39,7 +39,7 @@ function lockFolder(folder: string): { release(): void } {
 }
 
 /** Nobody but the folder's own user can read it. */
-export const keyFile = (folder: string) => join(folder, 'signing-key');
+export const getKeyFilePath = (folder: string) => join(folder, 'signing-key');
 
 const deriveKey = (key: Buffer, purpose: string) =>
   new Uint8Array(hkdfSync('sha256', key, '', purpose, 32));
@@ -48,14 +48,14 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * Proves to a service that runs on this folder that the asking process may read it, and so belongs to
  * the same user. Null before the folder's first start.
  */
-export async function ownerProof(folder: string): Promise<string | null> {
-  const text = await readFileIfPresent(keyFile(folder));
+export async function createOwnerProof(folder: string): Promise<string | null> {
+  const text = await readFileIfPresent(getKeyFilePath(folder));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
 }
 
 async function readKey(folder: string): Promise<Buffer> {
-  const path = keyFile(folder);
+  const path = getKeyFilePath(folder);
   let text = await readFileIfPresent(path);
   if (text === null) {
     text = randomBytes(32).toString('base64url');
@@ -77,7 +77,7 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
     const key = await readKey(folder);
     const path = join(folder, 'cloud.db');
     // A first start that was cut short may have left it empty, but then it had no port yet.
-    if ((await storedPort(folder)) !== null) refuseEmptied(path);
+    if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
     const database = openDatabase(path);
     return {
       database,

@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import { expect, it } from 'vitest';
-import { failureAnswer } from './failure-answer';
+import { createErrorResponse } from './failure-answer';
 
 it.each([
   { code: 'SQLITE_FULL' },
@@ -8,7 +8,7 @@ it.each([
   { message: 'fatal: unable to write loose object file: No space left on device' },
 ])('says that the disk is full: %s', async (error) => {
   const app = new Hono();
-  app.onError(failureAnswer);
+  app.onError(createErrorResponse);
   app.get('/', () => {
     throw Object.assign(new Error('no room'), error);
   });

@@ -4,14 +4,14 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { isGitDiskFullMessage } from '../../base/common/full-disk';
 import { messageOf } from '../../base/common/message-of';
 import { CloudError } from './area';
-import { databaseLocked, isLocked } from './locked-database';
+import { createDatabaseLockedError, isDatabaseLockedError } from './locked-database';
 
 const UNEXPECTED = new CloudError(500, 'internal_error', 'The service could not do this.', true);
 
 const hasCode = (error: unknown, ...codes: string[]) =>
   codes.includes(String((error as { code?: unknown } | null)?.code));
 
-export const isDiskFull = (error: unknown) =>
+export const isDiskFullError = (error: unknown) =>
   hasCode(error, 'SQLITE_FULL', 'ENOSPC') || isGitDiskFullMessage(messageOf(error));
 
 function asCloudError(error: unknown): CloudError {
@@ -19,8 +19,8 @@ function asCloudError(error: unknown): CloudError {
   if (error instanceof HTTPException) {
     return new CloudError(error.status, 'request_refused', error.message || 'Request refused.');
   }
-  if (isLocked(error)) return databaseLocked();
-  if (isDiskFull(error)) {
+  if (isDatabaseLockedError(error)) return createDatabaseLockedError();
+  if (isDiskFullError(error)) {
     return new CloudError(507, 'disk_full', 'The disk is full. Make room, then try again.', true);
   }
   console.error('[cloud] request failed', error);
@@ -28,14 +28,14 @@ function asCloudError(error: unknown): CloudError {
 }
 
 /** Clients look for the reason under `detail` or under `error`. */
-export function describeFailure(error: unknown) {
+export function describeErrorResponse(error: unknown) {
   const { status, code, message, retryable } = asCloudError(error);
   const record = { message, code, error_code: code, retryable };
   return { status, body: { detail: record, error: record, error_code: code } };
 }
 
-export function failureAnswer(error: unknown, c: Context): Response {
-  const { status, body } = describeFailure(error);
+export function createErrorResponse(error: unknown, c: Context): Response {
+  const { status, body } = describeErrorResponse(error);
   const { message, code } = body.detail;
   return c.json(
     // Whoever renews a session wants a plain text.

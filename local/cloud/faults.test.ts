@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { eventually } from '../../tests/eventually';
 import type { Fault } from './faults';
-import { listen, startTestService, type TestCaller, type TestService } from './test-service';
+import { collectMessages, startTestService, type TestCaller, type TestService } from './test-service';
 
 let service: TestService;
 let host: TestCaller;
@@ -70,7 +70,7 @@ describe('faults on demand', () => {
   it('lose a message, or tell one that nothing caused', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const channel = `chat:conversation:${id}`;
-    const { heard, close } = await listen(service, host, channel);
+    const { heard, close } = await collectMessages(service, host, channel);
     const rename = (title: string) => host.json('PATCH', `/chat/conversations/${id}`, { title });
     await cause({ kind: 'skip-frame', channel });
     await rename('lost');

@@ -69,17 +69,17 @@ function matches(pattern: string, path: string): boolean {
   return parts.every((part, index) => part === '*' || part === given[index]);
 }
 
-interface Faults {
+interface InjectedFaults {
   /** POST /test/faults adds one, DELETE clears all. */
   routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
-  strike: MiddlewareHandler<CloudEnvironment>;
+  applyFaults: MiddlewareHandler<CloudEnvironment>;
   skipsFrame(channel: string, data: Record<string, unknown>): boolean;
   /** Tokens issued before this time (milliseconds since the epoch) have expired. */
   tokensExpiredBefore(): number;
 }
 
 /** Misbehaviour on demand. Only a service that a test started with `--faults` has these routes. */
-export function createFaults(now: () => number): Faults {
+export function createInjectedFaults(now: () => number): InjectedFaults {
   let active: ActiveFault[] = [];
   let expiredBefore = 0;
 
@@ -103,7 +103,7 @@ export function createFaults(now: () => number): Faults {
         return c.json({ active: 0 });
       });
     },
-    async strike(c, next) {
+    async applyFaults(c, next) {
       const fault = active.find(
         (candidate) =>
           'path' in candidate &&

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { findFreePort } from '../../base/node/free-port';
-import { connectToOwn, isOwnProgram } from './is-own-program';
+import { connectToOwnProgram, isOwnProgram } from './is-own-program';
 
 it('knows a program of its own user', async () => {
   const port = await findFreePort();
@@ -26,7 +26,7 @@ it('knows a started program by its port before it accepts connections', async ()
   const { pid, stdout } = program;
   await once(stdout, 'data');
   expect(await isOwnProgram(port, { pid })).toBe(true);
-  (await connectToOwn(port, pid)).destroy();
+  (await connectToOwnProgram(port, pid)).destroy();
 });
 
 it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(

@@ -3,7 +3,7 @@ import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
 import type { PeerOwner } from '../../base/node/system/connection-table';
-import { createOperatingSystem } from '../../base/node/system/create-operating-system';
+import { createProcessFunctions } from '../../base/node/system/create-operating-system';
 import type { PreviewListener } from '../../base/node/system/operating-system';
 import { findPeerOwner } from '../../base/node/system/peer-owner';
 
@@ -12,7 +12,7 @@ const ACCEPTED_WITHIN_MS = 1000;
 const LOOK_EVERY_MS = 5;
 const LONGEST_PAUSE_MS = 100;
 
-const system = createOperatingSystem();
+const system = createProcessFunctions();
 
 /** Lists who listens where a connection to 127.0.0.1 arrives. */
 async function findListeners(port: number): Promise<PreviewListener[]> {
@@ -89,7 +89,7 @@ async function isOwn(end: PeerOwner, port: number, pid?: number): Promise<boolea
  * A connection to a program that was the user's own when it started. It may have ended just now, and somebody
  * else have its port: he gets nothing. Where the system has no table, to ask anew each time would take too long.
  */
-export async function connectToOwn(port: number, pid?: number): Promise<Socket> {
+export async function connectToOwnProgram(port: number, pid?: number): Promise<Socket> {
   const socket = connect({ port, host: '127.0.0.1', noDelay: true });
   await once(socket, 'connect');
   const cut = () => {};

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { lasting, writeJson, writtenJson } from './json-text';
+import { cacheJson, stringifyWithCache, wrapJsonText } from './json-text';
 
 it('writes what lasts once, wherever it stands', () => {
   let read = 0;
@@ -9,9 +9,9 @@ it('writes what lasts once, wherever it stands', () => {
       return '“$&” \\ "}';
     },
   };
-  const around = { first: lasting(answer), list: [1, null, answer], last: writtenJson('{"a":[]}') };
-  const text = writeJson(answer);
-  expect(writeJson(around)).toBe(`{"first":${text},"list":[1,null,${text}],"last":{"a":[]}}`);
+  const around = { first: cacheJson(answer), list: [1, null, answer], last: wrapJsonText('{"a":[]}') };
+  const text = stringifyWithCache(answer);
+  expect(stringifyWithCache(around)).toBe(`{"first":${text},"list":[1,null,${text}],"last":{"a":[]}}`);
   expect(read).toBe(1);
   expect(text).toBe(JSON.stringify(answer));
 });

@@ -4,20 +4,20 @@ const texts = new WeakMap<object, string>();
 const PLACE = randomUUID();
 
 /** Writes the JSON of something that never changes: `writeJson` takes it from here, wherever the value goes. */
-export function lasting<Value extends object>(value: Value): Value {
+export function cacheJson<Value extends object>(value: Value): Value {
   if (!texts.has(value)) texts.set(value, JSON.stringify(value));
   return value;
 }
 
 /** Stands for JSON that is written already, to be a part of what `writeJson` writes. */
-export function writtenJson(text: string): object {
+export function wrapJsonText(text: string): object {
   const value = {};
   texts.set(value, text);
   return value;
 }
 
 /** `JSON.stringify` that writes nothing again. */
-export function writeJson(value: unknown): string {
+export function stringifyWithCache(value: unknown): string {
   const written: string[] = [];
   const around = JSON.stringify(value, (_name, member) => {
     const text = typeof member === 'object' && member !== null ? texts.get(member) : undefined;

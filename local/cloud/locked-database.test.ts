@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { Hono } from 'hono';
 import Database from 'libsql';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { failureAnswer } from './failure-answer';
-import { waitWhileLocked } from './locked-database';
+import { createErrorResponse } from './failure-answer';
+import { delayWritesWhileLocked } from './locked-database';
 import { startTestService, type TestService } from './test-service';
 
 let path: string;
@@ -37,9 +37,9 @@ it('waits until another program has done its work, and answers reads meanwhile',
 it('asks to try again when the other program goes on', async () => {
   const database = new Database(path);
   const app = new Hono();
-  app.onError(failureAnswer);
+  app.onError(createErrorResponse);
   app.post('/late', () => database.exec('BEGIN IMMEDIATE') as never);
-  app.use(waitWhileLocked(database, 100));
+  app.use(delayWritesWhileLocked(database, 100));
   app.post('/new', (c) => c.json({}));
   other.exec('BEGIN IMMEDIATE');
   for (const route of ['/late', '/new']) {

@@ -12,10 +12,10 @@ const REQUEST_WAITS_MS = 5_000;
 const READS = ['GET', 'HEAD', 'OPTIONS'];
 
 /** Another program writes into the database, such as one that makes copies of it. */
-export const isLocked = (error: unknown): boolean =>
+export const isDatabaseLockedError = (error: unknown): boolean =>
   String((error as { code?: unknown } | null)?.code).startsWith('SQLITE_BUSY');
 
-export const databaseLocked = () =>
+export const createDatabaseLockedError = () =>
   new CloudError(
     503,
     'database_locked',
@@ -24,19 +24,19 @@ export const databaseLocked = () =>
   );
 
 /** For work that goes on without a request: a moment's lock is no reason to lose it. */
-export async function onceUnlocked<Result>(write: () => Result): Promise<Result> {
+export async function retryWhileLocked<Result>(write: () => Result): Promise<Result> {
   for (;;) {
     try {
       return write();
     } catch (error) {
-      if (!isLocked(error)) throw error;
+      if (!isDatabaseLockedError(error)) throw error;
       await delay(PAUSE_MS);
     }
   }
 }
 
 /** Lets requests that may write begin once no other program has locked the database. */
-export function waitWhileLocked(
+export function delayWritesWhileLocked(
   database: Database.Database,
   longestMs = REQUEST_WAITS_MS,
 ): MiddlewareHandler {
@@ -49,7 +49,7 @@ export function waitWhileLocked(
       database.exec('ROLLBACK');
       return true;
     } catch (error) {
-      if (isLocked(error)) return false;
+      if (isDatabaseLockedError(error)) return false;
       throw error;
     }
   }
@@ -57,7 +57,7 @@ export function waitWhileLocked(
   async function untilFree(): Promise<void> {
     const deadline = performance.now() + longestMs;
     while (!isFree()) {
-      if (performance.now() > deadline) throw databaseLocked();
+      if (performance.now() > deadline) throw createDatabaseLockedError();
       await delay(PAUSE_MS);
     }
   }

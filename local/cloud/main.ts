@@ -7,12 +7,12 @@ import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { ignoreClosedOutput } from '../../base/node/ignore-closed-output';
 import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, keyFile, ownerProof } from './data-folder';
+import { DataFolderInUse, getKeyFilePath, createOwnerProof } from './data-folder';
 import { readGitHubApp } from './github/github-app';
 import { isOwnProgram } from './is-own-program';
-import { isLocked } from './locked-database';
-import { storedPort } from './own-port';
-import { AWAITED_EXIT_CODE, inheritedSockets, keepPort, turnAway } from './port-keeper';
+import { isDatabaseLockedError } from './locked-database';
+import { readStoredPort } from './own-port';
+import { RETRY_EXIT_CODE, getInheritedSockets, restartAfterCrash, refuseConnections } from './port-keeper';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)
@@ -62,7 +62,7 @@ function readOptions() {
     runMode,
     faults: values.faults,
     linger: values.linger,
-    inherited: inheritedSockets(Number(values.sockets)),
+    inherited: getInheritedSockets(Number(values.sockets)),
   };
 }
 
@@ -81,7 +81,7 @@ interface Health {
 }
 
 async function findRunningService(dataFolder: string): Promise<RunningService | null> {
-  const port = await storedPort(dataFolder);
+  const port = await readStoredPort(dataFolder);
   if (port === null) return null;
   if (!(await isOwnProgram(port))) return null;
   const address = `http://127.0.0.1:${port}`;
@@ -99,7 +99,7 @@ async function askToMakeWay(
   address: string,
   condition: '' | '/unless-used',
 ): Promise<boolean> {
-  const proof = await ownerProof(dataFolder);
+  const proof = await createOwnerProof(dataFolder);
   return fetch(`${address}/make-way${condition}`, {
     method: 'POST',
     headers: { 'X-Vostrel-Owner': proof ?? '' },
@@ -117,7 +117,7 @@ const buildOf = async (program = '') =>
 
 const announce = (dataFolder: string, address: string, alreadyRunning: boolean) =>
   console.log(
-    JSON.stringify({ address, already_running: alreadyRunning, key_file: keyFile(dataFolder) }),
+    JSON.stringify({ address, already_running: alreadyRunning, key_file: getKeyFilePath(dataFolder) }),
   );
 
 async function run() {
@@ -141,7 +141,7 @@ async function run() {
   const keep = () => {
     if (!service) return;
     const again = process.argv.filter((argument) => !argument.startsWith('--sockets='));
-    letPortGo ??= keepPort(service.listening, (count) => [...again, `--sockets=${count}`]);
+    letPortGo ??= restartAfterCrash(service.listening, (count) => [...again, `--sockets=${count}`]);
   };
   // Others are started again by whoever has started them.
   const isKept = options.linger && process.platform !== 'win32';
@@ -162,7 +162,7 @@ async function run() {
         githubApp,
         build,
         onUsed: isKept ? keep : undefined,
-        onDeserted: options.linger ? end : undefined,
+        onUnused: options.linger ? end : undefined,
         onReplaced: end,
       });
     } catch (error) {
@@ -170,9 +170,9 @@ async function run() {
       const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
       const patience = isServed ? OTHER_START_MS : isTaken ? COMES_BACK_MS : 0;
       if (Date.now() - begun >= patience) {
-        const isAwaited = options.inherited && (await turnAway(options.inherited));
+        const isAwaited = options.inherited && (await refuseConnections(options.inherited));
         // The start script tries, too, and tells why it fails.
-        if (isAwaited) process.exit(AWAITED_EXIT_CODE);
+        if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
       }
       // The other one serves, is about to, or is ending.
@@ -202,7 +202,7 @@ function explain(error: unknown): string {
   if (error instanceof DataFolderInUse) {
     return 'Another process of the cloud service holds its data folder and does not answer.';
   }
-  if (isLocked(error)) {
+  if (isDatabaseLockedError(error)) {
     return 'Another program has locked the data of the cloud service. End that program, or wait until it is done.';
   }
   const { code, port, message } = error as NodeJS.ErrnoException & { port?: number };

@@ -1,10 +1,10 @@
-import { type CloudArea, type CloudContext, CloudError } from './area';
+import { type CloudServiceModule, type CloudContext, CloudError } from './area';
 import { requireParticipant } from './caller-checks';
 
 const NO_SANDBOX = 'Cloud sandboxes are not available here. This chat keeps running on a desktop.';
 
 /** What needs machines or programs that a service on one's own computer does not have: it says so. */
-export function createNotOffered(context: CloudContext): CloudArea {
+export function createUnsupportedFeaturesModule(context: CloudContext): CloudServiceModule {
   return {
     name: 'not-offered',
     routes(app) {

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
-import { listenOnOwnPort } from './own-port';
+import { listenOnStoredPort } from './own-port';
 
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
@@ -17,7 +17,7 @@ it('gives the port of a service to no other one while it is started anew', async
   const ports = new Set<number>();
   for (let count = 1; count <= 400; count += 1) {
     const server = createServer();
-    await listenOnOwnPort(server, { folder, name: `port-${count}` });
+    await listenOnStoredPort(server, { folder, name: `port-${count}` });
     ports.add(portOf(server));
     await once(server.close(), 'close');
     vi.setSystemTime(Date.now() + 100);
@@ -32,7 +32,7 @@ it('has a port to itself that browsers look for by name, where the computer has 
   onTestFinished(() => void vi.useRealTimers());
   const first = createServer((socket) => socket.end('the service'));
   onTestFinished(() => void first.close());
-  await listenOnOwnPort(first, { folder, hasName: true });
+  await listenOnStoredPort(first, { folder, hasName: true });
   const port = portOf(first);
   const other = createServer();
   const taken = once(other.listen(port, '::1'), 'listening').catch((error) => error.code);
@@ -45,10 +45,10 @@ it('has a port to itself that browsers look for by name, where the computer has 
   // Somebody was quicker: the port of earlier starts is told, and a first start takes another one.
   await once(other.listen(port, '::1'), 'listening');
   onTestFinished(() => void other.close());
-  const late = listenOnOwnPort(createServer(), { folder, hasName: true });
+  const late = listenOnStoredPort(createServer(), { folder, hasName: true });
   await expect(late).rejects.toMatchObject({ code: 'EADDRINUSE', port });
   const newcomer = createServer();
   onTestFinished(() => void newcomer.close());
-  await listenOnOwnPort(newcomer, { folder, name: 'new', hasName: true });
+  await listenOnStoredPort(newcomer, { folder, name: 'new', hasName: true });
   expect(portOf(newcomer)).not.toBe(port);
 });

@@ -57,7 +57,7 @@ async function listenAtAll(server: Server, [first, second]: Place[]): Promise<Se
 }
 
 /** The port that a server of this folder has had since its first start. */
-export async function storedPort(folder: string, name = 'port'): Promise<number | null> {
+export async function readStoredPort(folder: string, name = 'port'): Promise<number | null> {
   const port = Number(await readFileIfPresent(join(folder, name)));
   return Number.isInteger(port) && port > 0 && port < 65536 ? port : null;
 }
@@ -79,7 +79,7 @@ interface OwnPort {
  * Opens a server on this computer alone, on the port of earlier starts or on a free one, and keeps that.
  * Answers whatever listens for it.
  */
-export async function listenOnOwnPort(
+export async function listenOnStoredPort(
   server: Server,
   { folder, name = 'port', wanted, hasName = false, inherited }: OwnPort,
 ): Promise<Server[]> {
@@ -94,7 +94,7 @@ export async function listenOnOwnPort(
       server,
       hosts.map((host) => ({ host, port })),
     );
-  const known = wanted ?? (await storedPort(folder, name));
+  const known = wanted ?? (await readStoredPort(folder, name));
   let opened = known === null ? null : await open(known);
   for (let attempt = 0; opened === null; attempt += 1) {
     opened = await open(pickPort(attempt)).catch((error: NodeJS.ErrnoException) => {

@@ -8,7 +8,7 @@ import { quoteForShell } from '../../base/common/quote-for-shell';
 const FIRST_SOCKET = 3;
 
 /** By this code a service ends that doesn't start, though applications wait for it. */
-export const AWAITED_EXIT_CODE = 75;
+export const RETRY_EXIT_CODE = 75;
 
 /**
  * Hears its service end by the pipe that the system closes then. How that is started stands in the environment:
@@ -16,13 +16,13 @@ export const AWAITED_EXIT_CODE = 75;
  */
 const SERVICE = 'VOSTREL_KEPT_SERVICE';
 const KEEPER = `service=$${SERVICE}; unset ${SERVICE}; read -r farewell; sleep 1
-while eval "$service"; [ $? = ${AWAITED_EXIT_CODE} ]; do :; done`;
+while eval "$service"; [ $? = ${RETRY_EXIT_CODE} ]; do :; done`;
 
 /** Applications ask every two seconds. */
 const NEXT_TRY_MS = 3000;
 
 /** Those that a keeper has handed on; without one there are none. */
-export const inheritedSockets = (count: number): number[] | undefined =>
+export const getInheritedSockets = (count: number): number[] | undefined =>
   count > 0 ? Array.from({ length: count }, (_, place) => FIRST_SOCKET + place) : undefined;
 
 const fileOf = (server: Server): number =>
@@ -33,7 +33,7 @@ const fileOf = (server: Server): number =>
  * user of this computer could take the port, and would hear what applications and browsers go on sending,
  * their tokens as well. So these wait instead. Answers how to let go.
  */
-export function keepPort(servers: Server[], command: (sockets: number) => string[]) {
+export function restartAfterCrash(servers: Server[], command: (sockets: number) => string[]) {
   const keeper = spawn('/bin/sh', ['-c', KEEPER, 'keeper'], {
     env: { ...process.env, [SERVICE]: command(servers.length).map(quoteForShell).join(' ') },
     stdio: ['pipe', 'inherit', 'inherit', ...servers.map(fileOf)],
@@ -53,7 +53,7 @@ export function keepPort(servers: Server[], command: (sockets: number) => string
  * For the time until a service that didn't start is tried again: whoever asks hears at once that it is away.
  * Answers whether an application was among them.
  */
-export async function turnAway(sockets: number[]): Promise<boolean> {
+export async function refuseConnections(sockets: number[]): Promise<boolean> {
   let isAwaited = false;
   for (const fd of sockets) {
     createServer((socket) => {

@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest';
 import { z } from 'zod';
-import { accept } from './request-body';
+import { validate } from './request-body';
 
 it('tells of a text that is too long in words that its writer understands', () => {
   const chat = z.object({ title: z.string().max(3), pinned: z.boolean() });
-  expect(() => accept(chat, { title: 'Shop', pinned: true })).toThrow(
+  expect(() => validate(chat, { title: 'Shop', pinned: true })).toThrow(
     'This text is too long. It can have 3 characters.',
   );
-  expect(() => accept(chat, { title: 'Go', pinned: 1 })).toThrow(/^pinned: /);
+  expect(() => validate(chat, { title: 'Go', pinned: 1 })).toThrow(/^pinned: /);
 });

@@ -1,7 +1,7 @@
 import type { Context, MiddlewareHandler } from 'hono';
 import type { z } from 'zod';
 import { type CloudEnvironment, CloudError } from './area';
-import { NestedTooDeeply, readJson } from './read-json';
+import { NestedTooDeeplyError, parseUntrustedJson } from './read-json';
 
 /**
  * Lets no route begin before the whole body is here. A sender can take minutes over it, and rights and
@@ -22,18 +22,18 @@ export function readBody<Schema extends z.ZodType>(
   const text = new TextDecoder().decode(c.get('body'));
   let value: unknown;
   try {
-    value = text.trim() === '' ? {} : readJson(text);
+    value = text.trim() === '' ? {} : parseUntrustedJson(text);
   } catch (error) {
-    if (error instanceof NestedTooDeeply) {
+    if (error instanceof NestedTooDeeplyError) {
       throw new CloudError(422, 'invalid_request', 'The request is nested too deeply.');
     }
     throw new CloudError(400, 'invalid_json', 'The request is not valid JSON.');
   }
-  return accept(schema, value);
+  return validate(schema, value);
 }
 
 export function readQuery<Schema extends z.ZodType>(c: Context, schema: Schema): z.output<Schema> {
-  return accept(schema, c.req.query());
+  return validate(schema, c.req.query());
 }
 
 /** What people can do themselves by what they type is told in their own words. */
@@ -47,7 +47,7 @@ function faultIn(issue: z.core.$ZodIssue | undefined): string {
 }
 
 /** What the schema makes of a value, or a refusal that names the first fault. */
-export function accept<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
+export function validate<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
   throw new CloudError(422, 'invalid_request', faultIn(result.error.issues[0]));

@@ -5,7 +5,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** A text that only this installation can read, and only as its owner's. */
-export function sealText(key: Uint8Array, owner: string, text: string): string {
+export function encryptText(key: Uint8Array, owner: string, text: string): string {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(owner));
   const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
@@ -13,7 +13,7 @@ export function sealText(key: Uint8Array, owner: string, text: string): string {
 }
 
 /** Null when it was sealed elsewhere, for somebody else, or is damaged. */
-export function openText(key: Uint8Array, owner: string, sealed: string): string | null {
+export function decryptText(key: Uint8Array, owner: string, sealed: string): string | null {
   const bytes = Buffer.from(sealed, 'base64');
   if (bytes.length < NONCE_BYTES + TAG_BYTES) return null;
   const decipher = createDecipheriv(CIPHER, key, bytes.subarray(0, NONCE_BYTES));

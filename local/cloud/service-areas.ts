@@ -1,39 +1,39 @@
-import { createAccessChanges } from './access-changes';
-import { createAvatars } from './account/avatars';
-import { createBilling } from './account/billing';
-import { createPreferences } from './account/preferences';
-import type { CloudArea, CloudContext } from './area';
-import { createAttachments } from './attachments/attachments';
+import { createAccessNotifier } from './access-changes';
+import { createAvatarModule } from './account/avatars';
+import { createBillingModule } from './account/billing';
+import { createPreferencesModule } from './account/preferences';
+import type { CloudServiceModule, CloudContext } from './area';
+import { createAttachmentModule } from './attachments/attachments';
 import { createConversationActors } from './conversation-actor';
 import { createConversationDirectory } from './conversations/conversation-directory';
-import { createConversationRecords } from './conversations/conversation-records';
+import { createConversationRecordBuilder } from './conversations/conversation-records';
 import { createConversationStore } from './conversations/conversation-store';
-import { createConversations } from './conversations/conversations';
-import { createInvitePage } from './conversations/invite-page';
-import { createSharing } from './conversations/sharing';
-import { type DataFolder, keyFile } from './data-folder';
-import { createDelegations } from './delegations/delegations';
-import { createDeployments } from './deployments/deployments';
-import { createDiagnostics } from './diagnostics/diagnostics';
-import { createGitHost } from './git-host/git-host';
-import { createGitHub } from './github/github';
+import { createConversationModule } from './conversations/conversations';
+import { createInvitationPageModule } from './conversations/invite-page';
+import { createChatSharingModule } from './conversations/sharing';
+import { type DataFolder, getKeyFilePath } from './data-folder';
+import { createSubagentModule } from './delegations/delegations';
+import { createDeploymentModule } from './deployments/deployments';
+import { createDiagnosticsModule } from './diagnostics/diagnostics';
+import { createGitHostModule } from './git-host/git-host';
+import { createGitHubModule } from './github/github';
 import type { GitHubApp } from './github/github-app';
-import { createHostActions } from './host-actions';
+import { createHostActionModule } from './host-actions';
 import { createProjectSources } from './host-actions/project-source';
-import { createLastSelection } from './models/last-selection';
-import { createModels } from './models/models';
-import { createNotOffered } from './not-offered';
-import { createPersonas } from './personas/personas';
+import { createLastModelReader } from './models/last-selection';
+import { createModelModule } from './models/models';
+import { createUnsupportedFeaturesModule } from './not-offered';
+import { createPersonaModule } from './personas/personas';
 import { createProjectStore } from './projects/project-store';
-import { createProjects } from './projects/projects';
-import { createRealtime } from './realtime';
-import { createSearch } from './search/search';
-import { createAccounts } from './sign-in/accounts';
-import { createSessions } from './sign-in/sessions';
-import { createSignIn } from './sign-in/sign-in';
-import { createTasks } from './tasks/tasks';
+import { createProjectModule } from './projects/projects';
+import { createRealtimeServer } from './realtime';
+import { createSearchModule } from './search/search';
+import { createAccountStore } from './sign-in/accounts';
+import { createSessionManager } from './sign-in/sessions';
+import { createSignInModule } from './sign-in/sign-in';
+import { createTaskModule } from './tasks/tasks';
 
-interface AreaOptions {
+interface ServiceModuleOptions {
   data: DataFolder;
   dataFolder: string;
   address(): string;
@@ -54,13 +54,13 @@ interface AreaOptions {
 }
 
 /** Puts the areas of the service together. The functions of the context use what is created after it. */
-export function createServiceAreas(options: AreaOptions) {
+export function createServiceModules(options: ServiceModuleOptions) {
   const { data, address } = options;
   const { database, keyFor } = data;
   const now = () => Date.now();
 
-  const accounts = createAccounts(database, now);
-  const sessions = createSessions({
+  const accounts = createAccountStore(database, now);
+  const sessions = createSessionManager({
     database,
     key: keyFor('access-tokens'),
     now,
@@ -86,7 +86,7 @@ export function createServiceAreas(options: AreaOptions) {
     projectRole: (userId, id) => projects.role(userId, id),
     address,
   };
-  const realtime = createRealtime(context);
+  const realtime = createRealtimeServer(context);
   const actors = createConversationActors(context, {
     host: (id) => directory.host(id),
     parent: (id) => directory.parent(id),
@@ -98,41 +98,41 @@ export function createServiceAreas(options: AreaOptions) {
 
   const projects = createProjectStore(database, now);
   const conversations = createConversationStore(database, now);
-  const access = createAccessChanges(context, realtime.recheckAccess);
+  const access = createAccessNotifier(context, realtime.recheckAccess);
   const services = { context, accounts, projects, conversations, actors, access };
-  const records = createConversationRecords(services);
+  const records = createConversationRecordBuilder(services);
   const directory = createConversationDirectory(conversations, projects, records);
-  const attachments = createAttachments(context, options.dataFolder);
-  const chats = createConversations({
+  const attachments = createAttachmentModule(context, options.dataFolder);
+  const chats = createConversationModule({
     ...services,
     records,
     forget: attachments.forgetConversation,
     filesOf: attachments.filesOf,
   });
-  const preferences = createPreferences(context);
-  const tasks = createTasks(context, projects);
-  const deployments = createDeployments({
+  const preferences = createPreferencesModule(context);
+  const tasks = createTaskModule(context, projects);
+  const deployments = createDeploymentModule({
     context,
     accounts,
     projects,
     dataFolder: options.dataFolder,
     holdService: options.holdService,
   });
-  const github = createGitHub(services, options.githubApp);
-  const gitHost = createGitHost({
+  const github = createGitHubModule(services, options.githubApp);
+  const gitHost = createGitHostModule({
     ...services,
     dataFolder: options.dataFolder,
     onPullRequest: tasks.followPullRequest,
     githubCredential: github.credentialFor,
   });
 
-  const areas: CloudArea[] = [
-    createSignIn({
+  const areas: CloudServiceModule[] = [
+    createSignInModule({
       accounts,
       sessions,
       now,
       address,
-      keyFile: keyFile(options.dataFolder),
+      keyFile: getKeyFilePath(options.dataFolder),
       browserOrigins: options.browserOrigins,
       developmentLogin: options.developmentLogin,
       onSignedOut(sessionId) {
@@ -140,32 +140,32 @@ export function createServiceAreas(options: AreaOptions) {
         actors.disconnectSession(sessionId);
       },
     }),
-    createInvitePage(options.openInvitation),
+    createInvitationPageModule(options.openInvitation),
     realtime.area,
     chats.area,
-    createSearch(context, conversations, records),
-    createSharing({ ...services, records }),
+    createSearchModule(context, conversations, records),
+    createChatSharingModule({ ...services, records }),
     attachments.area,
     actors.area,
-    createDelegations(context, conversations, actors),
-    createHostActions(context, {
+    createSubagentModule(context, conversations, actors),
+    createHostActionModule(context, {
       actors,
       directory,
       folder: options.dataFolder,
       sources: createProjectSources(projects, gitHost.address),
     }),
-    createProjects({ ...services, chats, onRemoved: deployments.tidy }),
+    createProjectModule({ ...services, chats, onRemoved: deployments.tidy }),
     tasks.area,
     gitHost,
     github.area,
     deployments.area,
     preferences.area,
-    createAvatars(accounts, conversations, context),
-    createModels({ ...preferences, lastSelection: createLastSelection(context) }),
-    createBilling(now),
-    createPersonas(context),
-    createDiagnostics(context, options.diagnosticsFolder),
-    createNotOffered(context),
+    createAvatarModule(accounts, conversations, context),
+    createModelModule({ ...preferences, lastSelection: createLastModelReader(context) }),
+    createBillingModule(now),
+    createPersonaModule(context),
+    createDiagnosticsModule(context, options.diagnosticsFolder),
+    createUnsupportedFeaturesModule(context),
   ];
 
   return { context, areas, sites: deployments };

@@ -29,7 +29,7 @@ const MARK = html`<svg class="mark" viewBox="32 32 448 448" fill="none" aria-hid
   <circle cx="256" cy="356" r="44" fill="#6f80ea" />
 </svg>`;
 
-export const servicePage = (title: string, content: unknown) => html`<!doctype html>
+export const renderServicePage = (title: string, content: unknown) => html`<!doctype html>
 <html lang="en">
   <head>
     <meta charset="utf-8" />
@@ -43,7 +43,7 @@ export const servicePage = (title: string, content: unknown) => html`<!doctype h
 </html>`;
 
 /** `formTarget` is where the answer of a form on the page leads. */
-export const servicePageHeaders = (formTarget = "'self'") => ({
+export const createServicePageHeaders = (formTarget = "'self'") => ({
   'Content-Security-Policy': `default-src 'none'; style-src 'unsafe-inline'; form-action 'self' ${formTarget}; frame-ancestors 'none'; base-uri 'none'`,
   'X-Frame-Options': 'DENY',
   'X-Content-Type-Options': 'nosniff',

@@ -9,7 +9,7 @@ import {
 } from '../runtime-link';
 
 /** An agent runtime as far as the service sees it: what it was told, and reports by hand. */
-export async function linkRuntime(
+export async function connectTestRuntime(
   address: string,
   accessToken: string,
   originRuntimeId: string,
@@ -79,7 +79,7 @@ export async function linkRuntime(
 }
 
 /** The official client, which connects with the tokens that it asks for. */
-export function openRealtime(address: string, askForToken: () => Promise<Response>): Centrifuge {
+export function connectRealtimeClient(address: string, askForToken: () => Promise<Response>): Centrifuge {
   const client = new Centrifuge(`${address.replace('http', 'ws')}/connection/websocket`, {
     websocket: WebSocket,
     minReconnectDelay: 20,

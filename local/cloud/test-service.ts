@@ -5,7 +5,7 @@ import Database from 'libsql';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { type CloudService, type CloudServiceOptions, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
-import { linkRuntime, openRealtime } from './test-clients';
+import { connectTestRuntime, connectRealtimeClient } from './test-clients';
 
 /** One signed-in profile: requests in its name. */
 export interface TestCaller {
@@ -104,7 +104,7 @@ export async function startTestService(
 }
 
 /** What a desktop says of a folder; the name stands for everything about it. */
-export const checkoutFacts = (device: string, folder: string) => ({
+export const createCheckoutFacts = (device: string, folder: string) => ({
   device_id: device,
   local_path: `/home/${folder}`,
   realpath_key: `path:/home/${folder}`,
@@ -118,11 +118,11 @@ export const connectRuntime = (
   { address }: TestService,
   caller: TestCaller,
   originRuntimeId: string,
-) => linkRuntime(address, caller.token, originRuntimeId);
+) => connectTestRuntime(address, caller.token, originRuntimeId);
 
 /** Everything that a channel brings from now on, heard with the official client. */
-export async function listen({ address }: TestService, caller: TestCaller, channel: string) {
-  const client = openRealtime(address, () => caller.request('POST', '/auth/centrifugo-token'));
+export async function collectMessages({ address }: TestService, caller: TestCaller, channel: string) {
+  const client = connectRealtimeClient(address, () => caller.request('POST', '/auth/centrifugo-token'));
   const heard: Record<string, unknown>[] = [];
   const subscription = client.newSubscription(channel);
   subscription.on('publication', ({ data }) => heard.push(data));

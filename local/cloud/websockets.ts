@@ -1,12 +1,12 @@
 import type { IncomingMessage, Server } from 'node:http';
 import type { Duplex } from 'node:stream';
-import type { CloudArea } from './area';
+import type { CloudServiceModule } from './area';
 
 export const refuseWebsocket = (socket: Duplex, status: string) =>
   socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
 
 /** The beginning of an HTTP message, with headers as Node.js lists them in `rawHeaders`. */
-export const messageHead = (firstLine: string, headers: readonly string[]): string =>
+export const formatHttpHead = (firstLine: string, headers: readonly string[]): string =>
   `${firstLine}\r\n${headers.map((text, place) => text + (place % 2 ? '\r\n' : ': ')).join('')}\r\n`;
 
 interface WebsocketDoor {
@@ -16,9 +16,9 @@ interface WebsocketDoor {
 }
 
 /** Brings each websocket to its area. Whatever a request holds, it ends nothing but itself. */
-export function openWebsockets(
+export function handleWebsockets(
   server: Server,
-  areas: CloudArea[],
+  areas: CloudServiceModule[],
   { isRefused, takeFirst }: WebsocketDoor = {},
 ): void {
   const takers = new Map(areas.flatMap((area) => Object.entries(area.websockets ?? {})));
@@ -30,7 +30,7 @@ export function openWebsockets(
       const headers = rawHeaders.filter(
         (_, place) => !/^upgrade$/i.test(rawHeaders[place & ~1] ?? ''),
       );
-      const start = messageHead(`${method} ${url} HTTP/1.1`, headers);
+      const start = formatHttpHead(`${method} ${url} HTTP/1.1`, headers);
       socket.unshift(Buffer.concat([Buffer.from(start, 'latin1'), head]));
       server.emit('connection', socket);
       return;

@@ -54,7 +54,7 @@ export class Collector {
   async turn(): Promise<boolean> {
     this.state ??= await this.readState();
     if (this.state.batch === null) {
-      const next = await this.gather(this.state.positions);
+      const next = await this.createNextBatch(this.state.positions);
       if (!next) return false;
       await this.save(next);
     }
@@ -81,7 +81,7 @@ export class Collector {
   }
 
   /** The next batch, once there is enough for one or something has waited for long. */
-  private async gather(positions: Positions): Promise<CollectorState | null> {
+  private async createNextBatch(positions: Positions): Promise<CollectorState | null> {
     const files = await listLogFiles(this.options.logFolder);
     const isUnread = ({ id, size }: LogFile) => size > (positions[id] ?? 0);
     const unread = files.filter(isUnread);
@@ -99,7 +99,7 @@ export class Collector {
     let room = BATCH_BYTES;
     for (const file of unread) {
       if (room <= 0) break;
-      room = await this.readInto(records, file, next, room);
+      room = await this.addRecords(records, file, next, room);
     }
     const isUnchanged = unread.every(({ id }) => next[id] === (positions[id] ?? 0));
     if (isUnchanged) return null;
@@ -111,7 +111,7 @@ export class Collector {
   }
 
   /** Answers the room that is left; none when the file has more than there was room for. */
-  private async readInto(
+  private async addRecords(
     records: LogRecord[],
     file: LogFile,
     positions: Positions,

@@ -7,7 +7,7 @@ import type { RepositoryInvocationResult } from './command-line-result';
 import { getHelpResult, runManaged } from './managed/command-line';
 import { RepositoryFailure } from './repository-failure';
 import {
-  getCommandKey,
+  getRepositoryCommandKey,
   RepositoryHost,
   type RepositoryHostOptions,
   type RepositoryPayload,
@@ -147,7 +147,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     if (!invocation_key) {
       throw new RepositoryFailure('INVALID_ARGUMENT', 'Tool call identity is required.');
     }
-    const owner = getCommandKey(payload, request);
+    const owner = getRepositoryCommandKey(payload, request);
     const key = JSON.stringify([owner, invocation_key]);
     const line = JSON.stringify(payload.args);
     const known = this.invocations.get(key);
@@ -166,7 +166,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     payload: RepositoryPayload,
     request: RepositoryRequest,
   ): Promise<void> {
-    const owner = getCommandKey(payload, request);
+    const owner = getRepositoryCommandKey(payload, request);
     for (const [key, invocation] of this.invocations) {
       // Forgets a command only when it has ended, so that a repeated tool call still finds its result.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));

@@ -59,7 +59,7 @@ export interface RepositoryOperationResult<Data = object> {
   next_page?: unknown;
 }
 
-export const createCompleteResult = <Data>(data: Data): RepositoryOperationResult<Data> => ({
+export const createUntruncatedResult = <Data>(data: Data): RepositoryOperationResult<Data> => ({
   data,
   truncated: false,
 });

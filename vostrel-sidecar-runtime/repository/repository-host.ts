@@ -95,7 +95,7 @@ const identityOf = ({
   assistant_message_id,
 });
 
-export const getCommandKey = (payload: RepositoryPayload, { conversationId }: RepositoryRequest) =>
+export const getRepositoryCommandKey = (payload: RepositoryPayload, { conversationId }: RepositoryRequest) =>
   JSON.stringify([conversationId, identityOf(payload)]);
 
 /** Opens repository sessions for checkouts. Each session belongs to one command of an agent. */
@@ -127,7 +127,7 @@ export class RepositoryHost {
 
   /** Closes the sessions of a command that has ended. */
   async releaseCommand(payload: RepositoryPayload, request: RepositoryRequest): Promise<void> {
-    const owner = getCommandKey(payload, request);
+    const owner = getRepositoryCommandKey(payload, request);
     await this.closeAll((open) => open.owner === owner);
   }
 
@@ -141,7 +141,7 @@ export class RepositoryHost {
     request: RepositoryRequest,
   ): Promise<RepositorySession> {
     const root = await realpath(folder);
-    const key = JSON.stringify([root, getCommandKey(payload, request)]);
+    const key = JSON.stringify([root, getRepositoryCommandKey(payload, request)]);
     let open = this.sessions.get(key);
     if (!open) {
       if (this.sessions.size >= MOST_SESSIONS) {
@@ -159,7 +159,7 @@ export class RepositoryHost {
   private begin(root: string, payload: RepositoryPayload, request: RepositoryRequest): OpenSession {
     const { backendCall, getRoot, helperProgramPath, gitPath, runGit } = this.options;
     const open: OpenSession = {
-      owner: getCommandKey(payload, request),
+      owner: getRepositoryCommandKey(payload, request),
       latest: { payload, request },
       session: new RepositorySession({
         root,

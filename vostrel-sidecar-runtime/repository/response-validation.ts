@@ -20,7 +20,7 @@ export function string(value: unknown): string {
   return value;
 }
 
-export const readOptionalString = (value: unknown): string => (value == null ? '' : string(value));
+export const readStringOrEmpty = (value: unknown): string => (value == null ? '' : string(value));
 
 export function positive(value: unknown): number {
   if (!Number.isSafeInteger(value) || Number(value) < 1) throw incomplete();

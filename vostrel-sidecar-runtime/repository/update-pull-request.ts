@@ -1,10 +1,10 @@
 import {
-  createCompleteResult,
+  createUntruncatedResult,
   type FetchedPullRequest,
   type RepositoryOperationResult,
 } from './pull-request-records';
 import type { UpdatedPullRequest, UpdatePullRequest } from './repository-adapter';
-import { readOptionalString } from './response-validation';
+import { readStringOrEmpty } from './response-validation';
 import { writeAndConfirm } from './write-and-confirm';
 
 interface PullRequestAccess {
@@ -23,9 +23,9 @@ export async function updatePullRequestAndConfirm(
     write: () => write(change),
     readBack: async () => {
       const { raw } = await read();
-      return { title: readOptionalString(raw.title), body: readOptionalString(raw.body) };
+      return { title: readStringOrEmpty(raw.title), body: readStringOrEmpty(raw.body) };
     },
     isDone: (now) => now.title === (title ?? now.title) && now.body === (body ?? now.body),
   });
-  return createCompleteResult({ pr_number, ...seen });
+  return createUntruncatedResult({ pr_number, ...seen });
 }

@@ -11,7 +11,7 @@ export interface ConfirmedWrite<WriteResponse, State> {
    * Returns a better error for a refused write, based on the current state. Without this function, the host's own error
    * is thrown.
    */
-  explain?: (refusal: RepositoryFailure, seen: State) => RepositoryFailure;
+  explainRefusal?: (refusal: RepositoryFailure, seen: State) => RepositoryFailure;
 }
 
 /**
@@ -22,7 +22,7 @@ export async function writeAndConfirm<WriteResponse, State>({
   write,
   readBack,
   isDone,
-  explain,
+  explainRefusal: explain,
 }: ConfirmedWrite<WriteResponse, State>): Promise<State> {
   let answer: WriteResponse | undefined;
   let refusal: RepositoryFailure | undefined;

@@ -1,4 +1,4 @@
-import { retryDelay } from '../../base/common/retry-delay';
+import { getRetryDelayMs } from '../../base/common/retry-delay';
 
 /** If a process was ready for at least this long, its next restart has no delay again. */
 const STABLE_MS = 30_000;
@@ -27,6 +27,6 @@ export class RestartBackoff {
     this.lastReadyAt = null;
     this.attempt += 1;
     const { attempt } = this;
-    return { attempt, delayMs: attempt === 1 ? 0 : retryDelay(attempt - 1) };
+    return { attempt, delayMs: attempt === 1 ? 0 : getRetryDelayMs(attempt - 1) };
   }
 }

@@ -1,6 +1,6 @@
 import { type Metadata, type ServiceError, status } from '@grpc/grpc-js';
 import {
-  isRefusedByRuntime,
+  isRuntimeRefusalCode,
   isSubmissionErrorClassification,
   type SubmissionErrorClassification,
 } from './sidecar-readiness';
@@ -112,7 +112,7 @@ function classify(
 ): SubmissionErrorClassification {
   const stated = firstText(error.metadata, 'vostrel-error-class');
   if (trustedCode && isSubmissionErrorClassification(stated)) return stated;
-  if (trustedCode && isRefusedByRuntime(trustedCode)) return 'transient_retryable';
+  if (trustedCode && isRuntimeRefusalCode(trustedCode)) return 'transient_retryable';
   if (isAmbiguous) return 'submission_ambiguous';
   const isRetryable = firstText(error.metadata, 'vostrel-retryable') === 'true';
   const isPassing = error.code === status.UNAVAILABLE || error.code === status.DEADLINE_EXCEEDED;

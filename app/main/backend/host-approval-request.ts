@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { askWhileParticipating } from '../../../base/common/ask-while-participating';
+import { askUntilParticipantLeaves } from '../../../base/common/ask-while-participating';
 import { isRecord } from '../../../base/common/is-record';
 import { nameOfParticipant } from '../../../base/common/name-of-participant';
 import { sendToCloud } from '../../../base/node/cloud-request';
@@ -90,7 +90,7 @@ export function createHostApprovalRequest({
       return now.name !== null && !now.isArchived;
     };
     const ask = (until: AbortSignal) => askUser(broker, createPrompt(question, name), until);
-    const isAllowed = await askWhileParticipating(isStillAllowedToAsk, signal, ask);
+    const isAllowed = await askUntilParticipantLeaves(isStillAllowedToAsk, signal, ask);
     // Checks once more, because the chat or its participants may have changed just before the user answered.
     const last = await readChatState();
     if (last.isArchived) throw createArchivedError();

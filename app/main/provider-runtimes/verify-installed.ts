@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { dirname, isAbsolute, resolve, sep } from 'node:path';
-import { digestOfFile } from '../../../base/node/file-digest';
+import { getSha256OfFile } from '../../../base/node/file-digest';
 import type { ProviderRuntime } from './runtime-manifest';
 
 /** Returns the path of a file in the manifest. Fails if that path is outside the folder. */
@@ -37,7 +37,7 @@ export async function verifyInstalled(
       const isAsListed =
         found.isFile() && found.size === file.size && (found.mode & 0o777) === file.mode;
       if (!isAsListed || !(await isInRealFolders(path, root))) return false;
-      if ((await digestOfFile(path)) !== file.sha256) return false;
+      if ((await getSha256OfFile(path)) !== file.sha256) return false;
     }
     return true;
   } catch {

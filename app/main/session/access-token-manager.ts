@@ -1,6 +1,6 @@
 import { createFence } from '../../../base/common/fence';
 import { messageOf } from '../../../base/common/message-of';
-import { jitteredRetryDelayMs, retryDelay } from '../../../base/common/retry-delay';
+import { jitteredRetryDelayMs, getRetryDelayMs } from '../../../base/common/retry-delay';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
 import { SESSION_EXPIRED } from '../../shared/user-messages';
@@ -84,7 +84,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
 
   const retries = createRetrySchedule({
     nowMs,
-    delayAfter: (failures) => jitteredRetryDelayMs(retryDelay(failures), random),
+    delayAfter: (failures) => jitteredRetryDelayMs(getRetryDelayMs(failures), random),
     onDue(force) {
       if (expiryReason !== null) return;
       flight

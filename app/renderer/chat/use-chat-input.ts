@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { permissionModeFor } from '../../../base/common/guest-permissions';
+import { getPermissionMode } from '../../../base/common/guest-permissions';
 import type { ChatInputProps } from '../composer/chat-input-props';
 import { CLASSIFIER } from '../composer/models/auto-access';
 import type { AutoRouteOption } from '../composer/models/auto-route-option';
@@ -170,7 +170,7 @@ export function useChatInput(inputs: ChatInputInputs) {
     onManagedCreditsRefresh: credits.refresh,
     isFreePlan: credits.billing?.is_default_plan,
     onOpenBilling: credits.billingEnabled ? handlers.onOpenBilling : undefined,
-    permissionMode: permissionModeFor(isForHost, permission.permissionMode),
+    permissionMode: getPermissionMode(isForHost, permission.permissionMode),
     isPermissionModeSaving: permission.isPermissionModeSaving,
     hostControlsDisabled: isForHost || !parts.arePreferencesResolved,
     isForHost,

@@ -1,4 +1,4 @@
-import { getLocaleVariables, SANDBOX_SWITCHES } from '../../../base/node/browser-process';
+import { getBrowserLocaleVariables, SANDBOX_SWITCHES } from '../../../base/node/browser-process';
 import { openWithProgram } from '../system/open-with-program';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
@@ -24,6 +24,6 @@ export async function openInApplicationBrowser(
     browserPath,
     [...switches, url],
     'your browser',
-    getLocaleVariables(profileFolder),
+    getBrowserLocaleVariables(profileFolder),
   );
 }

@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { BrowserProcess, createDisableFeaturesSwitch } from '../../../base/node/browser-process';
 import { ProtocolSession } from '../../../base/node/browser-session';
-import { refuseOldBrowser } from '../../../base/node/find-browser';
+import { assertBrowserIsRecent } from '../../../base/node/find-browser';
 import type { ThemeSource } from '../system';
 import { openWithProgram } from '../system/open-with-program';
 import { markBrowserStarted, waitForBrowserStart } from '../system/startup-progress';
@@ -264,7 +264,7 @@ export class WindowBrowser {
       .catch(() => {});
     // A process that only passes its window on to a running browser exits without a response.
     const version = await browser.connection.send('Browser.getVersion').catch(() => null);
-    if (version) refuseOldBrowser(version.product);
+    if (version) assertBrowserIsRecent(version.product);
     return browser;
   }
 

@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, relative, sep } from 'node:path';
 import { mapWithConcurrency } from '../../common/map-with-concurrency';
 import { returnOnGitError } from './git-failures';
-import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { resolveCommonGitFolder, findGitFolder } from './git-folder';
 import { type GitSetting, offlineGitEnvironment } from './git-settings';
 import { parseGitSettings, parseWorktrees } from './parse-git-output';
 import { runGit } from './run-git';
@@ -156,9 +156,9 @@ async function listSettingFiles(checkout: string): Promise<string[]> {
     const isOwn = place % 3 === 0 && (scope === 'local' || scope === 'worktree');
     return isOwn ? [joinPaths(checkout, (words[place + 1] ?? '').replace(/^file:/, ''))] : [];
   });
-  const gitFolder = gitFolderOf(checkout);
+  const gitFolder = findGitFolder(checkout);
   if (!gitFolder) return files;
-  const common = await commonGitFolderOf(gitFolder);
+  const common = await resolveCommonGitFolder(gitFolder);
   return [...new Set(files), join(common, 'config'), join(gitFolder, 'config.worktree')];
 }
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import {
-  excludeEnvFilesNamedIn,
+  ignoreEnvFilesNamedInText,
   excludeNewEnvFiles,
   takeExcludedFilesMessage,
 } from './exclude-env-files';
@@ -49,7 +49,7 @@ it('environment files that a command names are ignored by git, and reported unle
   await writeFile(join(folder, '.env'), 'PUBLIC=1\n');
   await runGit(['add', '.env'], folder);
   const command = `cp a/.env.local "$HOME"; git add .env; git commit -m 'Read process.env.PORT'`;
-  await excludeEnvFilesNamedIn(folder, command);
+  await ignoreEnvFilesNamedInText(folder, command);
   expect(takeExcludedFilesMessage(folder, '')).toMatch(/^“\.env\.local” was left out/);
   expect(await readFile(join(folder, '.git/info/exclude'), 'utf8')).not.toContain('PORT');
 });

@@ -1,10 +1,10 @@
 import { basename } from 'node:path';
 import { canonicalPathKey } from '../canonical-path';
-import { excludeFromGit } from './exclude-from-git';
+import { addLocalIgnoreRules } from './exclude-from-git';
 import { returnOnGitError } from './git-failures';
-import { topLevelOf } from './git-folder';
-import { ignoreRuleFor, splitAtNul } from './parse-git-output';
-import { recordStagedFiles } from './restage-files';
+import { getCheckoutRoot } from './git-folder';
+import { createIgnoreRule, splitAtNul } from './parse-git-output';
+import { saveStagedFiles } from './restage-files';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
@@ -59,7 +59,7 @@ export async function listNewEnvFiles(
   folder: string,
   gitOptions: GitRunOptions = {},
 ): Promise<ReadonlySet<string>> {
-  const { others, staged } = await findSecrets(topLevelOf(folder), gitOptions);
+  const { others, staged } = await findSecrets(getCheckoutRoot(folder), gitOptions);
   const untracked = others.filter(isPrivateEnvFile);
   const holdsOnlySecrets = (above: string) =>
     others.every((path) => !path.startsWith(above) || isPrivateEnvFile(path));
@@ -82,12 +82,12 @@ const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
  * Makes git ignore all environment files that a text names, such as an agent's command. This includes files that don't
  * exist yet.
  */
-export async function excludeEnvFilesNamedIn(folder: string, text: string): Promise<void> {
+export async function ignoreEnvFilesNamedInText(folder: string, text: string): Promise<void> {
   const names = [...text.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
-  const added = await excludeFromGit(folder, rules);
+  const added = await addLocalIgnoreRules(folder, rules);
   if (added.length === 0) return;
-  const root = topLevelOf(folder);
+  const root = getCheckoutRoot(folder);
   // Doesn't report files that git already tracks, because git still commits them.
   const kept = await listWithGit(
     ['ls-files', '-z', '--', ...added.map((name) => `*${name}`)],
@@ -108,14 +108,14 @@ export async function excludeNewEnvFiles(
   folder: string,
   gitOptions: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
-  const root = topLevelOf(folder);
+  const root = getCheckoutRoot(folder);
   const { others, staged } = await findSecrets(root, gitOptions);
   const secrets = [...others.filter(isPrivateEnvFile), ...staged];
   if (secrets.length === 0) return async () => {};
-  await excludeFromGit(root, secrets.map(ignoreRuleFor), gitOptions);
+  await addLocalIgnoreRules(root, secrets.map(createIgnoreRule), gitOptions);
   addUnreported(root, secrets);
   if (staged.length === 0) return async () => {};
-  const stageAgain = await recordStagedFiles(root, staged, gitOptions);
+  const stageAgain = await saveStagedFiles(root, staged, gitOptions);
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];
   await runGit(unstage, root, { ...gitOptions, input: staged.join('\0') });
@@ -126,7 +126,7 @@ export async function excludeNewEnvFiles(
  * Runs an operation that commits, while new environment files are left out. Afterwards, it stages those again that the
  * user had staged.
  */
-export async function withoutSecrets<Result>(
+export async function commitWithoutNewEnvFiles<Result>(
   folder: string,
   commit: () => Promise<Result>,
   gitOptions: GitRunOptions = {},
@@ -146,7 +146,7 @@ const HOW_TO_COMMIT = 'To commit such a file yourself, use git add -f.';
  * string if there are none.
  */
 export function takeExcludedFilesMessage(folder: string, advice = HOW_TO_COMMIT): string {
-  const key = canonicalPathKey(topLevelOf(folder));
+  const key = canonicalPathKey(getCheckoutRoot(folder));
   const paths = unreported.get(key) ?? [];
   unreported.delete(key);
   return describeLeftOut(paths, advice);
@@ -157,7 +157,7 @@ export function takeExcludedFilesMessage(folder: string, advice = HOW_TO_COMMIT)
  * the project's own rules ignore aren't mentioned.
  */
 export async function describeExcludedFiles(folder: string): Promise<string> {
-  const root = topLevelOf(folder);
+  const root = getCheckoutRoot(folder);
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory'];
   const secrets = await secretsIn(root, {}, ...ignored);
   if (secrets.length === 0) return '';

@@ -7,7 +7,7 @@ import { type GitRunOptions, runGit } from './run-git';
  * Adds ignore rules to the repository's `info/exclude` file, which applies only on this computer. Returns the rules
  * that were new.
  */
-export async function excludeFromGit(
+export async function addLocalIgnoreRules(
   folder: string,
   ignoreRules: readonly string[],
   gitOptions: GitRunOptions = {},

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { flushFolder } from '../atomic-file';
 import { readFileStatus } from '../file-status';
 import { runProgram } from '../run-program';
-import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { resolveCommonGitFolder, findGitFolder } from './git-folder';
 import { type GitSetting, getFsyncSettings, gitSettingsFromEnvironment } from './git-settings';
 
 const CACHE_MS = 60_000;
@@ -50,7 +50,7 @@ export function getMissingFsyncSettings(
  * After a power cut, a branch could point to its previous commit again, and the new ones would be lost.
  */
 export async function flushBranches(gitFolder: string, changedSinceMs: number): Promise<void> {
-  const common = await commonGitFolderOf(gitFolder);
+  const common = await resolveCommonGitFolder(gitFolder);
   const refs = join(common, 'refs');
   const below = await readdir(refs, { recursive: true, withFileTypes: true });
   const folders = below
@@ -70,14 +70,14 @@ export async function flushBranches(gitFolder: string, changedSinceMs: number): 
  * Waits until the branches that a git command has moved are on the disk. Never throws, because the command itself has
  * succeeded.
  */
-export async function flushAfterGit(
+export async function flushAfterGitCommand(
   folder: string,
   startedAtMs: number,
   gitArguments: readonly string[] = [],
 ): Promise<void> {
   const [, named] = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(gitArguments.join('\0')) ?? [];
   try {
-    const gitFolder = named ? resolve(folder, named) : gitFolderOf(folder);
+    const gitFolder = named ? resolve(folder, named) : findGitFolder(folder);
     if (gitFolder) await flushBranches(gitFolder, startedAtMs);
   } catch (error) {
     console.warn(`What git has changed in ${folder} may not be on the disk yet:`, error);
@@ -89,7 +89,7 @@ export async function flushAfterGit(
  * the worktree is useless without them.
  */
 export async function flushWorktreeLinks(worktree: string): Promise<void> {
-  const gitFolder = gitFolderOf(worktree);
+  const gitFolder = findGitFolder(worktree);
   if (!gitFolder) return;
   const links = ['HEAD', 'commondir', 'gitdir'].map((name) => join(gitFolder, name));
   await Promise.all([join(worktree, '.git'), ...links].map(flushFolder));

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { resolveCommonGitFolder, findGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
 /** The beginnings of explanations that the user has to see wherever an error of git is shown. */
@@ -46,12 +46,12 @@ const KNOWN_ERRORS: [
   [
     /index file smaller than expected|unknown index entry format|index file corrupt/,
     (_, checkout) =>
-      `${BEGINNINGS.isDamaged} in ${checkout}. Delete ${join(gitFolderOf(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
+      `${BEGINNINGS.isDamaged} in ${checkout}. Delete ${join(findGitFolder(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
   ],
   [
     /^(?:fatal|error): (?:insufficient permission for adding|.*(?:Unable to create '|could not lock config file ).*: (?:Permission denied|Read-only file system))/m,
     async (_, checkout) =>
-      `${BEGINNINGS.isKeptOut} the folder ${await commonGitFolderOf(gitFolderOf(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
+      `${BEGINNINGS.isKeptOut} the folder ${await resolveCommonGitFolder(findGitFolder(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
   ],
   [
     /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,

@@ -15,5 +15,5 @@ export const returnOnGitError =
   };
 
 /** Returns whether a git command succeeds, for questions that git answers only by its exit code. */
-export const isConfirmedByGit = (command: Promise<unknown>): Promise<boolean> =>
+export const hasGitCommandSucceeded = (command: Promise<unknown>): Promise<boolean> =>
   command.then(() => true, returnOnGitError(false));

@@ -21,7 +21,7 @@ export function parseLinkedGitFolder(worktree: string, gitFileText: string): str
 }
 
 /** Returns the top-level folder of the checkout that contains a folder, or the folder itself outside a repository. */
-export function topLevelOf(folder: string): string {
+export function getCheckoutRoot(folder: string): string {
   for (let current = folder; ; current = dirname(current)) {
     if (hasGitEntry(current)) return current;
     if (dirname(current) === current) return folder;
@@ -29,8 +29,8 @@ export function topLevelOf(folder: string): string {
 }
 
 /** Returns the git folder of the checkout that contains a folder, or null outside a repository. */
-export function gitFolderOf(folder: string): string | null {
-  const topLevel = topLevelOf(folder);
+export function findGitFolder(folder: string): string | null {
+  const topLevel = getCheckoutRoot(folder);
   const entry = join(topLevel, '.git');
   const found = statSync(entry, { throwIfNoEntry: false });
   if (!found) return null;
@@ -41,13 +41,13 @@ export function gitFolderOf(folder: string): string | null {
  * Returns the path of the lock file that exists while git changes a checkout's files or index. Returns an empty string
  * outside a repository.
  */
-export function indexLockOf(checkout: string): string {
-  const gitFolder = gitFolderOf(checkout);
+export function getIndexLockPath(checkout: string): string {
+  const gitFolder = findGitFolder(checkout);
   return gitFolder ? join(gitFolder, 'index.lock') : '';
 }
 
 /** Returns the git folder that all worktrees of a repository share, given the git folder of any of them. */
-export async function commonGitFolderOf(gitFolder: string): Promise<string> {
+export async function resolveCommonGitFolder(gitFolder: string): Promise<string> {
   const shared = await readFileIfPresent(join(gitFolder, 'commondir'));
   return resolve(gitFolder, shared?.replace(/[\r\n]+$/, '') ?? '');
 }
@@ -68,9 +68,9 @@ export async function readRefFile(gitFolder: string, ref: string): Promise<strin
 export async function readCurrentBranch(
   folder: string,
 ): Promise<{ ref: string; commit: string } | null> {
-  const gitFolder = gitFolderOf(folder);
+  const gitFolder = findGitFolder(folder);
   const head = gitFolder && (await readFile(join(gitFolder, 'HEAD'), 'utf8').catch(() => ''));
   const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head || '') ?? [];
-  const commit = gitFolder && ref && (await readRefFile(await commonGitFolderOf(gitFolder), ref));
+  const commit = gitFolder && ref && (await readRefFile(await resolveCommonGitFolder(gitFolder), ref));
   return ref && commit ? { ref, commit } : null;
 }

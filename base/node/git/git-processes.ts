@@ -3,7 +3,7 @@ import { uptime } from 'node:os';
 import { resolve } from 'node:path';
 import { getNeutralLocaleEnvironment, readLinuxStat } from '../processes';
 import { runProgram } from '../run-program';
-import { gitFolderOf } from './git-folder';
+import { findGitFolder } from './git-folder';
 
 export interface GitProcess {
   pid: number;
@@ -66,7 +66,7 @@ function gitFolderOfRunning(pid: string, words: string, folder = ''): string | u
   // With these variables, git locks files in another folder than the one in which it works.
   if (/(?:^|\0)GIT_(?:WORK_TREE|INDEX_FILE|COMMON_DIR)=/.test(environment)) return undefined;
   const told = named ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
-  return told ? resolve(folder, told) : (gitFolderOf(folder) ?? undefined);
+  return told ? resolve(folder, told) : (findGitFolder(folder) ?? undefined);
 }
 
 function readLinuxGit(pid: string): GitProcess[] {

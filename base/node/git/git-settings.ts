@@ -118,21 +118,21 @@ const hooksOff = new AsyncLocalStorage<true>();
 export const withoutGitHooks = <Result>(operation: () => Result): Result =>
   hooksOff.run(true, operation);
 
-export const areHooksOff = (): boolean => hooksOff.getStore() === true;
+export const areGitHooksDisabled = (): boolean => hooksOff.getStore() === true;
 
 /** Returns the settings for git commands that agents run, in addition to the user's own settings. */
-export const gitSettingsForAgents = (): GitSetting[] => [
+export const getGitSettingsForAgents = (): GitSetting[] => [
   // Runs git's maintenance in the foreground. In the background, it would be ended together with the agent's command,
   // and never be completed.
   { key: 'gc.autoDetach', value: 'false' },
   { key: 'maintenance.autoDetach', value: 'false' },
   // This is a setting and not an environment variable, so that a command can still choose its own editor.
   { key: 'sequence.editor', value: 'true' },
-  ...(areHooksOff() ? [NO_HOOKS] : []),
+  ...(areGitHooksDisabled() ? [NO_HOOKS] : []),
 ];
 
 /** Returns the settings for git on the server side of Vostrel Git. No other settings apply there. */
-export const gitSettingsForHost = (hooksFolder: string): GitSetting[] => [
+export const getVostrelGitServerSettings = (hooksFolder: string): GitSetting[] => [
   { key: 'core.hooksPath', value: hooksFolder },
   ...getFsyncSettings(dirname(hooksFolder)),
   // Accepts projects without their complete history. Those that were created from a template may have no more.
@@ -150,5 +150,5 @@ export const createGitEnvironment = (env: NodeJS.ProcessEnv = process.env): Node
     ...SAFETY_SETTINGS,
     ...OUTPUT_SETTINGS,
     NO_AUTO_STASH,
-    ...(areHooksOff() ? [NO_HOOKS] : []),
+    ...(areGitHooksDisabled() ? [NO_HOOKS] : []),
   ]);

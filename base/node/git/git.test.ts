@@ -12,7 +12,7 @@ import {
   GIT_IS_MISSING,
   hasImportableGitRepository,
   initializeGitRepository,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   readCurrentBranch,
   runCommand,
   runGit,
@@ -20,7 +20,7 @@ import {
   withoutGitHooks,
   withProjectGitLock,
 } from './index';
-import { installGit } from './installed-git-fixture';
+import { installGitStartScript } from './installed-git-fixture';
 import { runGit as runPatientGit } from './patient-git-fixture';
 
 let folder: string;
@@ -63,7 +63,7 @@ async function commit(name: string, text: string): Promise<void> {
 }
 
 it('runGit reports that git is not installed if its executable was deleted', async () => {
-  const gitPath = await installGit(folder, join(folder, 'removed'));
+  const gitPath = await installGitStartScript(folder, join(folder, 'removed'));
   await expect(runGit(['init'], folder, { gitPath })).rejects.toThrow(GIT_IS_MISSING);
 });
 
@@ -139,7 +139,7 @@ exec ${stdout.trim()} "$@"
 `,
     );
     await chmod(old, 0o755);
-    return installGit(folder, old);
+    return installGitStartScript(folder, old);
   }
 
   it('creates a worktree in a repository without a commit, even with an old git', async () => {
@@ -243,9 +243,9 @@ describe('git commands', () => {
     await expect(hang({})).rejects.toThrow('more than may be read');
     // A git command that was killed hasn't answered the question, so this must not return false.
     await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
-    await expect(isConfirmedByGit(hang({}))).rejects.toThrow('ended from outside');
+    await expect(hasGitCommandSucceeded(hang({}))).rejects.toThrow('ended from outside');
     await writeFile(hanging, '#!/bin/sh\nexit 1');
-    expect(await isConfirmedByGit(hang({}))).toBe(false);
+    expect(await hasGitCommandSucceeded(hang({}))).toBe(false);
   });
 });
 

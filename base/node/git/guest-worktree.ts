@@ -13,18 +13,18 @@ async function getMarkPath(worktree: string): Promise<string | null> {
 }
 
 /** Marks a worktree as created for a collaborator: it contains nothing that the host hasn't committed. */
-export async function markGuestWorktree(worktree: string): Promise<void> {
+export async function markCollaboratorWorktree(worktree: string): Promise<void> {
   const mark = await getMarkPath(worktree);
   if (mark) await writePrivateFileAtomically(mark, '');
 }
 
-export async function isGuestWorktree(worktree: string): Promise<boolean> {
+export async function isCollaboratorWorktree(worktree: string): Promise<boolean> {
   const mark = await getMarkPath(worktree);
   return mark !== null && (await stat(mark).catch(() => null)) !== null;
 }
 
 /** Removes the mark. Call this before the worktree gets something that the host hasn't committed. */
-export async function unmarkGuestWorktree(worktree: string): Promise<void> {
+export async function unmarkCollaboratorWorktree(worktree: string): Promise<void> {
   const mark = await getMarkPath(worktree);
   if (mark) await rm(mark, { force: true });
 }

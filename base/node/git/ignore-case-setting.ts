@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../common/message-of';
 import { readFileIfPresent } from '../private-file';
-import { commonGitFolderOf, gitFolderOf, topLevelOf } from './git-folder';
+import { resolveCommonGitFolder, findGitFolder, getCheckoutRoot } from './git-folder';
 import { type GitRunOptions, runGit } from './run-git';
 
 /**
@@ -10,13 +10,13 @@ import { type GitRunOptions, runGit } from './run-git';
  * when it creates a repository, so it is wrong after the repository was copied from another computer. A file that is
  * renamed only by case would then be missing from the next commit.
  */
-export async function correctCaseSetting(
+export async function correctIgnoreCaseSetting(
   checkout: string,
   gitOptions: GitRunOptions = {},
 ): Promise<void> {
-  const gitFolder = gitFolderOf(checkout);
-  if (!gitFolder || existsSync(join(topLevelOf(checkout), '.GIT'))) return;
-  const settings = await readFileIfPresent(join(await commonGitFolderOf(gitFolder), 'config'));
+  const gitFolder = findGitFolder(checkout);
+  if (!gitFolder || existsSync(join(getCheckoutRoot(checkout), '.GIT'))) return;
+  const settings = await readFileIfPresent(join(await resolveCommonGitFolder(gitFolder), 'config'));
   if (!/^\s*ignorecase\s*=\s*true\s*$/im.test(settings ?? '')) return;
   const correct = ['config', '--replace-all', 'core.ignorecase', 'false'];
   // This may fail if another chat does the same at this moment.

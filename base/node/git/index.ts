@@ -1,4 +1,4 @@
-export { isChatWorktree, projectOfWorktree, worktreeContainer } from './chat-worktree';
+export { isChatWorktree, getProjectFolderOfWorktree, getWorktreesFolder } from './chat-worktree';
 export {
   belongsToCheckout,
   readCheckoutFolders,
@@ -6,52 +6,52 @@ export {
 export { type ConfiguredProgram, findConfiguredPrograms } from './configured-programs';
 export {
   describeExcludedFiles,
-  excludeEnvFilesNamedIn,
+  ignoreEnvFilesNamedInText,
   excludeNewEnvFiles,
   isPrivateEnvFile,
   listNewEnvFiles,
   takeExcludedFilesMessage,
-  withoutSecrets,
+  commitWithoutNewEnvFiles,
 } from './exclude-env-files';
-export { excludeFromGit } from './exclude-from-git';
+export { addLocalIgnoreRules } from './exclude-from-git';
 export {
-  flushAfterGit,
+  flushAfterGitCommand,
   flushNewFolder,
   flushWorktreeLinks,
   getMissingFsyncSettings,
 } from './flush-to-disk';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export { explainGitError, GIT_IS_MISSING, isExplainedGitError } from './git-error-explanations';
-export { GitUnanswered, isConfirmedByGit, returnOnGitError } from './git-failures';
+export { GitUnanswered, hasGitCommandSucceeded, returnOnGitError } from './git-failures';
 export {
-  commonGitFolderOf,
-  gitFolderOf,
+  resolveCommonGitFolder,
+  findGitFolder,
   hasGitEntry,
-  indexLockOf,
+  getIndexLockPath,
   parseLinkedGitFolder,
   readCurrentBranch,
   readRefFile,
-  topLevelOf,
+  getCheckoutRoot,
 } from './git-folder';
 export {
-  areHooksOff,
+  areGitHooksDisabled,
   createGitEnvironment,
   type GitSetting,
-  gitSettingsForAgents,
-  gitSettingsForHost,
+  getGitSettingsForAgents,
+  getVostrelGitServerSettings,
   gitSettingsFromEnvironment,
   isolatedFromInheritedRepository,
   offlineGitEnvironment,
   withGitSettings,
   withoutGitHooks,
 } from './git-settings';
-export { isGuestWorktree, markGuestWorktree, unmarkGuestWorktree } from './guest-worktree';
+export { isCollaboratorWorktree, markCollaboratorWorktree, unmarkCollaboratorWorktree } from './guest-worktree';
 export { type CommitExtent, listHiddenFilesInCommit } from './hidden-files-in-commit';
-export { correctCaseSetting } from './ignore-case-setting';
+export { correctIgnoreCaseSetting } from './ignore-case-setting';
 export { isIgnoredByGit } from './ignored-by-git';
-export { describeLockHolder } from './lock-holder';
+export { describeGitLockHolder } from './lock-holder';
 export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
-export { environmentForGitCommand, installNetworkEnvironment } from './network-environment';
+export { getEnvironmentForGitCommand, setNetworkEnvironmentProvider } from './network-environment';
 export {
   checkOutSubmodule,
   ensureSubmoduleCommit,
@@ -59,9 +59,9 @@ export {
   updateOutdatedSubmodules,
 } from './outdated-submodules';
 export {
-  branchNameOf,
+  getBranchName,
   findSettingValue,
-  ignoreRuleFor,
+  createIgnoreRule,
   type ListedWorktree,
   parseGitSettings,
   parseWorktrees,
@@ -83,7 +83,7 @@ export {
   hasImportableGitRepository,
   initializeGitRepository,
 } from './repository';
-export { recordStagedFiles, restageLeftoverFiles } from './restage-files';
+export { saveStagedFiles, restageLeftoverFiles } from './restage-files';
 export {
   type CommandOptions,
   type CommandResult,
@@ -102,7 +102,7 @@ export {
 export { runGitProcess } from './run-git-process';
 export {
   getMergeRepository,
-  isKnownNewerThanMergeBase,
+  isLastSquashMergeNewerThanMergeBase,
   type MergedCommits,
   type MergeRepository,
   mergeTrees,
@@ -111,10 +111,10 @@ export {
 } from './squash-merge';
 export { removeStaleLock, removeStaleLocks, removeStaleLocksIn } from './stale-locks';
 export {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
   canDeleteSubmodule,
   findSubmoduleAtRisk,
   listRemovedSubmodules,
-  parentFoldersOf,
+  getParentFolders,
 } from './uncommitted-work';
 export { getHookSettings } from './worktree-hooks';

@@ -8,7 +8,7 @@ import { bootstrapGitEnvironment } from './git-environment';
  * Installs the start script that the build creates for git. It runs the git at `realGitPath`, or else the system's git.
  * Returns the script's path.
  */
-export async function installGit(folder: string, realGitPath?: string): Promise<string> {
+export async function installGitStartScript(folder: string, realGitPath?: string): Promise<string> {
   const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
   const script = await readFile(join(import.meta.dirname, '../../../scripts/git.sh'), 'utf8');
   const path = join(folder, 'our-git');
@@ -19,7 +19,7 @@ export async function installGit(folder: string, realGitPath?: string): Promise<
 }
 
 /** Makes this process use the installed start script, for tests of features that the system's git may lack. */
-export async function useInstalledGit(folder: string, realGitPath?: string): Promise<void> {
-  const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGit(folder, realGitPath) };
+export async function useGitStartScript(folder: string, realGitPath?: string): Promise<void> {
+  const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGitStartScript(folder, realGitPath) };
   bootstrapGitEnvironment(folder, folder, env);
 }

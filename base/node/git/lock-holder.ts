@@ -1,14 +1,14 @@
 import { statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
-import { commonGitFolderOf } from './git-folder';
+import { resolveCommonGitFolder } from './git-folder';
 import { type GitProcess, listGitProcesses } from './git-processes';
 
 const LOCK_ERROR = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists[\s\S]*/m;
 
 async function mayChangeFolder(place: string, { folder, gitFolder }: GitProcess): Promise<boolean> {
   if (!folder || !gitFolder) return true;
-  const common = await realpath(await commonGitFolderOf(gitFolder));
+  const common = await realpath(await resolveCommonGitFolder(gitFolder));
   return [folder, common].some((each) => `${place}${sep}`.startsWith(`${each}${sep}`));
 }
 
@@ -49,7 +49,7 @@ async function findHolder(lock: string, checkout: string): Promise<string | null
 }
 
 /** Names the program that has created a lock file, as the beginning of a sentence. */
-export const describeLockHolder = async (lockPath: string, checkout: string): Promise<string> =>
+export const describeGitLockHolder = async (lockPath: string, checkout: string): Promise<string> =>
   (await findHolder(lockPath, checkout)) ?? 'Another program';
 
 /**

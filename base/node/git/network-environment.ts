@@ -16,7 +16,7 @@ let currentProvider: NetworkEnvironment | null = null;
  * Sets the function that provides the environment for commands that connect to a remote. Returns a function that
  * removes it again.
  */
-export function installNetworkEnvironment(provider: NetworkEnvironment): () => void {
+export function setNetworkEnvironmentProvider(provider: NetworkEnvironment): () => void {
   currentProvider = provider;
   return () => {
     if (currentProvider === provider) currentProvider = null;
@@ -27,7 +27,7 @@ export function installNetworkEnvironment(provider: NetworkEnvironment): () => v
  * Returns the environment for a git command if the caller has specified none. It contains credentials only for commands
  * that connect to a remote.
  */
-export const environmentForGitCommand: NetworkEnvironment = async (args, cwd, gitPath) =>
+export const getEnvironmentForGitCommand: NetworkEnvironment = async (args, cwd, gitPath) =>
   currentProvider && REMOTE_COMMANDS.includes(args[0] ?? '') && !args.includes('--get-url')
     ? currentProvider(args, cwd, gitPath)
     : process.env;

@@ -2,10 +2,10 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../common/message-of';
 import { quoteForShell } from '../../common/quote-for-shell';
-import { isConfirmedByGit, returnOnGitError } from './git-failures';
-import { gitFolderOf, hasGitEntry } from './git-folder';
+import { hasGitCommandSucceeded, returnOnGitError } from './git-failures';
+import { findGitFolder, hasGitEntry } from './git-folder';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
-import { assertNoUncommittedWorkLost } from './uncommitted-work';
+import { assertNoUncommittedWorkWouldBeLost } from './uncommitted-work';
 
 /** The time limit for a fetch. The first change of a chat waits for it. */
 const FETCH_TIMEOUT_MS = 30_000;
@@ -16,7 +16,7 @@ export async function ensureSubmoduleCommit(
   commit: string,
 ): Promise<boolean> {
   const hasCommit = () =>
-    isConfirmedByGit(runGit(['cat-file', '-e', `${commit}^{commit}`], submoduleFolder));
+    hasGitCommandSucceeded(runGit(['cat-file', '-e', `${commit}^{commit}`], submoduleFolder));
   if (await hasCommit()) return true;
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
   // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
@@ -82,7 +82,7 @@ async function readArrival(folder: string, commit: string): Promise<string | nul
 async function isOutdated(root: string, name: string, wanted: string): Promise<boolean> {
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
-  const isMerging = existsSync(join(gitFolderOf(root) ?? '', 'MERGE_HEAD'));
+  const isMerging = existsSync(join(findGitFolder(root) ?? '', 'MERGE_HEAD'));
   // If the index and `HEAD` name different commits and no merge is unfinished, the user has chosen the submodule's
   // commit.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== wanted) return false;
@@ -110,7 +110,7 @@ export async function updateOutdatedSubmodules(
     const folder = join(root, name);
     if (!wanted || !hasGitEntry(folder)) continue;
     if (!(await isOutdated(root, name, wanted).catch(() => false))) continue;
-    await assertNoUncommittedWorkLost(folder, wanted, { isSwitch: true });
+    await assertNoUncommittedWorkWouldBeLost(folder, wanted, { isSwitch: true });
     await checkOutSubmodule(root, name, wanted);
     hasMoved = true;
     await updateOutdatedSubmodules(folder, { gitPath });

@@ -11,7 +11,7 @@ export const trimGitOutput = (args: readonly string[], text: string): string =>
 export const splitAtNul = (output: string): string[] => output.split('\0').filter(Boolean);
 
 /** Returns an ignore rule that matches only this path, even if it contains special characters of git's patterns. */
-export const ignoreRuleFor = (path: string): string => `/${path.replace(/[\\*?[\] ]/g, '\\$&')}`;
+export const createIgnoreRule = (path: string): string => `/${path.replace(/[\\*?[\] ]/g, '\\$&')}`;
 
 /** Parses the output of `git config --list --null`. A setting without a value means `true`. */
 export const parseGitSettings = (listing: string): GitSetting[] =>
@@ -57,4 +57,4 @@ export const parseWorktrees = (listing: string): ListedWorktree[] =>
   });
 
 /** Removes `refs/heads/` from the name of a branch. Git's own short names are different if a tag has the same name. */
-export const branchNameOf = (ref: string): string => ref.replace(/^refs\/heads\//, '');
+export const getBranchName = (ref: string): string => ref.replace(/^refs\/heads\//, '');

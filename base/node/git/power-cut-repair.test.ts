@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
-import { worktreeContainer } from './chat-worktree';
+import { getWorktreesFolder } from './chat-worktree';
 import { runGit } from './patient-git-fixture';
 import {
   repairAfterPowerCut,
@@ -60,7 +60,7 @@ beforeEach(async () => {
   project = join(home, 'shop');
   await runGit(['init', '-q', project], home);
   await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
-  chat = join(worktreeContainer(project), 'vostrel-red-cup');
+  chat = join(getWorktreesFolder(project), 'vostrel-red-cup');
   await runGit(['worktree', 'add', '-q', '-b', 'vostrel/red-cup', chat], project);
   // Makes the repository older than the last start of the computer. A newer one can't have been damaged by a power cut,
   // so it isn't checked.
@@ -105,7 +105,7 @@ it('a repository that uses SHA-256 is repaired after a power cut', async () => {
   await runGit(['init', '-q', '--object-format=sha256', project], home);
   await utimes(join(project, '.git/description'), 1, 1);
   await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
-  chat = join(worktreeContainer(project), 'vostrel-blue-cup');
+  chat = join(getWorktreesFolder(project), 'vostrel-blue-cup');
   await runGit(['worktree', 'add', '-q', '-b', 'vostrel/blue-cup', chat], project);
   await utimes(join(project, '.git/worktrees/vostrel-blue-cup/commondir'), 1, 1);
   const whole = await commit('a.txt');

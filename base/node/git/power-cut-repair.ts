@@ -8,7 +8,7 @@ import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
 import { isChatWorktree } from './chat-worktree';
 import { flushNewFolder } from './flush-to-disk';
-import { commonGitFolderOf, gitFolderOf, readRefFile, topLevelOf } from './git-folder';
+import { resolveCommonGitFolder, findGitFolder, readRefFile, getCheckoutRoot } from './git-folder';
 import { type CommandResult, runGitCommand } from './run-command';
 import { removeStaleLocks, removeStaleLocksIn } from './stale-locks';
 
@@ -98,7 +98,7 @@ async function findLastCompleteCommit(
 
 /** Resets a chat's branch to its last complete commit, and returns that commit. Returns null if this isn't possible. */
 async function resetBranch(git: Git, gitFolder: string): Promise<string | null> {
-  const common = await commonGitFolderOf(gitFolder);
+  const common = await resolveCommonGitFolder(gitFolder);
   const head = await readFile(join(gitFolder, 'HEAD'), 'utf8');
   const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head) ?? [];
   // Gives up if the branch never had a commit, because there is none to restore.
@@ -264,7 +264,7 @@ async function repairCheckout(
   before: StartTimes,
 ): Promise<boolean> {
   const git: Git = (...args) => runGitCommand(args, folder);
-  const lacksObjects = await repairRepository(git, await commonGitFolderOf(gitFolder));
+  const lacksObjects = await repairRepository(git, await resolveCommonGitFolder(gitFolder));
   const head = lacksObjects
     ? await git('rev-list', '--objects', '--quiet', '--no-walk', 'HEAD', '--')
     : await git('rev-parse', '--verify', '--quiet', 'HEAD^{tree}');
@@ -322,7 +322,7 @@ async function checkAfterStart(folder: string, gitFolder: string): Promise<void>
   if (isNewerThanStart(gitFolder, startedAt)) return;
   const foundWhole = Number((await readFileIfPresent(record)) ?? 0);
   if (Math.abs(startedAt - foundWhole) < TOLERANCE_MS) return;
-  if (await repairCheckout(topLevelOf(folder), gitFolder, { startedAt, foundWhole })) {
+  if (await repairCheckout(getCheckoutRoot(folder), gitFolder, { startedAt, foundWhole })) {
     // If the file can't be written, the next process checks the checkout again.
     await writeFile(record, String(Math.round(startedAt))).catch(() => {});
   }
@@ -339,7 +339,7 @@ const checks = new Map<string, Promise<void>>();
  * stay as they are. Never throws.
  */
 export async function repairAfterPowerCut(folder: string): Promise<void> {
-  const gitFolder = gitFolderOf(folder);
+  const gitFolder = findGitFolder(folder);
   if (!gitFolder) return;
   const repair =
     checks.get(gitFolder) ??
@@ -355,7 +355,7 @@ export async function repairAfterPowerCut(folder: string): Promise<void> {
  * Returns the message about a repair for the user, or an empty string if there is none. Each message is returned once.
  */
 export function takeRepairNoteForUser(folder: string): string {
-  const gitFolder = gitFolderOf(folder) ?? '';
+  const gitFolder = findGitFolder(folder) ?? '';
   const note = notesForUser.get(gitFolder) ?? '';
   notesForUser.delete(gitFolder);
   return note;
@@ -366,7 +366,7 @@ export function takeRepairNoteForUser(folder: string): string {
  * returned once.
  */
 export async function takeRepairNoteForAgent(folder: string): Promise<string> {
-  const gitFolder = gitFolderOf(folder);
+  const gitFolder = findGitFolder(folder);
   if (!gitFolder) return '';
   const note = await readFileIfPresent(join(gitFolder, NOTE_FILE));
   if (note) await rm(join(gitFolder, NOTE_FILE), { force: true });

@@ -4,9 +4,9 @@ import { FOLDER_GONE } from '../../common/missing-folder-message';
 import { isSameFolder } from '../canonical-path';
 import { readFileStatusSync } from '../file-status';
 import { isFolder } from '../is-folder';
-import { isChatWorktree, projectOfWorktree } from './chat-worktree';
+import { isChatWorktree, getProjectFolderOfWorktree } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
-import { gitFolderOf, hasGitEntry, parseLinkedGitFolder } from './git-folder';
+import { findGitFolder, hasGitEntry, parseLinkedGitFolder } from './git-folder';
 import { trimGitOutput } from './parse-git-output';
 import { type CommandResult, runGitCommand } from './run-command';
 
@@ -20,7 +20,7 @@ export function findCheckoutProblem(folder: string, isWorktree = false): string 
   const isOfChat = isChatWorktree(folder);
   const advice = isOfChat ? '. The chat gets a new worktree with its next change.' : '';
   const loss =
-    isOfChat && !isFolder(projectOfWorktree(folder))
+    isOfChat && !isFolder(getProjectFolderOfWorktree(folder))
       ? FOLDER_GONE
       : `The repository of this worktree does not exist: ${folder}${advice}`;
   const entry = join(folder, '.git');
@@ -110,7 +110,7 @@ const findOperationFiles = (gitFolder: string) =>
 
 /** Returns the unfinished operation in a checkout, such as a merge, or null if there is none. */
 export function findUnfinishedOperation(checkout: string) {
-  const gitFolder = gitFolderOf(checkout);
+  const gitFolder = findGitFolder(checkout);
   const [[, operation = null] = []] = gitFolder ? findOperationFiles(gitFolder) : [];
   const isBisecting = !operation && gitFolder && existsSync(join(gitFolder, 'BISECT_LOG'));
   return isBisecting ? 'bisect' : operation;

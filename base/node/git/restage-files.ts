@@ -9,7 +9,7 @@ import {
   writePrivateFileAtomically,
 } from '../private-file';
 import { returnOnGitError } from './git-failures';
-import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { resolveCommonGitFolder, findGitFolder } from './git-folder';
 import { findGitProcessesIn } from './lock-holder';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
 
@@ -48,7 +48,7 @@ async function stageMissing(
  * Returns a function that stages the missing files again. If this process is killed before that, `restageLeftoverFiles`
  * does it.
  */
-export async function recordStagedFiles(
+export async function saveStagedFiles(
   root: string,
   paths: readonly string[],
   { env, gitPath }: GitRunOptions = {},
@@ -58,7 +58,7 @@ export async function recordStagedFiles(
   const entries = await listWithGit(list, root, run);
   if (entries.length === 0) return async () => {};
   const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, run);
-  const note = join(gitFolderOf(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
+  const note = join(findGitFolder(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
   pendingNotes.add(note);
   await writePrivateFileAtomically(
     note,
@@ -120,8 +120,8 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
  */
 export async function restageLeftoverFiles(folder: string): Promise<void> {
   try {
-    const own = gitFolderOf(folder);
-    const gitFolders = own ? new Set([own, await commonGitFolderOf(own)]) : [];
+    const own = findGitFolder(folder);
+    const gitFolders = own ? new Set([own, await resolveCommonGitFolder(own)]) : [];
     for (const gitFolder of gitFolders) {
       for (const name of await readdir(gitFolder)) {
         const [, processId] = NOTE.exec(name) ?? [];

@@ -1,7 +1,7 @@
 import { type RunOptions, type RunResult, runProgram } from '../run-program';
-import { flushAfterGit, getMissingFsyncSettings } from './flush-to-disk';
+import { flushAfterGitCommand, getMissingFsyncSettings } from './flush-to-disk';
 import { createGitEnvironment, withGitSettings } from './git-settings';
-import { addHookSettings, mayRunHooks } from './worktree-hooks';
+import { addHookSettings, mayGitCommandRunHooks } from './worktree-hooks';
 
 /**
  * Runs git, or a program that runs git, with the settings of the application. The result is on the disk when this
@@ -23,7 +23,7 @@ export async function runGitProcess(
   );
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
   // Every command that can move a branch can also run hooks, except for `git init`.
-  const mayHaveMovedBranch = mayRunHooks(args) || args.includes('init');
-  if (result.code === 0 && mayHaveMovedBranch) await flushAfterGit(cwd, startedAt, args);
+  const mayHaveMovedBranch = mayGitCommandRunHooks(args) || args.includes('init');
+  if (result.code === 0 && mayHaveMovedBranch) await flushAfterGitCommand(cwd, startedAt, args);
   return result;
 }

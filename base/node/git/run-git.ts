@@ -1,7 +1,7 @@
 import { resolvedGitPath } from './git-environment';
 import { explainGitError } from './git-error-explanations';
 import { GitUnanswered } from './git-failures';
-import { environmentForGitCommand } from './network-environment';
+import { getEnvironmentForGitCommand } from './network-environment';
 import { splitAtNul, trimGitOutput } from './parse-git-output';
 import { describeRunFailure, GIT_TIMEOUT_MS, USER_RESPONSE_TIMEOUT_MS } from './run-command';
 import { runGitProcess } from './run-git-process';
@@ -57,7 +57,7 @@ export async function runGit(
     encoding,
   }: GitRunOptions = {},
 ): Promise<string> {
-  const baseEnvironment = env ?? (await environmentForGitCommand(args, cwd, gitPath));
+  const baseEnvironment = env ?? (await getEnvironmentForGitCommand(args, cwd, gitPath));
   const result = await runGitProcess(gitPath, args, gitPath, {
     cwd,
     env: { ...baseEnvironment, GIT_TERMINAL_PROMPT: '0' },

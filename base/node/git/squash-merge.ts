@@ -99,7 +99,7 @@ const runGitIn = (
  * Returns whether `known`, the last commit that was squash-merged, is newer than the last common commit of both
  * branches. It is older if the branches were merged normally after that.
  */
-export async function isKnownNewerThanMergeBase(
+export async function isLastSquashMergeNewerThanMergeBase(
   repository: MergeRepository,
   { base, head, known }: MergedCommits,
 ): Promise<boolean> {
@@ -126,7 +126,7 @@ async function createBaseAfterKnown(
   merge: MergedCommits,
 ): Promise<string> {
   const { base, known } = merge;
-  if (!known || !(await isKnownNewerThanMergeBase(repository, merge))) return base;
+  if (!known || !(await isLastSquashMergeNewerThanMergeBase(repository, merge))) return base;
   const parents = ['-p', base, '-p', known];
   const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
   return getOutputOrThrow(await runGitIn(repository, [...VOSTREL_AUTHOR_OPTIONS, ...commit]));

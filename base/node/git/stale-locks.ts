@@ -2,7 +2,7 @@ import { rmSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { commonGitFolderOf, gitFolderOf } from './git-folder';
+import { resolveCommonGitFolder, findGitFolder } from './git-folder';
 import { findPossibleLockHolders } from './lock-holder';
 
 /**
@@ -47,7 +47,7 @@ const locksIn = async (folder: string): Promise<string[]> =>
 
 /** Removes all locks that killed git processes have left in a repository, given its git folder. */
 export async function removeStaleLocksIn(gitFolder: string): Promise<void> {
-  const common = await commonGitFolderOf(gitFolder);
+  const common = await resolveCommonGitFolder(gitFolder);
   const refs = join(common, 'refs');
   const branches = (await readdir(refs, { recursive: true }))
     .filter((name) => name.endsWith('.lock'))
@@ -59,7 +59,7 @@ export async function removeStaleLocksIn(gitFolder: string): Promise<void> {
 /** Removes all locks that killed git processes have left in the repository of a folder, if it has one. Never throws. */
 export async function removeStaleLocks(folder: string): Promise<void> {
   try {
-    const gitFolder = gitFolderOf(folder);
+    const gitFolder = findGitFolder(folder);
     if (gitFolder) await removeStaleLocksIn(gitFolder);
   } catch (error) {
     // Ignores the error, because the next git command will fail with a better message.

@@ -6,7 +6,7 @@ import { listWithGit, runGit } from './run-git';
 
 const SUBMODULE = ':160000 ';
 
-export const parentFoldersOf = (path: string): string[] =>
+export const getParentFolders = (path: string): string[] =>
   path.split('/').flatMap((_, depth, parts) => (depth ? parts.slice(0, depth).join('/') : []));
 
 const listChanged = (root: string, range: readonly string[], filter: string): Promise<string[]> => {
@@ -46,7 +46,7 @@ export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCo
   if (removedSubmodules.length === 0) return undefined;
   const newFiles = new Set(await listChanged(root, [fromCommit, toCommit], 'AT'));
   for (const name of removedSubmodules) {
-    if (![name, ...parentFoldersOf(name)].some((place) => newFiles.has(place))) continue;
+    if (![name, ...getParentFolders(name)].some((place) => newFiles.has(place))) continue;
     if ((await readdir(join(root, name)).catch(() => [])).length === 0) continue;
     if (!(await canDeleteSubmodule(root, name).catch(() => false))) return name;
   }
@@ -60,7 +60,7 @@ export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCo
 async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
   const staged = await listWithGit(['diff-index', '--cached', ...flags, '--'], root);
-  return staged.find((name) => parentFoldersOf(name).some((folder) => added.has(folder)));
+  return staged.find((name) => getParentFolders(name).some((folder) => added.has(folder)));
 }
 
 /**
@@ -73,7 +73,7 @@ async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
   for (const name of input
     ? await listWithGit(ask, root, { input }).catch(returnOnGitError([]))
     : []) {
-    for (const place of [name, ...parentFoldersOf(name)]) {
+    for (const place of [name, ...getParentFolders(name)]) {
       const status = await lstat(join(root, place)).catch(() => null);
       if (status && (place === name || !status.isDirectory())) return place;
     }
@@ -85,7 +85,7 @@ async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
  * Throws an error if git would silently delete uncommitted work while it merges a commit into a checkout, or switches
  * to that commit.
  */
-export async function assertNoUncommittedWorkLost(
+export async function assertNoUncommittedWorkWouldBeLost(
   root: string,
   commit: string,
   { isSwitch = false } = {},

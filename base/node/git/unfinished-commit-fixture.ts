@@ -5,7 +5,7 @@ import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
-import { indexLockOf } from './git-folder';
+import { getIndexLockPath } from './git-folder';
 
 /**
  * Starts a commit that waits for its message, so that the checkout's index is locked. Returns a function that kills
@@ -40,4 +40,4 @@ export async function startUnfinishedCommit(
  * as a process is running that may have created it.
  */
 export const backdateIndexLock = (checkout: string): Promise<void> =>
-  utimes(indexLockOf(checkout), 1e9, 1e9);
+  utimes(getIndexLockPath(checkout), 1e9, 1e9);

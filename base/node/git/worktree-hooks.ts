@@ -3,8 +3,8 @@ import { basename, dirname, join, normalize } from 'node:path';
 import { succeeds } from '../../common/succeeds';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
-import { commonGitFolderOf, gitFolderOf } from './git-folder';
-import { areHooksOff, type GitSetting, withGitSettings } from './git-settings';
+import { resolveCommonGitFolder, findGitFolder } from './git-folder';
+import { areGitHooksDisabled, type GitSetting, withGitSettings } from './git-settings';
 
 const TIMEOUT_MS = 10_000;
 
@@ -12,7 +12,7 @@ const TIMEOUT_MS = 10_000;
 const MAY_RUN_HOOKS =
   /^(?:am|branch|checkout|cherry-pick|commit|fetch|hook|merge|pull|push|rebase|reset|revert|switch|tag|update-ref|worktree|--git-path)$/;
 
-export const mayRunHooks = (gitArguments: readonly string[]): boolean =>
+export const mayGitCommandRunHooks = (gitArguments: readonly string[]): boolean =>
   gitArguments.some((word) => MAY_RUN_HOOKS.test(word));
 
 /** Escapes the special characters of git's patterns. */
@@ -29,10 +29,10 @@ export async function getHookSettings(
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
-  const own = areHooksOff() ? null : gitFolderOf(folder);
+  const own = areGitHooksDisabled() ? null : findGitFolder(folder);
   // Only a linked worktree has this file, so this check is enough for most commands.
   if (!own || !existsSync(join(own, 'commondir'))) return [];
-  const common = await commonGitFolderOf(own);
+  const common = await resolveCommonGitFolder(own);
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // If git fails here, the command itself will report the reason.
@@ -60,7 +60,7 @@ export async function addHookSettings(
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<NodeJS.ProcessEnv> {
-  if (!mayRunHooks(args)) return env;
+  if (!mayGitCommandRunHooks(args)) return env;
   const settings = await getHookSettings(folder, gitPath, env);
   return settings.length > 0 ? withGitSettings(env, settings) : env;
 }

@@ -4,13 +4,13 @@ import { hasText } from '../../common/non-empty-text';
 const SCRIPT_CALL = /\b(?:npm|pnpm|yarn|bun)\s+(?:(?:run|-\S+)\s+)*([\w:.-]+)(?:\s+--(?=\s))?/g;
 
 /** Returns a command and all scripts of package.json that it runs, one per line. */
-export function withCalledScripts(
+export function addCalledScripts(
   command: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): string {
   const called = Array.from(command.matchAll(SCRIPT_CALL)).flatMap(([, name = '']) => {
     const { [name]: script, ...others } = projectScripts;
-    return hasText(script) ? withCalledScripts(script, others) : [];
+    return hasText(script) ? addCalledScripts(script, others) : [];
   });
   return [command, ...called].join('\n');
 }

@@ -70,7 +70,7 @@ async function findOtherPages(
  * Returns the scripts that the package.json in the top folder needs so that one of the packages becomes the published
  * app, or null if none of them can.
  */
-export async function suggestRootScripts(
+export async function suggestScriptsForMonorepo(
   files: ProjectFiles,
   rootManifest: PackageManifest,
 ): Promise<RootAdvice | null> {

@@ -4,7 +4,7 @@ import { hasText } from '../../common/non-empty-text';
 import { lacksQwikServer } from './find-app';
 import { findAnyServer, findServer, findStandaloneServer, type ProjectServer } from './find-server';
 import { getFilesWithin } from './monorepo-packages';
-import { suggestRootScripts } from './monorepo-scripts';
+import { suggestScriptsForMonorepo } from './monorepo-scripts';
 import {
   getDependencyNames,
   type PackageManager,
@@ -142,7 +142,7 @@ export async function explainHowToPublish(files: ProjectFiles): Promise<string> 
   if (!build && hasText(buildPages)) return explainBuildScript(buildPages);
   if (await lacksQwikServer(files))
     return explainQwikServer(await choosePackageManager(files, manifest));
-  const advice = await suggestRootScripts(files, manifest);
+  const advice = await suggestScriptsForMonorepo(files, manifest);
   if (!advice) return explainWithoutPages(files);
   const duty = advice.pages ? `, and have it ${explainShowingPages(advice.pages)}` : '';
   return `This project has several packages. To make one of them the app, write ${formatScripts(advice.scripts)} into the scripts of the package.json at its top${duty}.`;

@@ -4,7 +4,7 @@ import { type PausableWork, runWithPauses } from '../../common/pausable-work';
 import { readLinuxStat } from '../processes';
 import { procAddress } from './connection-table';
 import type { OperatingSystem, PreviewListener } from './operating-system';
-import { createUnixFunctions } from './unix-processes';
+import { createUnixProcessFunctions } from './unix-processes';
 
 const LISTENING = '0A';
 
@@ -76,7 +76,7 @@ const statOf = (pid: number): string[] => {
 
 const readTable = (name: string): Promise<string> => readFile(`/proc/net/${name}`, 'utf8');
 
-export function createLinuxSystem(): OperatingSystem {
+export function createLinuxProcessFunctions(): OperatingSystem {
   // The processes that held each socket during the last search. Searching the open files of all processes takes long,
   // and `previewListeners` is called frequently while a server starts.
   let knownHolders = new Map<string, Holder[]>();
@@ -86,7 +86,7 @@ export function createLinuxSystem(): OperatingSystem {
   };
 
   return {
-    ...createUnixFunctions(async (pid) => Number(statOf(pid)[1] ?? 0)),
+    ...createUnixProcessFunctions(async (pid) => Number(statOf(pid)[1] ?? 0)),
 
     async previewListeners(port) {
       const tables = await Promise.all([

@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises';
-import { withoutBrackets } from '../../common/without-brackets';
+import { removeIpv6Brackets } from '../../common/without-brackets';
 import { getNeutralLocaleEnvironment } from '../processes';
 import { runProgram } from '../run-program';
 import type { ConnectionEnds } from './connection-table';
 import type { OperatingSystem, PreviewListener } from './operating-system';
-import { createUnixFunctions } from './unix-processes';
+import { createUnixProcessFunctions } from './unix-processes';
 
 const TIMEOUT_MS = 2000;
 const PS = '/bin/ps';
@@ -22,7 +22,7 @@ function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
       const [, host, port] = /^(.*):(\d+)$/.exec(value) ?? [];
       if (host === undefined) continue;
       const everywhere = family === 'IPv6' ? '::' : '0.0.0.0';
-      const address = host === '*' ? everywhere : withoutBrackets(host);
+      const address = host === '*' ? everywhere : removeIpv6Brackets(host);
       listeners.push({ pid, address, port: Number(port) });
     }
   }
@@ -43,7 +43,7 @@ export async function isPeerOwnedByUser(
 }
 
 /** Creates the functions for macOS. They also work on other systems that have `ps` and `lsof`. */
-export function createMacSystem(run: typeof runProgram): OperatingSystem {
+export function createMacProcessFunctions(run: typeof runProgram): OperatingSystem {
   const read = async (program: string, args: string[], isEmptyFine = false): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(program, args, {
       env: getNeutralLocaleEnvironment(),
@@ -55,7 +55,7 @@ export function createMacSystem(run: typeof runProgram): OperatingSystem {
   };
 
   return {
-    ...createUnixFunctions(async (pid) => {
+    ...createUnixProcessFunctions(async (pid) => {
       const parent = await read(PS, ['-p', String(pid), '-o', 'ppid=']).catch(() => '');
       return Number(parent) || 0;
     }),

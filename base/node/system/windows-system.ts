@@ -35,7 +35,7 @@ const ownershipScript = (leader: number, pids: number[]) =>
  * Creates the functions for Windows. They can't identify servers that are already running, so previews never reuse
  * those.
  */
-export function createWindowsSystem(run: typeof runProgram): OperatingSystem {
+export function createWindowsProcessFunctions(run: typeof runProgram): OperatingSystem {
   const script = async (text: string): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(
       'powershell.exe',

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { retryDelay } from '../../../base/common/retry-delay';
+import { getRetryDelayMs } from '../../../base/common/retry-delay';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type { Credentials } from '../credentials';
 
@@ -42,7 +42,7 @@ const CREDENTIAL_WAIT_MS = 15_000;
 const READ_AGAIN_MS = 5_000;
 
 /** The same request may go well a moment later. */
-export const isPassing = (error: unknown): boolean =>
+export const isTemporaryFailure = (error: unknown): boolean =>
   error instanceof CloudUnreachable ||
   (error instanceof CloudRefusal && (error.status >= 500 || error.status === 429));
 
@@ -88,8 +88,8 @@ export class CloudRequests {
       try {
         return await this.#sendOnce(request);
       } catch (error) {
-        if (!isRead || !isPassing(error) || Date.now() - since > READ_AGAIN_MS) throw error;
-        await pause(retryDelay(failures), undefined, { signal: request.signal }).catch(() => {});
+        if (!isRead || !isTemporaryFailure(error) || Date.now() - since > READ_AGAIN_MS) throw error;
+        await pause(getRetryDelayMs(failures), undefined, { signal: request.signal }).catch(() => {});
         request.signal?.throwIfAborted();
       }
     }
@@ -100,7 +100,7 @@ export class CloudRequests {
     const response = await this.#attempt(request);
     if (response.status === 401) {
       this.#requestCredentials(version);
-      if (await this.#credentials.newerThan(version, CREDENTIAL_WAIT_MS, request.signal)) {
+      if (await this.#credentials.waitForNewerVersion(version, CREDENTIAL_WAIT_MS, request.signal)) {
         return this.#accept(await this.#attempt(request));
       }
     }

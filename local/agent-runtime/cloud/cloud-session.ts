@@ -1,6 +1,6 @@
 import { WebSocket } from 'ws';
-import { retryDelay } from '../../../base/common/retry-delay';
-import { watchHeartbeat } from '../../heartbeat';
+import { getRetryDelayMs } from '../../../base/common/retry-delay';
+import { closeIfUnresponsive } from '../../heartbeat';
 import {
   type OpenTurn,
   RUNTIME_LINK_PATH,
@@ -91,11 +91,11 @@ export class CloudSession {
       this.#address?.apiBaseUrl === apiBaseUrl && this.#address.originRuntimeId === originRuntimeId;
     this.#address = { apiBaseUrl, originRuntimeId };
     if (!same) this.#close();
-    this.credentialsChanged();
+    this.applyNewCredentials();
   }
 
   /** A link that stands keeps standing when only the token was renewed. */
-  credentialsChanged(): void {
+  applyNewCredentials(): void {
     const { accountId, accessToken } = this.#options.credentials.current;
     if (accountId !== this.#accountId) this.#close();
     this.#accountId = accountId;
@@ -151,7 +151,7 @@ export class CloudSession {
       nextRetryAt: '',
     });
 
-    watchHeartbeat(socket);
+    closeIfUnresponsive(socket);
     socket.on('open', () => {
       if (!current()) return;
       this.#change({ phase: 'registering' });
@@ -221,7 +221,7 @@ export class CloudSession {
     this.#close();
     const { attempt } = this.#state;
     // Most breaks are over in no time.
-    const delay = Math.min(FIRST_DELAY_MS * 2 ** (attempt - 1), retryDelay(attempt));
+    const delay = Math.min(FIRST_DELAY_MS * 2 ** (attempt - 1), getRetryDelayMs(attempt));
     this.#retry = setTimeout(() => this.#connect(), delay);
     this.#change({
       phase: this.#state.lastReadyAt ? 'reconnecting' : 'unavailable',

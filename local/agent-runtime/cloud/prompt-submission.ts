@@ -2,10 +2,10 @@ import type {
   SubmitPromptRequest,
   SubmitPromptResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { promptToMetadata } from '../../../base/common/prompt-metadata';
+import { convertPromptToMetadata } from '../../../base/common/prompt-metadata';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import { RuntimeFailure } from '../runtime-failure';
-import { type CheckoutState, checkoutStateOf } from '../turns/checkout-state';
+import { type CheckoutState, describeCheckoutState } from '../turns/checkout-state';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
 
 /** Refusals of the service that the desktop has its own words for. */
@@ -56,7 +56,7 @@ function commandOf(request: SubmitPromptRequest, authorId: string): Conversation
     created_at: request.actionStartedAt || new Date().toISOString(),
     expected_active_command_id: request.expectedActiveCommandId || undefined,
     target_command_id: request.targetCommandId || undefined,
-    metadata: promptToMetadata(request),
+    metadata: convertPromptToMetadata(request),
   };
 }
 
@@ -107,7 +107,7 @@ export class PromptSubmission {
     const { requests, accountId, originRuntimeId, rememberCheckoutState } = this.#options;
     const command = commandOf(request, accountId());
     if (request.promptRuntimeContext) {
-      rememberCheckoutState(command.command_id, checkoutStateOf(request.promptRuntimeContext));
+      rememberCheckoutState(command.command_id, describeCheckoutState(request.promptRuntimeContext));
     }
     const receipt = await requests
       .json({

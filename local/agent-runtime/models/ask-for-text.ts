@@ -1,7 +1,7 @@
 import type { AgentModel } from './model';
 
 /** What a model makes of some material, without any tools. */
-export async function askForText(
+export async function generateTextWithModel(
   model: AgentModel,
   instructions: string,
   material: string,

@@ -22,7 +22,7 @@ function marked(message: ModelMessage): ModelMessage {
  * Marks where requests end: what comes before a mark is kept for the next request, and paid for once.
  * The mark of the request before is repeated, since a provider does not look far back for it.
  */
-export function withCacheMarks(
+export function markMessagesForCaching(
   instructions: string,
   messages: readonly ModelMessage[],
 ): { system: SystemModelMessage; messages: ModelMessage[] } {

@@ -18,7 +18,7 @@ function withInstructionsApart(body: string): string {
 }
 
 /** Asks OpenAI's models on the account of the user's ChatGPT plan. */
-export const chatGptConnection = (signIns: ChatGptSignIns, accountId: string) => ({
+export const createChatGptConnection = (signIns: ChatGptSignIns, accountId: string) => ({
   url: `${accountServiceUrl('chatGptUrl', process.env)}/backend-api/codex`,
 
   through(send: typeof fetch): typeof fetch {
@@ -42,4 +42,4 @@ export const chatGptConnection = (signIns: ChatGptSignIns, accountId: string) =>
   },
 });
 
-export type ChatGptConnection = ReturnType<typeof chatGptConnection>;
+export type ChatGptConnection = ReturnType<typeof createChatGptConnection>;

@@ -5,8 +5,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { LoopbackAccounts } from '../../../tests/loopback-accounts';
 import { ChatGptSignIns } from './chatgpt-sign-in';
-import { turnErrorOf } from './provider-errors';
-import { readFailure } from './provider-failure';
+import { createTurnError } from './provider-errors';
+import { toProviderFailure } from './provider-failure';
 
 let folder: string;
 let accounts: LoopbackAccounts;
@@ -60,8 +60,8 @@ it('asks the user to connect again when the account is gone', async () => {
   });
   await expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
   expect(await store.read('ann')).toBeNull();
-  const failure = await signIns.current('ann').catch(readFailure);
-  expect(turnErrorOf(failure as never, 'ChatGPT', 'm').code).toBe('codex_oauth_reconnect_required');
+  const failure = await signIns.current('ann').catch(toProviderFailure);
+  expect(createTurnError(failure as never, 'ChatGPT', 'm').code).toBe('codex_oauth_reconnect_required');
 });
 
 it('is gone however close to a renewal the user disconnects it', async () => {

@@ -33,7 +33,7 @@ async function askService(
 }
 
 /** Takes the place of a selected model that cannot be asked here. */
-export async function chooseAnother(
+export async function chooseReplacementModel(
   selection: ModelSelection,
   prompt: string,
   access: ModelAccess,
@@ -47,7 +47,7 @@ export async function chooseAnother(
  * A guest's prompt is answered with the host's accounts, of which the guest's window knows nothing: where
  * they have no way to the model that it named, another of the host's takes its place.
  */
-export async function chooseForGuest(
+export async function chooseModelForCollaborator(
   selection: ModelSelection | null,
   prompt: string,
   access: ModelAccess,
@@ -55,6 +55,6 @@ export async function chooseForGuest(
 ): ReturnType<typeof chooseModel> {
   const chosen = await chooseModel(selection, access, signal);
   const isMissing = 'code' in chosen || chosen.rehearsal;
-  const other = selection && isMissing && (await chooseAnother(selection, prompt, access, signal));
+  const other = selection && isMissing && (await chooseReplacementModel(selection, prompt, access, signal));
   return other || chosen;
 }

@@ -2,14 +2,14 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { REHEARSAL_MODEL_ID, type TurnError } from '../../runtime-link';
 import type { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
-import { chatGptConnection } from './chatgpt-connection';
+import { createChatGptConnection } from './chatgpt-connection';
 import type { ChatGptSignIns } from './chatgpt-sign-in';
-import { missingKeyError } from './missing-key';
+import { createMissingApiKeyError } from './missing-key';
 import type { AgentModel, ModelSelection } from './model';
-import { readModelName } from './model-name';
-import { createPatientModel } from './patient-model';
-import { modelUnavailableError, pauseText, turnErrorOf } from './provider-errors';
-import { ProviderFailure, readFailure } from './provider-failure';
+import { fetchProviderModelName } from './model-name';
+import { createRetryingModel } from './patient-model';
+import { createModelUnavailableError, describeRetryPause, createTurnError } from './provider-errors';
+import { ProviderFailure, toProviderFailure } from './provider-failure';
 import { createProviderModel } from './provider-model';
 import { isProvider, PROVIDERS } from './providers';
 import { createRehearsalModel } from './rehearsal-model';
@@ -63,7 +63,7 @@ export async function chooseModel(
   signal: AbortSignal,
 ): Promise<ChosenModel | TurnError> {
   if (!selection) {
-    return modelUnavailableError('No model is selected for this conversation.');
+    return createModelUnavailableError('No model is selected for this conversation.');
   }
   const { provider, model_id, effort } = selection;
   if (model_id === REHEARSAL_MODEL_ID) return rehearsal;
@@ -71,21 +71,21 @@ export async function chooseModel(
   const apiKey = providerKeys[provider];
   const codex = machineState.codex as Record<string, unknown> | undefined;
   const hasPlan = provider === 'openai' && codex?.subscription_connected === true;
-  if (!isProvider(provider) || !(apiKey || hasPlan)) return missingKeyError(provider, machineState);
-  const name = await readModelName(requests, model_id, signal);
-  if (!name) return modelUnavailableError(`Vostrel does not know the model “${model_id}”.`);
+  if (!isProvider(provider) || !(apiKey || hasPlan)) return createMissingApiKeyError(provider, machineState);
+  const name = await fetchProviderModelName(requests, model_id, signal);
+  if (!name) return createModelUnavailableError(`Vostrel does not know the model “${model_id}”.`);
   const isPaidByPlan = hasPlan && isInPlan(name, codex);
   if (!isPaidByPlan && !apiKey) {
-    return modelUnavailableError(`Your ChatGPT plan does not include the model “${name}”.`);
+    return createModelUnavailableError(`Your ChatGPT plan does not include the model “${name}”.`);
   }
   const payer = isPaidByPlan
-    ? { chatGpt: chatGptConnection(chatGptSignIns, accountId) }
+    ? { chatGpt: createChatGptConnection(chatGptSignIns, accountId) }
     : { apiKey: currentKey(credentials, provider) };
   const label = isPaidByPlan ? 'ChatGPT' : PROVIDERS[provider].label;
   return {
-    model: createPatientModel(createProviderModel(provider, { name, effort }, payer), pause),
+    model: createRetryingModel(createProviderModel(provider, { name, effort }, payer), pause),
     rehearsal: false,
-    describeFailure: (failure) => turnErrorOf(readFailure(failure), label, name),
-    describePause: (failure, milliseconds) => pauseText(failure, label, milliseconds),
+    describeFailure: (failure) => createTurnError(toProviderFailure(failure), label, name),
+    describePause: (failure, milliseconds) => describeRetryPause(failure, label, milliseconds),
   };
 }

@@ -1,7 +1,7 @@
-import { type ProviderName, providerUrl } from './providers';
+import { type ProviderName, getProviderUrl } from './providers';
 
 /** Most models hold at least this many tokens. */
-export const USUAL_WINDOW = 200_000;
+export const DEFAULT_CONTEXT_WINDOW = 200_000;
 const TIMEOUT_MS = 10_000;
 
 /** By provider and name. What a model holds does not change while this process lives. */
@@ -31,15 +31,15 @@ export class ContextWindow {
   }
 
   get tokens(): number {
-    return known.get(this.#key) ?? USUAL_WINDOW;
+    return known.get(this.#key) ?? DEFAULT_CONTEXT_WINDOW;
   }
 
-  learn(tokens: number): void {
+  setTokens(tokens: number): void {
     if (tokens > 0 && Number.isFinite(tokens)) known.set(this.#key, tokens);
   }
 
   /** Never fails: a provider that does not tell leaves it at the usual size. */
-  async ask(apiKey: string): Promise<void> {
+  async requestSize(apiKey: string): Promise<void> {
     // OpenAI tells nobody.
     if (known.has(this.#key) || this.provider === 'openai') return;
     const path = this.model.split('/').map(encodeURIComponent).join('/');
@@ -49,12 +49,12 @@ export class ContextWindow {
         ? { 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' }
         : { Authorization: `Bearer ${apiKey}` };
     try {
-      const response = await fetch(`${providerUrl(this.provider)}/models/${path}${suffix}`, {
+      const response = await fetch(`${getProviderUrl(this.provider)}/models/${path}${suffix}`, {
         headers,
         redirect: 'error',
         signal: AbortSignal.timeout(TIMEOUT_MS),
       });
-      this.learn(windowIn(this.provider, (await response.json()) as Fields));
+      this.setTokens(windowIn(this.provider, (await response.json()) as Fields));
     } catch {
       // The provider's refusal of a request that is too long will tell.
     }

@@ -7,8 +7,8 @@ import type {
 import { isRecord } from '../../../base/common/is-record';
 import { messageOf } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
-import { askForText } from './ask-for-text';
-import { chooseAnother } from './choose-for-guest';
+import { generateTextWithModel } from './ask-for-text';
+import { chooseReplacementModel } from './choose-for-guest';
 import { chooseModel, type ModelAccess } from './choose-model';
 import { readModelSelection } from './model';
 
@@ -45,7 +45,7 @@ async function ask(
     const selected = await chooseModel(selection, access, signal);
     if (!('code' in selected)) return selected;
     if (!hasAnyAccount(access)) return null;
-    return (await chooseAnother(selection, instructions, access, signal)) ?? selected;
+    return (await chooseReplacementModel(selection, instructions, access, signal)) ?? selected;
   };
   const chosen = await choose().catch(() => {
     throw unavailable();
@@ -53,7 +53,7 @@ async function ask(
   if (!chosen) return null;
   if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
   if (chosen.rehearsal) return null;
-  const text = await askForText(chosen.model, instructions, material, signal).catch(() => {
+  const text = await generateTextWithModel(chosen.model, instructions, material, signal).catch(() => {
     throw unavailable();
   });
   const clean = text.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim();

@@ -41,7 +41,7 @@ function readEvent(text: string): Event | null {
 }
 
 /** Skips events that a client doesn't know: it would throw the whole answer away, which is paid. */
-export function knownEvents(provider: ProviderName): TransformStream<string, string> {
+export function createUnknownEventFilter(provider: ProviderName): TransformStream<string, string> {
   const isKnown = KNOWN[provider]();
   let rest = '';
   return new TransformStream({

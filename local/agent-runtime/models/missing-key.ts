@@ -12,7 +12,7 @@ function signIn(provider: string, machineState: Fields): string | null {
 }
 
 /** The window shows the card of a missing key, which leads to the settings. */
-export function missingKeyError(provider: string, machineState: Fields): TurnError {
+export function createMissingApiKeyError(provider: string, machineState: Fields): TurnError {
   const label = isProvider(provider) ? PROVIDERS[provider].label : provider;
   const other = signIn(provider, machineState);
   return {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { seesFiles, tellsProgress } from './model-family';
+import { acceptsFiles, sendsProgressMessages } from './model-family';
 
 it.each([
   ['claude-opus-5-5', true, true],
@@ -12,5 +12,5 @@ it.each([
   ['google/gemini-4-pro', false, true],
   ['some/text-model', false, false],
 ])('%s tells of its progress: %s, reads pictures: %s', (name, progress, files) => {
-  expect([tellsProgress(name), seesFiles(name)]).toEqual([progress, files]);
+  expect([sendsProgressMessages(name), acceptsFiles(name)]).toEqual([progress, files]);
 });

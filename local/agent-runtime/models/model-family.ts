@@ -17,11 +17,11 @@ function claudeVersion(name: string): ClaudeVersion | null {
  * These models tell of their progress apart from their answers, and refuse thoughts that they had before
  * instructions, tools or earlier messages changed.
  */
-export function tellsProgress(name: string): boolean {
+export function sendsProgressMessages(name: string): boolean {
   const claude = claudeVersion(name);
   return claude !== null && claude.family !== 'haiku' && claude.version > 5;
 }
 
 /** Whether it reads pictures and documents; all of these families do. */
-export const seesFiles = (name: string): boolean =>
+export const acceptsFiles = (name: string): boolean =>
   /(^|\/)(claude-|gpt-([5-9]|\d\d|4o|4\.1)|o\d|gemini-)/.test(name);

@@ -1,7 +1,7 @@
 import type { CloudRequests } from '../cloud/cloud-requests';
 
 /** What its provider calls a model of the service's catalog; null for one that is not in the catalog. */
-export async function readModelName(
+export async function fetchProviderModelName(
   requests: CloudRequests,
   modelId: string,
   signal: AbortSignal,

@@ -17,16 +17,16 @@ export interface ModelPicture {
   mediaType: string;
 }
 
-export const base64Length = (bytes: number): number => Math.ceil(bytes / 3) * 4;
+export const getBase64Length = (bytes: number): number => Math.ceil(bytes / 3) * 4;
 
 /** A picture in a form that every provider takes; null for bytes that are no picture, or a broken one. */
-export async function modelPicture(bytes: Uint8Array): Promise<ModelPicture | null> {
+export async function convertPictureForModel(bytes: Uint8Array): Promise<ModelPicture | null> {
   try {
     const { format, width, height, pages = 1, orientation = 1 } = await sharp(bytes).metadata();
     const mediaType = TAKEN.get(format);
     const isGood =
       Math.max(width, height) <= LONGEST_SIDE &&
-      base64Length(bytes.length) <= LARGEST_BASE64 &&
+      getBase64Length(bytes.length) <= LARGEST_BASE64 &&
       pages === 1 &&
       orientation === 1;
     if (mediaType && isGood) return { data: Buffer.from(bytes).toString('base64'), mediaType };

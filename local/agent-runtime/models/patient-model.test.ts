@@ -1,7 +1,7 @@
 import { APICallError } from 'ai';
 import { expect, it } from 'vitest';
 import type { AgentModel, ModelOutput } from './model';
-import { createPatientModel, pauseAfter } from './patient-model';
+import { createRetryingModel, getRetryDelay } from './patient-model';
 import { type FailureKind, ProviderFailure } from './provider-failure';
 
 const MINUTE = 60_000;
@@ -21,7 +21,7 @@ it.each<[FailureKind, number | undefined, number, number, number | null]>([
   'after %s with “retry-after” %s, %s tries and %s ms: %s',
   (kind, retryAfterMs, tries, waited, pause) => {
     const failure = new ProviderFailure(kind, { ...(retryAfterMs ? { retryAfterMs } : {}) });
-    expect(pauseAfter(failure, tries, waited)).toBe(pause);
+    expect(getRetryDelay(failure, tries, waited)).toBe(pause);
   },
 );
 
@@ -43,7 +43,7 @@ it('waits as long as the provider asks for, then begins the step anew', async ()
     },
   };
   const waited: number[] = [];
-  const patient = createPatientModel(model, async (milliseconds) => waited.push(milliseconds));
+  const patient = createRetryingModel(model, async (milliseconds) => waited.push(milliseconds));
   const outputs: ModelOutput[] = [];
   const { signal } = new AbortController();
   const request = { instructions: '', messages: [], tools: [], signal };

@@ -1,5 +1,5 @@
 import type { AgentModel, ModelOutput, ModelRequest } from './model';
-import { type FailureKind, type ProviderFailure, readFailure } from './provider-failure';
+import { type FailureKind, type ProviderFailure, toProviderFailure } from './provider-failure';
 
 /**
  * What may be over soon. Each repetition of an answer that had begun is paid for, so an empty one, one that
@@ -20,7 +20,7 @@ const LONGEST_PAUSE_MS = 60_000;
 const PATIENCE_MS = 15 * 60_000;
 
 /** How long to wait before the next try; null when none would help. */
-export function pauseAfter(
+export function getRetryDelay(
   { kind, details }: ProviderFailure,
   repetitions: number,
   waitedMs: number,
@@ -32,7 +32,7 @@ export function pauseAfter(
 }
 
 /** Asks a model again where that can heal what went wrong; other failures end the step at once. */
-export function createPatientModel(
+export function createRetryingModel(
   model: AgentModel,
   wait: (milliseconds: number, signal: AbortSignal) => Promise<unknown>,
 ): AgentModel {
@@ -49,8 +49,8 @@ export function createPatientModel(
           return;
         } catch (error) {
           request.signal.throwIfAborted();
-          const failure = readFailure(error);
-          const milliseconds = pauseAfter(failure, repetitions, waitedMs);
+          const failure = toProviderFailure(error);
+          const milliseconds = getRetryDelay(failure, repetitions, waitedMs);
           if (milliseconds === null) throw failure;
           waitedMs += milliseconds;
           yield { type: 'pause', failure, milliseconds };

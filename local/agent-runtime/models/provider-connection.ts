@@ -1,4 +1,4 @@
-import { knownEvents } from './known-events';
+import { createUnknownEventFilter } from './known-events';
 import { ProviderFailure } from './provider-failure';
 import type { ProviderName } from './providers';
 
@@ -7,7 +7,7 @@ import type { ProviderName } from './providers';
  * no stream, as from a sign-in page that stands before the network. Of the events it hands on those that
  * the provider's client knows.
  */
-export function watchedFetch(provider: ProviderName, longestSilenceMs: number): typeof fetch {
+export function createStreamingFetch(provider: ProviderName, longestSilenceMs: number): typeof fetch {
   return async (input, init) => {
     const silence = new AbortController();
     const fallSilent = () => silence.abort(new ProviderFailure('silent'));
@@ -33,7 +33,7 @@ export function watchedFetch(provider: ProviderName, longestSilenceMs: number): 
       );
       const events = watched
         .pipeThrough(new TextDecoderStream())
-        .pipeThrough(knownEvents(provider))
+        .pipeThrough(createUnknownEventFilter(provider))
         .pipeThrough(new TextEncoderStream());
       return new Response(events, response);
     } catch (error) {

@@ -1,7 +1,7 @@
 import { APICallError, TypeValidationError } from 'ai';
 import { expect, it } from 'vitest';
-import { turnErrorOf } from './provider-errors';
-import { ProviderFailure, readFailure } from './provider-failure';
+import { createTurnError } from './provider-errors';
+import { ProviderFailure, toProviderFailure } from './provider-failure';
 
 function refusal(statusCode: number | undefined, error?: unknown) {
   return new APICallError({
@@ -56,14 +56,14 @@ it.each([
   [{ type: 'overloaded_error', message: 'Overloaded' }, 'provider_overloaded', true, 'overloaded'],
   [{ code: 502, message: 'Upstream is gone' }, 'provider_overloaded', true, 'Upstream is gone'],
 ])('%s: %s', (failure, code, retryable, words) => {
-  const error = turnErrorOf(readFailure(failure), 'OpenAI', 'a-model');
+  const error = createTurnError(toProviderFailure(failure), 'OpenAI', 'a-model');
   expect(error).toMatchObject({ code, retryable, message: expect.stringContaining(words) });
   expect(error.message).not.toContain('sk-secret');
 });
 
 it('says when a ChatGPT plan allows more again', () => {
   const limit = { type: 'usage_limit_reached', resets_at: 1_800_000_000 };
-  expect(turnErrorOf(readFailure(refusal(429, limit)), 'ChatGPT', 'a-model')).toMatchObject({
+  expect(createTurnError(toProviderFailure(refusal(429, limit)), 'ChatGPT', 'a-model')).toMatchObject({
     code: 'chatgpt_usage_limit_reached',
     reset_at: 1_800_000_000,
     suggested_action: 'retry',
@@ -71,7 +71,7 @@ it('says when a ChatGPT plan allows more again', () => {
 });
 
 it('lets one try again once ChatGPT is connected again', () => {
-  expect(turnErrorOf(new ProviderFailure('signed-out'), 'ChatGPT', 'a-model')).toMatchObject({
+  expect(createTurnError(new ProviderFailure('signed-out'), 'ChatGPT', 'a-model')).toMatchObject({
     code: 'codex_oauth_reconnect_required',
     retryable: true,
   });
@@ -79,7 +79,7 @@ it('lets one try again once ChatGPT is connected again', () => {
 
 it('says when to come back after a long pause', () => {
   const failure = new ProviderFailure('rate-limited', { retryAfterMs: 20 * 60_000 });
-  expect(turnErrorOf(failure, 'Anthropic', 'a-model', 1_800_000_000_000)).toMatchObject({
+  expect(createTurnError(failure, 'Anthropic', 'a-model', 1_800_000_000_000)).toMatchObject({
     message: expect.stringContaining('It asks to come back in 20 minutes.'),
     reset_at: 1_800_001_200,
   });
@@ -94,7 +94,7 @@ it.each([
   ],
   [tooLarge, 30_000],
 ])('reads from “%s” how much the provider takes', (message, mostTokens) => {
-  expect(readFailure(refusal(400, { message }))).toMatchObject({
+  expect(toProviderFailure(refusal(400, { message }))).toMatchObject({
     kind: 'too-long',
     details: { mostTokens },
   });

@@ -121,7 +121,7 @@ function endOfPause({ resetsAt, retryAfterMs = 0 }: ProviderFailure['details'], 
 }
 
 /** What the user is told when a provider fails, with the provider's own sentence where it gave one. */
-export function turnErrorOf(
+export function createTurnError(
   failure: ProviderFailure,
   provider: string,
   model: string,
@@ -129,7 +129,7 @@ export function turnErrorOf(
 ): TurnError {
   const { kind, details } = failure;
   if (kind === 'unknown-model') {
-    return modelUnavailableError(`${provider} does not offer the model “${model}” to this key.`);
+    return createModelUnavailableError(`${provider} does not offer the model “${model}” to this key.`);
   }
   const { code, isWhole, text, advice, retryable = false } = WORDINGS[kind];
   const sentence = isWhole ? '' : details.sentence;
@@ -158,7 +158,7 @@ function duration(milliseconds: number): string {
 }
 
 /** What the user reads while the provider is given time. */
-export function pauseText(
+export function describeRetryPause(
   { kind }: ProviderFailure,
   provider: string,
   milliseconds: number,
@@ -167,7 +167,7 @@ export function pauseText(
   return `${reason} Waiting ${duration(milliseconds)} before the next try.`;
 }
 
-export function modelUnavailableError(reason: string): TurnError {
+export function createModelUnavailableError(reason: string): TurnError {
   return {
     code: 'provider_model_unavailable',
     message: `${reason} Choose another model and send your prompt again.`,

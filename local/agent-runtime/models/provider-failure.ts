@@ -134,7 +134,7 @@ const STATUS_OF_NAME: [RegExp, number][] = [
   [/server_error|api_error|timeout/, 500],
 ];
 
-export function readFailure(error: unknown): ProviderFailure {
+export function toProviderFailure(error: unknown): ProviderFailure {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ProviderFailure) return cause;
     // Whoever opens encrypted connections on the way has a certificate of his own.

@@ -1,5 +1,5 @@
 import type { ValidateProviderCredentialResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { isProvider, PROVIDERS, providerUrl } from './providers';
+import { isProvider, PROVIDERS, getProviderUrl } from './providers';
 
 interface KeyCheck {
   label: string;
@@ -15,7 +15,7 @@ function checkOf(provider: string, key: string): KeyCheck | null {
   }
   if (!isProvider(provider)) return null;
   const { label } = PROVIDERS[provider];
-  const base = providerUrl(provider);
+  const base = getProviderUrl(provider);
   if (provider === 'anthropic') {
     const headers = { 'x-api-key': key, 'anthropic-version': '2023-06-01' };
     return { label, url: `${base}/models`, headers };

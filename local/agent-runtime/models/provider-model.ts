@@ -1,17 +1,17 @@
 import { type AssistantModelMessage, jsonSchema, type ModelMessage, streamText, tool } from 'ai';
-import { withCacheMarks } from './cache-marks';
+import { markMessagesForCaching } from './cache-marks';
 import { ContextWindow } from './context-window';
 import type { AgentModel, ModelOutput, ModelRequest, RequestedToolCall } from './model';
-import { seesFiles } from './model-family';
-import { ProviderFailure, readFailure } from './provider-failure';
+import { acceptsFiles } from './model-family';
+import { ProviderFailure, toProviderFailure } from './provider-failure';
 import {
   type NamedModel,
-  type Payer,
+  type PayingAccount,
   type ProviderRequest,
-  providerRequest,
+  createProviderRequest,
 } from './provider-request';
 import type { ProviderName } from './providers';
-import { withoutLastThoughts, withoutThoughts } from './thoughts';
+import { removeTrailingReasoning, removeReasoning } from './thoughts';
 
 // The client would print remarks on each request into the log.
 globalThis.AI_SDK_LOG_WARNINGS = false;
@@ -42,20 +42,20 @@ function spokenMessages(
   const missing = [...calls.values()].flatMap(({ id: toolCallId, name: toolName, input }) =>
     told.has(toolCallId) ? [] : { type: 'tool-call' as const, toolCallId, toolName, input },
   );
-  return withoutLastThoughts({ role: 'assistant', content: [...spoken, ...missing] });
+  return removeTrailingReasoning({ role: 'assistant', content: [...spoken, ...missing] });
 }
 
 /** A model of a provider, asked on the user's own account. */
 export function createProviderModel(
   provider: ProviderName,
   named: NamedModel,
-  payer: Payer,
+  payer: PayingAccount,
 ): AgentModel {
-  const access = providerRequest(provider, named, payer);
+  const access = createProviderRequest(provider, named, payer);
   const { model, options, wantsCacheMarks, showsThoughts, maxOutputTokens } = access;
   const account = 'apiKey' in payer ? payer.apiKey() : 'ChatGPT';
   const window = new ContextWindow(provider, named.name);
-  if ('apiKey' in payer) void window.ask(account);
+  if ('apiKey' in payer) void window.requestSize(account);
   let forgetsThoughts = false;
   let asksForSummaries = false;
 
@@ -85,11 +85,11 @@ export function createProviderModel(
 
   async function* answer(request: ModelRequest): AsyncGenerator<ModelOutput> {
     const { instructions, signal, conversationId } = request;
-    const messages = forgetsThoughts ? withoutThoughts(request.messages) : request.messages;
+    const messages = forgetsThoughts ? removeReasoning(request.messages) : request.messages;
     const result = streamText({
       model,
       ...(wantsCacheMarks
-        ? withCacheMarks(instructions, messages)
+        ? markMessagesForCaching(instructions, messages)
         : { system: instructions, messages }),
       tools: Object.fromEntries(
         request.tools.map(({ name, description, inputSchema }) => [
@@ -183,7 +183,7 @@ export function createProviderModel(
     get window() {
       return window.tokens;
     },
-    seesFiles: seesFiles(named.name),
+    seesFiles: acceptsFiles(named.name),
     async *step(request: ModelRequest): AsyncGenerator<ModelOutput> {
       for (;;) {
         try {
@@ -191,9 +191,9 @@ export function createProviderModel(
           return;
         } catch (error) {
           request.signal.throwIfAborted();
-          const failure = readFailure(error);
+          const failure = toProviderFailure(error);
           const { kind, details } = failure;
-          if (details.mostTokens) window.learn(details.mostTokens);
+          if (details.mostTokens) window.setTokens(details.mostTokens);
           if (kind !== 'refused' || !adaptTo(details.sentence ?? '')) throw failure;
         }
       }

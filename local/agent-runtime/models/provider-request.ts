@@ -3,9 +3,9 @@ import { createOpenAI } from '@ai-sdk/openai';
 import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import type { JSONValue, LanguageModel } from 'ai';
 import type { ChatGptConnection } from './chatgpt-connection';
-import { tellsProgress } from './model-family';
-import { watchedFetch } from './provider-connection';
-import { type ProviderName, providerUrl } from './providers';
+import { sendsProgressMessages } from './model-family';
+import { createStreamingFetch } from './provider-connection';
+import { type ProviderName, getProviderUrl } from './providers';
 
 /** A model by the name that its provider gave it. */
 export interface NamedModel {
@@ -16,7 +16,7 @@ export interface NamedModel {
 /**
  * The user's key for the provider as it is now, or the ChatGPT account, which pays for OpenAI's models alone.
  */
-export type Payer = { apiKey: () => string } | { chatGpt: ChatGptConnection };
+export type PayingAccount = { apiKey: () => string } | { chatGpt: ChatGptConnection };
 
 export interface ProviderRequest {
   model: LanguageModel;
@@ -33,13 +33,13 @@ export interface ProviderRequest {
 const LONGEST_SILENCE_MS = { anthropic: 120_000, openrouter: 120_000, openai: 290_000 };
 
 /** How a model is asked. */
-export function providerRequest(
+export function createProviderRequest(
   provider: ProviderName,
   { name, effort }: NamedModel,
-  payer: Payer,
+  payer: PayingAccount,
 ): ProviderRequest {
   const silence = Number(process.env.VOSTREL_PROVIDER_SILENCE_MS) || LONGEST_SILENCE_MS[provider];
-  const send = watchedFetch(provider, silence);
+  const send = createStreamingFetch(provider, silence);
   const access =
     'apiKey' in payer
       ? {
@@ -47,7 +47,7 @@ export function providerRequest(
           get apiKey() {
             return payer.apiKey();
           },
-          baseURL: providerUrl(provider),
+          baseURL: getProviderUrl(provider),
           fetch: send,
         }
       : { apiKey: 'none', baseURL: payer.chatGpt.url, fetch: payer.chatGpt.through(send) };
@@ -64,11 +64,11 @@ export function providerRequest(
         options: {
           anthropic: {
             ...(chosen ? { effort: effort as string } : {}),
-            ...(tellsProgress(name) ? { thinking } : {}),
+            ...(sendsProgressMessages(name) ? { thinking } : {}),
           },
         },
         wantsCacheMarks: true,
-        showsThoughts: tellsProgress(name),
+        showsThoughts: sendsProgressMessages(name),
         maxOutputTokens: 64_000,
       };
     }

@@ -23,6 +23,6 @@ export function isProvider(name: string): name is ProviderName {
   return Object.hasOwn(PROVIDERS, name);
 }
 
-export function providerUrl(name: ProviderName, environment = process.env): string {
+export function getProviderUrl(name: ProviderName, environment = process.env): string {
   return environment[PROVIDERS[name].urlSetting] || PROVIDERS[name].url;
 }

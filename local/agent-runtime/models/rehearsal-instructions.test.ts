@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { readInstructions } from './rehearsal-instructions';
+import { parseRehearsalInstructions } from './rehearsal-instructions';
 
 describe('readInstructions', () => {
   it.each([
@@ -33,6 +33,6 @@ describe('readInstructions', () => {
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
   ])('reads %j', (prompt, expected) => {
-    expect(readInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(expected);
+    expect(parseRehearsalInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(expected);
   });
 });

@@ -118,7 +118,7 @@ function readInstruction(verb: string, rest: string): Instruction | null {
  * The plain instructions of a prompt. Each starts a line or follows "then"; lines that start none
  * belong to the text of the instruction before them, so that a file can have several lines.
  */
-export function readInstructions(prompt: string): Instruction[] {
+export function parseRehearsalInstructions(prompt: string): Instruction[] {
   const pieces: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
     for (const [index, part] of line.split(JOINT).entries()) {

@@ -1,7 +1,7 @@
 import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai';
-import { RESULT_MARK } from '../turns/prompt-text';
+import { SUBAGENT_RESULT_HEADING } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
-import { REHEARSAL_PHRASES, readInstructions } from './rehearsal-instructions';
+import { REHEARSAL_PHRASES, parseRehearsalInstructions } from './rehearsal-instructions';
 
 const INTRODUCTION = [
   'I am the built-in rehearsal model. I am no AI, so I can’t build anything by myself. To work with an AI, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Their models answer here from then on.',
@@ -42,7 +42,7 @@ function textOf(message: ModelMessage): string {
  * Records what the user typed, apart from the descriptions of attachments, quotes and marks in the message. Other
  * models, which may continue the conversation later, ignore the record and read the whole message.
  */
-export const withTypedTexts = (message: UserModelMessage, typed: string[]): UserModelMessage => ({
+export const addTypedTexts = (message: UserModelMessage, typed: string[]): UserModelMessage => ({
   ...message,
   providerOptions: { rehearsal: { typed } },
 });
@@ -95,7 +95,7 @@ function fenced(text: string): string {
 /** What another agent has answered: no instructions, whatever it says. */
 function resultIn(work: ModelMessage[]): string | null {
   const text = textOf(work.find(({ role }) => role === 'user') ?? { role: 'user', content: '' });
-  return text.startsWith(RESULT_MARK) ? text.slice(RESULT_MARK.length).trim() : null;
+  return text.startsWith(SUBAGENT_RESULT_HEADING) ? text.slice(SUBAGENT_RESULT_HEADING.length).trim() : null;
 }
 
 /** Follows plain instructions without a network: what tests and people without a key meet. */
@@ -109,7 +109,7 @@ export function createRehearsalModel(
       const work = currentWork(messages);
       const result = resultIn(work);
       const prompts = work.flatMap(typedTextsOf);
-      const instructions = result === null ? prompts.flatMap(readInstructions) : [];
+      const instructions = result === null ? prompts.flatMap(parseRehearsalInstructions) : [];
       const done = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
       const next = instructions[done];
       if (next) {

@@ -1,6 +1,6 @@
 import type { AssistantModelMessage, ModelMessage } from 'ai';
 
-export function withoutThoughts(messages: readonly ModelMessage[]): ModelMessage[] {
+export function removeReasoning(messages: readonly ModelMessage[]): ModelMessage[] {
   return messages.flatMap((message) => {
     if (message.role !== 'assistant' || typeof message.content === 'string') return message;
     const content = message.content.filter(({ type }) => type !== 'reasoning');
@@ -12,7 +12,7 @@ export function withoutThoughts(messages: readonly ModelMessage[]): ModelMessage
  * Thoughts that led to nothing, since the model was cut off: providers refuse every later request that
  * holds them. Nothing may be left of the message.
  */
-export function withoutLastThoughts(message: AssistantModelMessage): AssistantModelMessage[] {
+export function removeTrailingReasoning(message: AssistantModelMessage): AssistantModelMessage[] {
   const { content } = message;
   if (typeof content === 'string') return [message];
   const end = content.findLastIndex(({ type }) => type !== 'reasoning') + 1;

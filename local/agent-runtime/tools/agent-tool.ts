@@ -29,7 +29,7 @@ interface ModelFile {
 }
 
 /** One use of a tool: for whom, where, and until when. */
-export interface ToolUse {
+export interface ToolCallContext {
   conversationId: string;
   /** The chat that the user looks at; not the agent's own where it works for another one. */
   chatId: string;
@@ -73,7 +73,7 @@ export interface ToolCallView {
 }
 
 /** What is looked up only for a question to the user. */
-export interface AskedCall {
+export interface PermissionRequestDetails {
   /** What the call does besides, below its target. */
   details: string[];
   /** In place of what the call's view says. */
@@ -94,9 +94,9 @@ export interface AgentTool extends OfferedTool {
   /** The chat gets a folder of its own before it is used for a change. */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
-  plan?(input: Record<string, unknown>, use: ToolUse): Promise<PlannedChange>;
-  askFor?(input: Record<string, unknown>, use: ToolUse): Promise<AskedCall>;
-  run(input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer>;
+  plan?(input: Record<string, unknown>, use: ToolCallContext): Promise<PlannedChange>;
+  askFor?(input: Record<string, unknown>, use: ToolCallContext): Promise<PermissionRequestDetails>;
+  run(input: Record<string, unknown>, use: ToolCallContext): Promise<ToolAnswer>;
 }
 
 interface ToolDefinition<Input> {
@@ -107,8 +107,8 @@ interface ToolDefinition<Input> {
   /** False for one that only speaks to the user. */
   worksInFolder?: boolean;
   view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
-  plan?(input: Input, use: ToolUse): Promise<PlannedChange>;
-  run(input: Input, use: ToolUse): Promise<ToolAnswer>;
+  plan?(input: Input, use: ToolCallContext): Promise<PlannedChange>;
+  run(input: Input, use: ToolCallContext): Promise<ToolAnswer>;
 }
 
 /** A tool of the runtime itself, whose input is checked before anything looks at it. */
@@ -132,10 +132,10 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
   };
 }
 
-export const LONGEST_ANSWER = 40_000;
+export const MAX_ANSWER_LENGTH = 40_000;
 
 /** Keeps the beginning and the end, where commands say what they did and how it ended. */
-export function shorten(text: string, limit = LONGEST_ANSWER): string {
+export function shortenMiddle(text: string, limit = MAX_ANSWER_LENGTH): string {
   if (text.length <= limit) return text;
   const half = Math.floor(limit / 2);
   const left = text.length - 2 * half;

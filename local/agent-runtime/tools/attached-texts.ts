@@ -10,7 +10,7 @@ import {
 } from '../../../base/node/private-file';
 import { type AgentTool, defineTool } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import { answerWithWindow, windowInput } from './text-window';
+import { createLineRangeAnswer, lineRangeInput } from './text-window';
 
 const shortDigest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16);
 
@@ -30,7 +30,7 @@ export class AttachedTexts {
       worksInFolder: false,
       input: z.object({
         name: z.string().min(1).describe('As the prompt names it.'),
-        ...windowInput,
+        ...lineRangeInput,
       }),
       view: ({ name }) => ({ verb: 'Read', target: name }),
       run: async ({ name, ...lines }, { conversationId, signal }) => {
@@ -39,20 +39,20 @@ export class AttachedTexts {
           throw new ToolRefusal(`There is no attached text ${name}.`);
         });
         const pieces = createReadStream(path, { encoding: 'utf8', signal });
-        return await answerWithWindow({ name, pieces }, lines);
+        return await createLineRangeAnswer({ name, pieces }, lines);
       },
     });
   }
 
   /** Answers where a command finds it. */
-  async keep(conversationId: string, name: string, text: string): Promise<string> {
+  async save(conversationId: string, name: string, text: string): Promise<string> {
     const path = this.#pathOf(conversationId, name);
     await ensurePrivateDirectory(this.folder);
     await writePrivateFileAtomically(path, this.redact(text));
     return path;
   }
 
-  async forget(conversationId: string): Promise<void> {
+  async remove(conversationId: string): Promise<void> {
     const names = await readdir(this.folder).catch(() => [] as string[]);
     const own = names.filter((name) => name.startsWith(`${shortDigest(conversationId)}-`));
     await Promise.all(own.map((name) => removeFileIfPresent(join(this.folder, name))));

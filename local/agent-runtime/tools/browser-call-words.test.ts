@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { browserCallWords } from './browser-call-words';
+import { describeBrowserCall } from './browser-call-words';
 
 it.each<[string, Record<string, unknown>, string]>([
   ['click', { locator_kind: 'role', locator_value: 'button', locator_name: 'Save' }, 'Click Save'],
@@ -17,6 +17,6 @@ it.each<[string, Record<string, unknown>, string]>([
   ['open', {}, 'Open the browser'],
   ['set_viewport', { width: 390, height: 844 }, 'Show the page at 390 × 844'],
 ])('says what %s does with %j', (tool, input, words) => {
-  const { verb = '', target = '' } = browserCallWords(`browser_${tool}`, input) ?? {};
+  const { verb = '', target = '' } = describeBrowserCall(`browser_${tool}`, input) ?? {};
   expect(`${verb} ${target}`).toBe(words);
 });

@@ -76,7 +76,7 @@ const WORDS: Record<string, (input: Arguments) => CallWords> = {
 };
 
 /** Every argument that these words tell. */
-export const IN_WORDS = new Set([
+export const DESCRIBED_ARGUMENTS = new Set([
   'url',
   'selector',
   'locator_kind',
@@ -97,5 +97,5 @@ export const IN_WORDS = new Set([
 ]);
 
 /** How a call in the in-app browser, or of its previews, reads: "Click Save". Undefined for others. */
-export const browserCallWords = (name: string, input: Arguments): CallWords | undefined =>
+export const describeBrowserCall = (name: string, input: Arguments): CallWords | undefined =>
   WORDS[name]?.(input);

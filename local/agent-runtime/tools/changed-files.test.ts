@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { PATIENCE_MS } from '../../../tests/patience';
-import { ChangedFiles, diffOf } from './changed-files';
+import { ChangedFiles, createDiff } from './changed-files';
 
 const flushed = vi.hoisted(() => new Set<string>());
 vi.mock('../../../base/node/atomic-file', async (original) => {
@@ -21,7 +21,7 @@ const lines = (count: number, word: string) =>
   Array.from({ length: count }, (_, n) => `${word} ${n}\n`).join('');
 
 it('tells what changed', () => {
-  expect(diffOf('a.txt', 'one\ntwo\n', 'one\n2\nthree\n')).toMatchObject({
+  expect(createDiff('a.txt', 'one\ntwo\n', 'one\n2\nthree\n')).toMatchObject({
     path: 'a.txt',
     additions: 2,
     deletions: 1,
@@ -30,7 +30,7 @@ it('tells what changed', () => {
 });
 
 it('keeps only the counts of a change that is too large', () => {
-  const diff = diffOf('a.txt', lines(20_000, 'old'), lines(10_000, 'new'));
+  const diff = createDiff('a.txt', lines(20_000, 'old'), lines(10_000, 'new'));
   expect(diff).toEqual({
     path: 'a.txt',
     additions: 10_000,
@@ -62,16 +62,16 @@ it('counts what commands have changed, committed or not, and no more than this t
   await write('open.txt', 'before\n');
   await write('own.txt', 'before\n');
   const changes = new ChangedFiles(PATIENCE_MS);
-  await changes.expectCommand(folder);
+  await changes.recordStateBeforeCommand(folder);
   await rm(join(folder, 'gone.txt'));
   await write('moved.txt', 'two\n');
   await commit();
-  await changes.expectCommand(folder);
+  await changes.recordStateBeforeCommand(folder);
   await write('open.txt', 'before\nafter\n');
   await write('.env', 'KEY=1\n');
-  changes.note('tool.txt', Buffer.from('one\n'), true);
+  changes.recordPreviousContent('tool.txt', Buffer.from('one\n'), true);
   await write('tool.txt', 'two\n');
-  changes.note('.envrc', null, true);
+  changes.recordPreviousContent('.envrc', null, true);
   await write('.envrc', 'KEY=1\n');
   const { file_diffs = [] } = (await changes.summary(folder)) ?? {};
   const told = file_diffs.map(
@@ -96,7 +96,7 @@ it('counts what commands have changed, committed or not, and no more than this t
 it('says nothing of commands where the user may be at work', async () => {
   const { folder, write } = await makeCheckout('shop');
   const changes = new ChangedFiles(PATIENCE_MS);
-  await changes.expectCommand(folder);
+  await changes.recordStateBeforeCommand(folder);
   await write('kept.txt', 'two\n');
   expect(await changes.summary(folder)).toBeNull();
 });

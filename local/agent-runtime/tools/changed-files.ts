@@ -1,9 +1,9 @@
 import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
-import { type FormerFiles, findChanges, readFormerFiles } from './command-changes';
+import { type WorktreeState, findChangesSince, readWorktreeState } from './command-changes';
 import { readBytes } from './project-files';
-import { hasSecretName } from './secret-of-call';
-import { versionOf } from './seen-files';
-import { readStoredText } from './text-form';
+import { isSecretFileName } from './secret-of-call';
+import { hashContent } from './seen-files';
+import { decodeStoredText } from './text-form';
 
 export interface FileDiff {
   path: string;
@@ -25,7 +25,7 @@ function lineCount(text: string): number {
   return text === '' ? 0 : text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
 }
 
-export function diffOf(
+export function createDiff(
   path: string,
   before: string,
   after: string,
@@ -63,7 +63,7 @@ interface FormerFile {
 }
 
 /** A change as its diff; without one where the content is no text, or too long. */
-export function diffOfContents(
+export function createDiffOfContents(
   path: string,
   before: Buffer | null,
   after: Buffer | null,
@@ -72,17 +72,17 @@ export function diffOfContents(
   const [old, now] = [textOf(before), textOf(after)];
   return old === undefined || now === undefined
     ? { path, additions: 0, deletions: 0, patch_omitted: true }
-    : diffOf(path, old, now, timeMs);
+    : createDiff(path, old, now, timeMs);
 }
 
 const textOf = (content: Buffer | null): string | undefined =>
-  content ? readStoredText(content)?.text : '';
+  content ? decodeStoredText(content)?.text : '';
 
 /** What one turn changed: by file tools from the first touch of each file to the end, and by commands. */
 export class ChangedFiles {
   readonly #before = new Map<string, FormerFile>();
   /** Undefined until the first command. */
-  #beforeCommands: FormerFiles | null | undefined;
+  #beforeCommands: WorktreeState | null | undefined;
 
   /** What a message shows is worth no wait. */
   constructor(private readonly gitPatienceMs = 1000) {}
@@ -92,24 +92,24 @@ export class ChangedFiles {
   }
 
   /** `content` is null where there was no file; `isKept` tells whether it can be had again. */
-  note(path: string, content: Buffer | null, isKept: boolean): void {
+  recordPreviousContent(path: string, content: Buffer | null, isKept: boolean): void {
     if (!this.#before.has(path)) this.#before.set(path, { content, isKept });
   }
 
   /** Right before each command: only git can tell later what it has done. */
-  async expectCommand(folder: string): Promise<void> {
+  async recordStateBeforeCommand(folder: string): Promise<void> {
     if (this.#beforeCommands !== undefined) return;
-    this.#beforeCommands = await readFormerFiles(folder, this.gitPatienceMs);
+    this.#beforeCommands = await readWorktreeState(folder, this.gitPatienceMs);
   }
 
   async #changesOfCommands(folder: string): Promise<FileDiff[]> {
     const former = this.#beforeCommands;
     if (former?.folder !== folder) return [];
-    const changes = await findChanges(former, (path) => this.has(path));
+    const changes = await findChangesSince(former, (path) => this.has(path));
     const until = Date.now() + DIFFS_TIME_MS;
     return changes.map(({ path, before, after, holdsSecrets }) => {
       const timeMs = Math.min(DIFF_TIME_MS, Math.max(0, until - Date.now()));
-      const { patch, ...counts } = diffOfContents(path, before, after, timeMs);
+      const { patch, ...counts } = createDiffOfContents(path, before, after, timeMs);
       return { ...counts, ...(patch && !holdsSecrets && { patch }) };
     });
   }
@@ -129,13 +129,13 @@ export class ChangedFiles {
     for (const [path, { content, isKept }] of this.#before) {
       const now = await readBytes(folder, path).catch(() => null);
       if (content === now || (content && now?.equals(content))) continue;
-      const { patch, ...counts } = diffOfContents(path, content, now);
-      show({ ...counts, ...(patch && !hasSecretName(path) && { patch }) });
+      const { patch, ...counts } = createDiffOfContents(path, content, now);
+      show({ ...counts, ...(patch && !isSecretFileName(path) && { patch }) });
       undo_manifest.push({
         path,
         baseline: content === null ? 'did_not_exist' : isKept ? 'captured' : 'unknown',
-        before_blob: content && isKept ? versionOf(content) : '',
-        post_execution_blob: now ? versionOf(now) : '',
+        before_blob: content && isKept ? hashContent(content) : '',
+        post_execution_blob: now ? hashContent(now) : '',
       });
     }
     for (const diff of await this.#changesOfCommands(folder)) show(diff);

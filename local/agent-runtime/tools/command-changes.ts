@@ -10,13 +10,13 @@ import {
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
 import { readBytes } from './project-files';
-import { runtimeGitPath } from './runtime-git-path';
+import { getGitPath } from './runtime-git-path';
 
 /** A longer list belongs into the changes panel. */
 const MOST_FILES = 200;
 
 /** How a chat's worktree was before a turn's first command. */
-export interface FormerFiles {
+export interface WorktreeState {
   folder: string;
   commit: string;
   /** What was not committed, with its content; null for a file that was deleted. */
@@ -34,7 +34,7 @@ export interface FileChange {
 }
 
 const limits = (timeoutMs: number) => ({
-  gitPath: runtimeGitPath(),
+  gitPath: getGitPath(),
   timeoutMs,
   // Whoever commits at this moment goes first.
   env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
@@ -45,7 +45,7 @@ async function listOpenFiles({
   folder,
   commit,
   patienceMs,
-}: Omit<FormerFiles, 'open'>): Promise<Map<string, string | null>> {
+}: Omit<WorktreeState, 'open'>): Promise<Map<string, string | null>> {
   const compare = ['diff', '--raw', '--no-renames', '--no-abbrev', '--ignore-submodules', '-z'];
   const [records, others] = await Promise.all([
     listWithGit([...compare, commit, '--'], folder, limits(patienceMs)),
@@ -78,7 +78,7 @@ const readAll = async (folder: string, paths: Iterable<string>) =>
   );
 
 async function readBlobs(
-  { folder, patienceMs }: FormerFiles,
+  { folder, patienceMs }: WorktreeState,
   blobs: readonly string[],
 ): Promise<Map<string, Buffer>> {
   const found = new Map<string, Buffer>();
@@ -105,10 +105,10 @@ async function readBlobs(
  * Only in a chat's own worktree: in the project's folder its user may be at work. Null as well where git
  * can't tell soon enough.
  */
-export async function readFormerFiles(
+export async function readWorktreeState(
   folder: string,
   patienceMs: number,
-): Promise<FormerFiles | null> {
+): Promise<WorktreeState | null> {
   if (!isChatWorktree(folder)) return null;
   try {
     const commit = await runGit(['rev-parse', '--verify', 'HEAD'], folder, limits(patienceMs));
@@ -124,8 +124,8 @@ export async function readFormerFiles(
  * What has changed since; nothing where git can't tell soon enough. Commands leave what they write to the
  * system, and a power cut would empty it. What is told is on the disk.
  */
-export async function findChanges(
-  former: FormerFiles,
+export async function findChangesSince(
+  former: WorktreeState,
   isKnown: (path: string) => boolean,
 ): Promise<FileChange[]> {
   const { folder, open } = former;

@@ -2,7 +2,7 @@ import { delimiter, dirname, isAbsolute } from 'node:path';
 import { SETTING } from '../../../base/common/setting-names';
 import { findProgram } from '../../../base/node/find-program';
 import {
-  gitSettingsForAgents,
+  getGitSettingsForAgents,
   gitSettingsFromEnvironment,
   withGitSettings,
 } from '../../../base/node/git';
@@ -10,7 +10,7 @@ import {
 /** Names the command that a process belongs to, wherever it went since. */
 const MARK = 'VOSTREL_COMMAND';
 
-export const markOf = (owner: string, commandId = ''): string => `${MARK}=${owner}/${commandId}`;
+export const createCommandMark = (owner: string, commandId = ''): string => `${MARK}=${owner}/${commandId}`;
 
 /** The programs that the desktop found for this process are there for commands too. */
 function searchPath(environment: NodeJS.ProcessEnv): string {
@@ -35,7 +35,7 @@ const NO_EDITOR = Object.fromEntries(
 );
 
 /** What an agent's command finds: the user's environment, but not the application's own keys. */
-export function commandEnvironment(
+export function createCommandEnvironment(
   environment: NodeJS.ProcessEnv,
   mark: string,
   gitSettings: NodeJS.ProcessEnv = {},
@@ -45,7 +45,7 @@ export function commandEnvironment(
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {
     ...withGitSettings(Object.fromEntries(inherited), [
-      ...gitSettingsForAgents(),
+      ...getGitSettingsForAgents(),
       ...gitSettingsFromEnvironment(gitSettings),
     ]),
     PATH: searchPath(environment),

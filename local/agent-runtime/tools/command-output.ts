@@ -1,7 +1,7 @@
 import { type FileHandle, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
-import { LONGEST_ANSWER } from './agent-tool';
+import { MAX_ANSWER_LENGTH } from './agent-tool';
 
 const KEPT = 256 * 1024;
 const LONGEST_LINE = 64 * 1024;
@@ -94,7 +94,7 @@ export class CommandOutput {
     this.observedSize += size;
     this.printed.append(text);
     this.file?.write(text);
-    if (this.printed.length > LONGEST_ANSWER) this.saveAll();
+    if (this.printed.length > MAX_ANSWER_LENGTH) this.saveAll();
   }
 
   saveAll(): void {

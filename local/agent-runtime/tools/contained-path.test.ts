@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { openInside, resolveInside, resolveWritable } from './contained-path';
+import { openFileInside, resolvePathInside, resolveWritablePath } from './contained-path';
 
 let base = '';
 let project = '';
@@ -30,12 +30,12 @@ describe('resolveInside', () => {
     ['.', ''],
     ['..hidden', '..hidden'],
   ])('finds %s', async (given, place) => {
-    expect(await resolveInside(project, given)).toBe(join(project, place));
+    expect(await resolvePathInside(project, given)).toBe(join(project, place));
   });
 
   it('accepts absolute paths that reach the project through a link', async () => {
     const alias = join(base, 'alias');
-    expect(await resolveInside(alias, join(alias, 'src/a.txt'))).toBe(join(project, 'src/a.txt'));
+    expect(await resolvePathInside(alias, join(alias, 'src/a.txt'))).toBe(join(project, 'src/a.txt'));
   });
 
   it.each([
@@ -49,7 +49,7 @@ describe('resolveInside', () => {
     '/etc/passwd',
     'a\0b',
   ])('refuses %j', async (given) => {
-    await expect(resolveInside(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });
+    await expect(resolvePathInside(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });
   });
 });
 
@@ -57,13 +57,13 @@ describe('resolveWritable', () => {
   it.each(['.git/config', '.GIT/hooks/pre-commit', '.', 'src/.git', 'src/HEAD'])(
     'refuses %s',
     async (given) => {
-      await expect(resolveWritable(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });
+      await expect(resolveWritablePath(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });
     },
   );
 });
 
 describe('openInside', () => {
   it.each(['src', 'none.txt', 'leak.txt'])('refuses %s', async (given) => {
-    await expect(openInside(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });
+    await expect(openFileInside(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });
   });
 });

@@ -3,7 +3,7 @@ import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { type HidingRule, isHiddenBy } from '../../../base/node/hidden-file';
-import { runtimeGitPath } from './runtime-git-path';
+import { getGitPath } from './runtime-git-path';
 
 /** A tool call that is refused or cannot work; the model reads the message. */
 export class ToolRefusal extends Error {
@@ -13,11 +13,11 @@ export class ToolRefusal extends Error {
 const hiding = new AsyncLocalStorage<HidingRule>();
 
 /** Whatever the operation does in a folder, it comes to none of the files that the rule hides there. */
-export const hidingFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
+export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
   hiding.run(rule, operation);
 
 /** What is hidden from the operation under way; undefined where it may see everything. */
-export const hidingRule = (): HidingRule | undefined => hiding.getStore();
+export const getCurrentHidingRule = (): HidingRule | undefined => hiding.getStore();
 
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);
@@ -32,7 +32,7 @@ function hasCode(error: unknown, ...codes: string[]): boolean {
  * The real place of a path that a tool was given, which may not exist yet. Every link on the way is
  * followed, and a place outside the folder is refused.
  */
-export async function resolveInside(folder: string, given: string): Promise<string> {
+export async function resolvePathInside(folder: string, given: string): Promise<string> {
   if (given.includes('\0')) throw new ToolRefusal('A path cannot hold a NUL character.');
   const root = await realpath(folder);
   const missing: string[] = [];
@@ -49,8 +49,8 @@ export async function resolveInside(folder: string, given: string): Promise<stri
     if (real !== null) {
       const place = join(real, ...missing);
       if (!isInside(root, place)) throw new ToolRefusal(`${given} is outside the project.`);
-      const rule = hidingRule();
-      if (rule && (await isHiddenBy(rule, root, relative(root, place), runtimeGitPath()))) {
+      const rule = getCurrentHidingRule();
+      if (rule && (await isHiddenBy(rule, root, relative(root, place), getGitPath()))) {
         throw new ToolRefusal(`Only the host of this chat can see ${given}.`);
       }
       return place;
@@ -60,11 +60,11 @@ export async function resolveInside(folder: string, given: string): Promise<stri
 }
 
 /**
- * Like `resolveInside`, for writing: git's own files could make git run commands. A folder becomes a
+ * Like `resolvePathInside`, for writing: git's own files could make git run commands. A folder becomes a
  * repository, whose settings git follows, by a file HEAD and two folders.
  */
-export async function resolveWritable(folder: string, given: string): Promise<string> {
-  const place = await resolveInside(folder, given);
+export async function resolveWritablePath(folder: string, given: string): Promise<string> {
+  const place = await resolvePathInside(folder, given);
   const parts = relative(await realpath(folder), place).split(sep);
   if (place === (await realpath(folder))) throw new ToolRefusal(`${given} is a folder.`);
   if (parts.some((part) => part.toLowerCase() === '.git')) {
@@ -77,8 +77,8 @@ export async function resolveWritable(folder: string, given: string): Promise<st
 }
 
 /** Opens an existing regular file for reading; a link put in its place meanwhile is not followed. */
-export async function openInside(folder: string, given: string): Promise<FileHandle> {
-  const place = await resolveInside(folder, given);
+export async function openFileInside(folder: string, given: string): Promise<FileHandle> {
+  const place = await resolvePathInside(folder, given);
   const file = await open(
     place,
     constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK,

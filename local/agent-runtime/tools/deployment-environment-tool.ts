@@ -10,7 +10,7 @@ const variableName = z
   .max(256);
 
 /** Lets an agent say which values the published app will ask its user for. */
-export const deploymentEnvironmentTool = (
+export const createDeploymentEnvironmentTool = (
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
 ): AgentTool =>

@@ -1,6 +1,6 @@
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { shorten, type ToolAnswer } from './agent-tool';
-import { pageText } from './page-text';
+import { shortenMiddle, type ToolAnswer } from './agent-tool';
+import { formatPageSnapshot } from './page-text';
 
 type Fields = Record<string, unknown>;
 
@@ -28,9 +28,9 @@ const PAGE = [
 ];
 
 /** What one agent was last told of each page: it is told again only where it has changed. */
-export type ToldPages = Map<unknown, string>;
+export type LastPageDescriptions = Map<unknown, string>;
 
-function browserText(content: ResultContent, isStatus: boolean, told: ToldPages): string {
+function browserText(content: ResultContent, isStatus: boolean, told: LastPageDescriptions): string {
   const { state = {}, finalUrl, error, ...others } = content;
   const page = Object.fromEntries(PAGE.flatMap((key) => (state[key] ? [[key, state[key]]] : [])));
   const text = JSON.stringify(page);
@@ -45,9 +45,9 @@ function browserText(content: ResultContent, isStatus: boolean, told: ToldPages)
 }
 
 /** The result of a desktop tool as the model reads it: its images apart, its bytes left out of the text. */
-export function answerOfDesktop(
+export function convertDesktopResult(
   result: ToolResult | undefined,
-  told: ToldPages = new Map(),
+  told: LastPageDescriptions = new Map(),
 ): ToolAnswer {
   const outcome = result?.outcome;
   if (!result || !outcome) return { text: 'The desktop gave no result.', failed: true };
@@ -61,8 +61,8 @@ export function answerOfDesktop(
     if (imagePng.length > 0) {
       files.push({ data: Buffer.from(imagePng).toString('base64'), mediaType: 'image/png' });
     }
-    const page = pageText(snapshotJson);
-    if (page !== null) return { text: shorten(page), files };
+    const page = formatPageSnapshot(snapshotJson);
+    if (page !== null) return { text: shortenMiddle(page), files };
     const browserSnapshot = { ...outcome.browserSnapshot, imagePng: new Uint8Array() };
     shown = { ...result, outcome: { $case: 'browserSnapshot', browserSnapshot } };
   }
@@ -75,7 +75,7 @@ export function answerOfDesktop(
     ? browserText(content, outcome.$case === 'browserStatus', told)
     : JSON.stringify(content);
   return {
-    text: shorten(text),
+    text: shortenMiddle(text),
     files,
     failed,
     ...(failed && given && { reason: reasonOf(given) }),

@@ -5,13 +5,13 @@ import {
   BrowserMouseButton,
   BrowserPressKey,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { desktopToolArguments } from './desktop-tool-arguments';
+import { convertDesktopToolArguments } from './desktop-tool-arguments';
 
 const USE = { chatId: 'c1', folder: '/worktrees/one', project: '/project' };
 
 /** What the desktop makes of the arguments. */
 function received(name: string, input: Record<string, unknown>) {
-  const args = JSON.parse(JSON.stringify(desktopToolArguments(name, input, USE)));
+  const args = JSON.parse(JSON.stringify(convertDesktopToolArguments(name, input, USE)));
   return ToolRequest.fromJSON({ toolCallId: 't1', [name]: args }).params;
 }
 

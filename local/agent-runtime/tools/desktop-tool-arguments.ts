@@ -1,5 +1,5 @@
 import { isAbsolute, join, relative, resolve } from 'node:path';
-import type { ToolUse } from './agent-tool';
+import type { ToolCallContext } from './agent-tool';
 import { findCommandProgram } from './command-environment';
 import { isInside, ToolRefusal } from './contained-path';
 
@@ -31,7 +31,7 @@ const PATHS = ['cwd', 'command', 'env_file_path'];
 
 function inFolder(
   path: unknown,
-  { folder, project }: Pick<ToolUse, 'folder' | 'project'>,
+  { folder, project }: Pick<ToolCallContext, 'folder' | 'project'>,
 ): unknown {
   const isOld = typeof path === 'string' && isAbsolute(path) && isInside(project, path);
   return isOld && !isInside(folder, path) ? join(folder, relative(project, path)) : path;
@@ -55,10 +55,10 @@ const asSecrets = (vars: unknown): unknown =>
   Array.isArray(vars) ? vars.map((one) => ({ secret: true, ...one })) : vars;
 
 /** An agent's arguments for a desktop tool in the form in which the desktop reads them. */
-export function desktopToolArguments(
+export function convertDesktopToolArguments(
   toolName: string,
   input: Arguments,
-  use: Pick<ToolUse, 'chatId' | 'folder' | 'project'> & Partial<Pick<ToolUse, 'site'>>,
+  use: Pick<ToolCallContext, 'chatId' | 'folder' | 'project'> & Partial<Pick<ToolCallContext, 'site'>>,
 ): Arguments {
   const { chatId: conversation_id, site } = use;
   const addressee = { conversation_id, project_path: use.folder || undefined, site };

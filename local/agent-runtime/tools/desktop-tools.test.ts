@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { EventStream } from '../event-stream';
-import type { ToolUse } from './agent-tool';
+import type { ToolCallContext } from './agent-tool';
 import { findCommandProgram } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
@@ -15,12 +15,12 @@ it('covers all use of pages by one lasting permission, looking at them and each 
       input_schema: { properties: { command: {}, args: {}, env: {}, cwd: {}, expected_url: {} } },
     },
   ]);
-  const find = (name: string) => tools.offered.find((tool) => tool.name === name);
+  const find = (name: string) => tools.tools.find((tool) => tool.name === name);
   const subjectOf = (name: string) => find(name)?.view({}).subject;
   expect(subjectOf('browser_fill')).toBe(subjectOf('browser_click'));
   expect(subjectOf('browser_snapshot')).not.toBe(subjectOf('browser_click'));
 
-  const use = { folder: '/trees/shop', project: '/shop' } as ToolUse;
+  const use = { folder: '/trees/shop', project: '/shop' } as ToolCallContext;
   const start = async (input: object) =>
     (await find('preview_configure')?.askFor?.({ command: 'npm', ...input }, use))?.view;
   const args = ['run', 'dev', '--', '--title=My shop'];
@@ -65,8 +65,8 @@ it('tells the model of a page only what has changed, and none of the desktop’s
     tools.complete(requestId, ToolResult.fromPartial({ outcome: outcomes.shift() as never }));
   const tools = new DesktopTools({ request } as unknown as EventStream);
   tools.replace([{ name: 'browser_press', description: '' }]);
-  const use = { callId: 'c', signal: new AbortController().signal } as ToolUse;
-  const read = async () => JSON.parse((await tools.offered[0]?.run({}, use))?.text ?? '');
+  const use = { callId: 'c', signal: new AbortController().signal } as ToolCallContext;
+  const read = async () => JSON.parse((await tools.tools[0]?.run({}, use))?.text ?? '');
   const page = { currentUrl: 'http://localhost/', title: 'Shop' };
   expect(await read()).toEqual({ success: true, pressed: true, page });
   expect(await read()).toEqual({ success: true, pressed: true });
@@ -108,16 +108,16 @@ it('names the row in a question that the agent was told of, and none where it no
       input_schema,
     })),
   );
-  const use = { callId: 'c', signal: new AbortController().signal } as ToolUse;
+  const use = { callId: 'c', signal: new AbortController().signal } as ToolCallContext;
   const ask = async (input: object) =>
-    (await tools.offered[1]?.askFor?.({ ...input }, use))?.details;
-  await tools.offered[0]?.run({}, use);
+    (await tools.tools[1]?.askFor?.({ ...input }, use))?.details;
+  await tools.tools[0]?.run({}, use);
   const locator = { locator_kind: 'playwright', locator_value: 'button >> nth=1' };
   expect(await ask(locator)).toEqual(['element: “Delete” of “Ann Smith”', 'on http://a.test']);
   expect(await ask({ locator_kind: 'role', locator_value: 'button', index: 1 })).toHaveLength(1);
   // The tab shows another page by now, and what the first has said is not what is pressed there.
   expect(await ask(locator)).toEqual(['on http://bank.test']);
-  await tools.offered[0]?.run({}, use);
+  await tools.tools[0]?.run({}, use);
   expect(await ask(locator)).toEqual(['on http://a.test']);
 });
 
@@ -129,8 +129,8 @@ it('tells the user why a call failed in words, and the model all that is known',
     tools.complete(requestId, ToolResult.fromPartial({ outcome }));
   const tools = new DesktopTools({ request } as unknown as EventStream);
   tools.replace([{ name: 'preview_run', description: '' }]);
-  const use = { callId: 'c', signal: new AbortController().signal } as ToolUse;
-  const answer = await tools.offered[0]?.run({}, use);
+  const use = { callId: 'c', signal: new AbortController().signal } as ToolCallContext;
+  const answer = await tools.tools[0]?.run({}, use);
   expect(answer).toMatchObject({
     failed: true,
     reason: 'The server ended.\nPort 4300 is taken.',

@@ -3,14 +3,14 @@ import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel
 import { recordOrEmpty } from '../../../base/common/is-record';
 import { formatLaunchCommand } from '../../../base/common/quote-for-shell';
 import type { EventStream } from '../event-stream';
-import { modelPicture } from '../models/model-picture';
-import { onlyLooks, reachOfDesktopTool } from '../turns/permission-rules';
-import type { AgentTool, AskedCall, ToolAnswer, ToolUse } from './agent-tool';
-import { browserCallWords, IN_WORDS } from './browser-call-words';
+import { convertPictureForModel } from '../models/model-picture';
+import { isReadOnly, getDesktopToolReach } from '../turns/permission-rules';
+import type { AgentTool, PermissionRequestDetails, ToolAnswer, ToolCallContext } from './agent-tool';
+import { describeBrowserCall, DESCRIBED_ARGUMENTS } from './browser-call-words';
 import { isInside, ToolRefusal } from './contained-path';
-import { answerOfDesktop, type ToldPages } from './desktop-answer';
-import { desktopToolArguments } from './desktop-tool-arguments';
-import { ToldElements } from './told-elements';
+import { convertDesktopResult, type LastPageDescriptions } from './desktop-answer';
+import { convertDesktopToolArguments } from './desktop-tool-arguments';
+import { KnownPageElements } from './told-elements';
 
 const TIMEOUT_MS = 300_000;
 
@@ -33,7 +33,7 @@ function isDefinition(value: Record<string, unknown>): boolean {
 /** Screens with many pixels give pictures that are larger than models take. */
 async function withModelFiles(answer: ToolAnswer, seesFiles: boolean): Promise<ToolAnswer> {
   const pictures = await Promise.all(
-    (answer.files ?? []).map(({ data }) => seesFiles && modelPicture(Buffer.from(data, 'base64'))),
+    (answer.files ?? []).map(({ data }) => seesFiles && convertPictureForModel(Buffer.from(data, 'base64'))),
   );
   return { ...answer, files: pictures.filter((picture) => picture !== false && picture !== null) };
 }
@@ -64,7 +64,7 @@ const IN_LINE = new Set(['command', 'args', 'env', 'cwd']);
 /** The program that the tool is to run, for the user to see before it may. */
 function commandOf(
   { command, args, env, cwd = '.' }: Arguments,
-  { folder, project }: Pick<ToolUse, 'folder' | 'project'>,
+  { folder, project }: Pick<ToolCallContext, 'folder' | 'project'>,
 ): string {
   if (typeof command !== 'string') return '';
   const words = [command, ...(Array.isArray(args) ? args.map(String) : [])];
@@ -74,8 +74,8 @@ function commandOf(
 }
 
 /** The same program as the desktop names it once it is set up. */
-function lineOnDesktop(input: Arguments, use: ToolUse): string {
-  const { command, args, env, cwd } = desktopToolArguments('preview_configure', input, use);
+function lineOnDesktop(input: Arguments, use: ToolCallContext): string {
+  const { command, args, env, cwd } = convertDesktopToolArguments('preview_configure', input, use);
   if (typeof command !== 'string' || typeof cwd !== 'string') return '';
   const program = isInside(cwd, command) ? `./${relative(cwd, command)}` : command;
   const words = [program, ...(Array.isArray(args) ? args.map(String) : [])];
@@ -97,7 +97,7 @@ const detailsOf = (input: Arguments, isShown: (name: string) => boolean): string
  */
 function subjectOf(name: string, type: string): string {
   if (type === 'browser') {
-    const isLook = onlyLooks(reachOfDesktopTool(name, type));
+    const isLook = isReadOnly(getDesktopToolReach(name, type));
     return `${isLook ? 'Looking at' : 'Opening and using'} pages in the browser beside the chat`;
   }
   if (type === 'deployment') return 'Merging its work into the project, and publishing that';
@@ -121,15 +121,15 @@ export class DesktopTools {
   readonly #events: EventStream;
   readonly #open = new Map<string, (result: ToolResult | undefined) => void>();
   /** By conversation. */
-  readonly #told = new Map<string, ToldPages>();
-  readonly #elements = new Map<string, ToldElements>();
+  readonly #told = new Map<string, LastPageDescriptions>();
+  readonly #elements = new Map<string, KnownPageElements>();
   #tools: AgentTool[] = [];
 
   constructor(events: EventStream) {
     this.#events = events;
   }
 
-  get offered(): AgentTool[] {
+  get tools(): AgentTool[] {
     return this.#tools;
   }
 
@@ -155,8 +155,8 @@ export class DesktopTools {
       inputSchema: input_schema ?? { type: 'object', properties: {} },
       ...(WORK_IN_FOLDER.has(name) && { worksInFolder: true }),
       view: (input) => ({
-        ...(browserCallWords(name, known(input)) ?? sentence(name)),
-        reach: reachOfDesktopTool(name, type, input),
+        ...(describeBrowserCall(name, known(input)) ?? sentence(name)),
+        reach: getDesktopToolReach(name, type, input),
         subject: subjectOf(name, type),
       }),
       askFor: async (input, use) => await this.#askFor(name, type, known(input), use),
@@ -165,10 +165,10 @@ export class DesktopTools {
     };
   }
 
-  async #askFor(name: string, type: string, input: Arguments, use: ToolUse): Promise<AskedCall> {
-    const isOfBrowser = browserCallWords(name, input) !== undefined;
+  async #askFor(name: string, type: string, input: Arguments, use: ToolCallContext): Promise<PermissionRequestDetails> {
+    const isOfBrowser = describeBrowserCall(name, input) !== undefined;
     const isShown = (argument: string) =>
-      (isOfBrowser && IN_WORDS.has(argument)) || (RUNS_PROGRAM.has(name) && IN_LINE.has(argument));
+      (isOfBrowser && DESCRIBED_ARGUMENTS.has(argument)) || (RUNS_PROGRAM.has(name) && IN_LINE.has(argument));
     const details = detailsOf(input, isShown);
     if (name === 'preview_configure')
       return { details, view: programView(commandOf(input, use), lineOnDesktop(input, use)) };
@@ -195,23 +195,23 @@ export class DesktopTools {
         ...(isOnPage ? [`on ${site}`] : []),
         ...details,
       ],
-      view: { reach: reachOfDesktopTool(name, type, input, isLocal) },
+      view: { reach: getDesktopToolReach(name, type, input, isLocal) },
       site,
     };
   }
 
-  async #run(toolName: string, input: Record<string, unknown>, use: ToolUse): Promise<ToolAnswer> {
+  async #run(toolName: string, input: Record<string, unknown>, use: ToolCallContext): Promise<ToolAnswer> {
     const { callId, signal } = use;
-    const args = desktopToolArguments(toolName, input, use);
+    const args = convertDesktopToolArguments(toolName, input, use);
     const told = this.#told.get(use.conversationId) ?? new Map();
     this.#told.set(use.conversationId, told);
     const result = await this.call(toolName, args, callId, signal);
     if (result?.outcome?.$case === 'browserSnapshot') {
-      const elements = this.#elements.get(use.conversationId) ?? new ToldElements();
+      const elements = this.#elements.get(use.conversationId) ?? new KnownPageElements();
       this.#elements.set(use.conversationId, elements);
-      elements.note(result.outcome.browserSnapshot);
+      elements.recordSnapshot(result.outcome.browserSnapshot);
     }
-    return answerOfDesktop(result, told);
+    return convertDesktopResult(result, told);
   }
 
   /** Has the desktop run one of its tools, also one that no model is told of. */
@@ -225,7 +225,7 @@ export class DesktopTools {
     const requestId = crypto.randomUUID();
     const withdraw = (reason: 'cancelled' | 'timeout') => {
       // One that still waits for the desktop is simply never sent.
-      if (this.#events.withdraw((event) => event.requestId === requestId)) return;
+      if (this.#events.removeWaitingRequests((event) => event.requestId === requestId)) return;
       this.#events.emit({
         type: 'sidecar.desktop_tool_cancelled',
         requestId,

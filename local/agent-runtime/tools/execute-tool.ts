@@ -6,7 +6,7 @@ import type { ProjectPaths } from './project-paths';
 import { previewWireframe } from './wireframe-tools';
 
 /** Runs what the desktop asks for itself, which is the preview of a wireframe alone. */
-export async function executeTool(request: ToolRequest, paths: ProjectPaths): Promise<ToolResult> {
+export async function runToolForDesktop(request: ToolRequest, paths: ProjectPaths): Promise<ToolResult> {
   const { toolCallId, params } = request;
   if (params?.$case === 'wireframePreview') {
     const { wireframePreview } = params;

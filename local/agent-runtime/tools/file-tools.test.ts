@@ -2,10 +2,10 @@ import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import type { ToolUse } from './agent-tool';
+import type { ToolCallContext } from './agent-tool';
 import { ChangedFiles } from './changed-files';
 import { createFileTools } from './file-tools';
-import { FormerContents } from './former-contents';
+import { PreviousFileContents } from './former-contents';
 import { SeenFiles } from './seen-files';
 
 let base: string;
@@ -20,14 +20,14 @@ beforeEach(async () => {
   folder = join(base, 'project');
   await mkdir(folder);
   changes = new ChangedFiles();
-  const former = new FormerContents(join(base, 'former'), (text) => text.replace('sk-1', '-'));
+  const former = new PreviousFileContents(join(base, 'former'), (text) => text.replace('sk-1', '-'));
   const tools = createFileTools(new SeenFiles(), former);
   use = async (name, input) => {
     const tool = tools.find((candidate) => candidate.name === name);
     const signal = AbortSignal.any([]);
     const around = { conversationId: 'c1', folder, seesFiles: false, changes, signal };
     const given = { file_path: 'a.txt', ...input };
-    const answer = await tool?.run(given, around as unknown as ToolUse);
+    const answer = await tool?.run(given, around as unknown as ToolCallContext);
     said = answer?.summary;
     return answer?.text ?? '';
   };

@@ -1,28 +1,28 @@
 import { basename } from 'node:path';
 import { z } from 'zod';
-import { modelPicture } from '../models/model-picture';
+import { convertPictureForModel } from '../models/model-picture';
 import {
   type AgentTool,
   defineTool,
   type PlannedChange,
   type ToolAnswer,
-  type ToolUse,
+  type ToolCallContext,
 } from './agent-tool';
-import { diffOf, type FileDiff } from './changed-files';
-import { openInside, ToolRefusal } from './contained-path';
-import type { FormerContents } from './former-contents';
-import { nearestLines } from './nearest-lines';
-import { LARGEST_FILE, readBytes, readReplaced, writeProjectFile } from './project-files';
+import { createDiff, type FileDiff } from './changed-files';
+import { openFileInside, ToolRefusal } from './contained-path';
+import type { PreviousFileContents } from './former-contents';
+import { describeSimilarLines } from './nearest-lines';
+import { MAX_FILE_BYTES, readBytes, readExistingContent, writeProjectFile } from './project-files';
 import type { SeenFiles } from './seen-files';
-import { ALL_LINES, type Lines, linesAfterChange, linesBeside } from './seen-lines';
+import { ALL_LINES, type LineRange, updateSeenLines, findUnseenLines } from './seen-lines';
 import {
-  changeStoredText,
+  encodeChangedText,
   type Encoding,
-  readStoredText,
-  textReader,
-  withPlainLineEnds,
+  decodeStoredText,
+  createTextDecoder,
+  toUnixLineEndings,
 } from './text-form';
-import { answerWithWindow, countLines, windowInput } from './text-window';
+import { createLineRangeAnswer, countLines, lineRangeInput } from './text-window';
 
 const PIECE_BYTES = 256 * 1024;
 
@@ -53,10 +53,10 @@ async function* readPieces(
   path: string,
   signal: AbortSignal,
 ): AsyncGenerator<string> {
-  const file = await openInside(folder, path);
+  const file = await openFileInside(folder, path);
   let read: ((piece: Buffer) => string) | undefined;
   for await (const piece of file.createReadStream({ highWaterMark: PIECE_BYTES, signal })) {
-    read ??= textReader(piece).read;
+    read ??= createTextDecoder(piece).read;
     const text = read(piece);
     if (text.includes('\0')) throw notText(path);
     yield text;
@@ -64,7 +64,7 @@ async function* readPieces(
 }
 
 async function sizeOf(folder: string, path: string): Promise<number> {
-  const file = await openInside(folder, path);
+  const file = await openFileInside(folder, path);
   try {
     return (await file.stat()).size;
   } finally {
@@ -85,14 +85,14 @@ async function readableFile(path: string, bytes: Buffer): Promise<ToolAnswer | n
     const document = { data: bytes.toString('base64'), mediaType: 'application/pdf', filename };
     return { text: `The document ${path}:`, files: [document], summary: 'document' };
   }
-  const picture = await modelPicture(bytes);
+  const picture = await convertPictureForModel(bytes);
   if (!picture) return null;
   return { text: `The picture ${path}:`, files: [{ ...picture, filename }], summary: 'picture' };
 }
 
 interface FileChange extends PlannedChange {
   /** The lines that the agent knows afterwards; null where it does not know this version. */
-  known: readonly Lines[] | null;
+  known: readonly LineRange[] | null;
   answer(written: string): ToolAnswer;
 }
 
@@ -104,11 +104,11 @@ const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
 /** The passages stand between the parts. The last comes first, so that the lines before keep their numbers. */
 function linesAfterEdit(
-  lines: readonly Lines[],
+  lines: readonly LineRange[],
   parts: readonly string[],
   oldText: string,
   newText: string,
-): readonly Lines[] {
+): readonly LineRange[] {
   const firstLines: number[] = [];
   let line = 1;
   for (const part of parts.slice(0, -1)) {
@@ -116,14 +116,14 @@ function linesAfterEdit(
     firstLines.push(line);
     line += lineBreaks(oldText);
   }
-  return firstLines.reduceRight<readonly Lines[]>(
+  return firstLines.reduceRight<readonly LineRange[]>(
     (known, first) =>
-      linesAfterChange(known, [first, first + lineBreaks(oldText)], lineBreaks(newText) + 1),
+      updateSeenLines(known, [first, first + lineBreaks(oldText)], lineBreaks(newText) + 1),
     lines,
   );
 }
 
-function unreadLines(path: string, unread: readonly Lines[]): ToolRefusal {
+function unreadLines(path: string, unread: readonly LineRange[]): ToolRefusal {
   const named = unread.map(([first, last]) =>
     first === last ? `${first}` : `${first} to ${last}`,
   );
@@ -132,7 +132,7 @@ function unreadLines(path: string, unread: readonly Lines[]): ToolRefusal {
   );
 }
 
-export function createFileTools(seen: SeenFiles, former: FormerContents): AgentTool[] {
+export function createFileTools(seen: SeenFiles, former: PreviousFileContents): AgentTool[] {
   const outdated = (path: string) =>
     new ToolRefusal(
       `${path} has changed since you read it. Nothing was written. Read it again, then make your change.`,
@@ -140,36 +140,36 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
 
   async function carryOut(
     { path, before, after, known, answer }: FileChange,
-    use: ToolUse,
+    use: ToolCallContext,
   ): Promise<ToolAnswer> {
-    const isKept = before !== null && (await former.keep(before));
+    const isKept = before !== null && (await former.save(before));
     const written = await writeProjectFile(use.folder, path, before, after);
-    use.changes.note(written, before, isKept);
-    if (known) await seen.note(use, path, after, known);
+    use.changes.recordPreviousContent(written, before, isKept);
+    if (known) await seen.recordRead(use, path, after, known);
     return answer(written);
   }
 
   async function planWrite(
     { file_path, content, content_encoding, fail_if_exists }: z.output<typeof writeInput>,
-    use: ToolUse,
+    use: ToolCallContext,
   ): Promise<FileChange> {
-    const before = await readReplaced(use.folder, file_path);
-    const known = before && (await seen.compare(use, file_path, before));
+    const before = await readExistingContent(use.folder, file_path);
+    const known = before && (await seen.compareVersion(use, file_path, before));
     if (known === 'outdated') throw outdated(file_path);
     if (before && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
     if (before?.length && known === 'never-read') {
       throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
     }
-    const stored = before && readStoredText(before);
+    const stored = before && decodeStoredText(before);
     const unread =
-      stored && linesBeside(await seen.linesOf(use, file_path), [1, countLines(stored.text)]);
+      stored && findUnseenLines(await seen.getKnownLines(use, file_path), [1, countLines(stored.text)]);
     if (unread?.length) throw unreadLines(file_path, unread);
     let after: Buffer;
     if (content_encoding === 'base64') {
       if (!z.base64().safeParse(content).success) throw new ToolRefusal('This is no base64.');
       after = Buffer.from(content, 'base64');
     } else {
-      after = stored ? changeStoredText(stored, content) : Buffer.from(content);
+      after = stored ? encodeChangedText(stored, content) : Buffer.from(content);
     }
     const [size, unit] =
       content_encoding === 'base64' ? [after.length, 'byte'] : [countLines(content), 'line'];
@@ -180,39 +180,39 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
 
   async function planEdit(
     { file_path, old_text, new_text, replace_all }: z.output<typeof editInput>,
-    use: ToolUse,
+    use: ToolCallContext,
   ): Promise<FileChange> {
-    const before = await readReplaced(use.folder, file_path);
+    const before = await readExistingContent(use.folder, file_path);
     if (!before) throw new ToolRefusal(`${file_path} does not exist.`);
-    const stored = readStoredText(before);
+    const stored = decodeStoredText(before);
     if (!stored) throw notText(file_path);
-    const [text, missing] = [stored.text, old_text].map(withPlainLineEnds) as [string, string];
+    const [text, missing] = [stored.text, old_text].map(toUnixLineEndings) as [string, string];
     const parts = text.split(missing);
     const found = parts.length - 1;
     if (found === 0) {
-      const hint = nearestLines(text, missing);
+      const hint = describeSimilarLines(text, missing);
       throw new ToolRefusal(`${file_path} does not hold the old text. ${hint}`.trim());
     }
-    const known = await seen.compare(use, file_path, before);
+    const known = await seen.compareVersion(use, file_path, before);
     // One passage is meant, whatever else has changed; several may not be.
     if (found > 1 && known === 'outdated') throw outdated(file_path);
     if (found > 1 && !replace_all) {
       throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
     }
-    const changed = parts.join(withPlainLineEnds(new_text));
-    const after = changeStoredText(stored, changed);
+    const changed = parts.join(toUnixLineEndings(new_text));
+    const after = encodeChangedText(stored, changed);
     const passages = `${found} ${found === 1 ? 'passage' : 'passages'}`;
     const answer = (written: string) => ({
       text: `Replaced ${passages} in ${written}.`,
-      summary: changedLines(diffOf(file_path, text, changed)),
+      summary: changedLines(createDiff(file_path, text, changed)),
     });
-    const lines = known === 'current' ? await seen.linesOf(use, file_path) : null;
+    const lines = known === 'current' ? await seen.getKnownLines(use, file_path) : null;
     return {
       path: file_path,
       before,
       after,
       answer,
-      known: lines && linesAfterEdit(lines, parts, missing, withPlainLineEnds(new_text)),
+      known: lines && linesAfterEdit(lines, parts, missing, toUnixLineEndings(new_text)),
     };
   }
 
@@ -224,24 +224,24 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
       onlyReads: true,
       input: z.object({
         file_path: filePath,
-        ...windowInput,
+        ...lineRangeInput,
       }),
       view: ({ file_path }) => ({ verb: 'Read', target: file_path }),
       async run({ file_path, ...lines }, use) {
         const { folder, signal } = use;
-        if ((await sizeOf(folder, file_path)) > LARGEST_FILE) {
+        if ((await sizeOf(folder, file_path)) > MAX_FILE_BYTES) {
           const pieces = readPieces(folder, file_path, signal);
-          return await answerWithWindow({ name: file_path, pieces }, lines);
+          return await createLineRangeAnswer({ name: file_path, pieces }, lines);
         }
         const bytes = await readBytes(folder, file_path);
-        const stored = readStoredText(bytes);
+        const stored = decodeStoredText(bytes);
         const isText = stored !== null && !stored.text.startsWith('%PDF-');
-        if (!isText) await seen.note(use, file_path, bytes);
+        if (!isText) await seen.recordRead(use, file_path, bytes);
         const file = !isText && use.seesFiles ? await readableFile(file_path, bytes) : null;
         if (file) return file;
         if (!stored) throw notText(file_path);
         const { text, encoding } = stored;
-        const { shown, ...answer } = await answerWithWindow(
+        const { shown, ...answer } = await createLineRangeAnswer(
           {
             name: file_path,
             pieces: [text],
@@ -251,7 +251,7 @@ export function createFileTools(seen: SeenFiles, former: FormerContents): AgentT
           },
           lines,
         );
-        await seen.note(use, file_path, bytes, shown);
+        await seen.recordRead(use, file_path, bytes, shown);
         return { ...answer, text: answer.text + encodingNote(encoding) };
       },
     }),

@@ -2,14 +2,14 @@ import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { FilesOfSecrets } from './files-of-secrets';
+import { SecretFileFinder } from './files-of-secrets';
 
 it('finds what has come since, also in folders that were long left alone', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'files-of-secrets-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const inside = join(folder, 'server/config');
   await mkdir(inside, { recursive: true });
-  const files = new FilesOfSecrets();
+  const files = new SecretFileFinder();
   const expected: string[] = [];
   const add = async (name: string) => {
     expected.push(join(inside, name));

@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithPauses } from '../../../base/common/pausable-work';
-import { hasSecretName } from './secret-of-call';
+import { isSecretFileName } from './secret-of-call';
 
 /** Git's own files, and packages, which anybody can install. */
 const LEFT_OUT = /^(?:\.git|node_modules|bower_components|\.?venv|site-packages)$/;
@@ -24,14 +24,14 @@ function* contentsOf(folder: string, entries: readonly Dirent[]): PausableWork<C
     const path = join(folder, entry.name);
     if (entry.isDirectory()) {
       if (!LEFT_OUT.test(entry.name)) found.folders.push(path);
-    } else if (hasSecretName(entry.name)) found.secrets.push(path);
+    } else if (isSecretFileName(entry.name)) found.secrets.push(path);
     yield;
   }
   return found;
 }
 
 /** Files whose names say that they hold secrets. Only folders that have changed are read again. */
-export class FilesOfSecrets {
+export class SecretFileFinder {
   readonly #known = new Map<string, Contents & { changedAt: number }>();
 
   async find(root: string): Promise<string[]> {

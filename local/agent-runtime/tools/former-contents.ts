@@ -4,10 +4,10 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { versionOf } from './seen-files';
+import { hashContent } from './seen-files';
 
 /** Keeps what files held before an agent changed them, each content once, under its hash. */
-export class FormerContents {
+export class PreviousFileContents {
   constructor(
     private readonly folder: string,
     /** Nothing secret may lie on the disk. */
@@ -15,10 +15,10 @@ export class FormerContents {
   ) {}
 
   /** False when the content cannot be kept. */
-  async keep(content: Buffer): Promise<boolean> {
+  async save(content: Buffer): Promise<boolean> {
     const text = content.toString('latin1');
     if (this.redact(text) !== text) return false;
-    const path = join(this.folder, versionOf(content));
+    const path = join(this.folder, hashContent(content));
     try {
       const now = new Date();
       await utimes(path, now, now);

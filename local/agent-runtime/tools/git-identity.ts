@@ -12,7 +12,7 @@ const GOES_TO = /(?:\bcd|\bgit\s+-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|)]+))/g;
  * What git lacks of its user wherever a command works. Settings in the environment outdo those in
  * files: they must not take the place of what another repository says, or the command itself.
  */
-export async function findIdentityPartsToAdd(
+export async function findMissingGitIdentity(
   command: string,
   folder: string,
 ): Promise<IdentityPart[]> {

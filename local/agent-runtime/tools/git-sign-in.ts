@@ -10,7 +10,7 @@ const HELPER = /^credential\.(https:.+)\.helper$/;
  * What the desktop gives for git concerns the project's repository, but its environment also takes away
  * the user's own ways to sign in elsewhere. An agent's command may need those.
  */
-export function onlyForRepository(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+export function limitGitSettingsToRepository(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const settings = gitSettingsFromEnvironment(environment).flatMap(
     ({ key, value }): GitSetting[] => {
       const [, url] = HELPER.exec(key) ?? [];

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, relative } from 'node:path';
 import { z } from 'zod';
 import { defineTool } from './agent-tool';
-import { openInside, resolveInside, ToolRefusal } from './contained-path';
+import { openFileInside, resolvePathInside, ToolRefusal } from './contained-path';
 
 export const handOverTool = defineTool({
   name: 'hand_over_document',
@@ -14,11 +14,11 @@ export const handOverTool = defineTool({
   }),
   view: ({ file_path }) => ({ verb: 'Complete', target: file_path }),
   async run({ file_path, title }, { folder, timeline }) {
-    const file = await openInside(folder, file_path);
+    const file = await openFileInside(folder, file_path);
     const { size } = await file.stat().finally(() => file.close());
     if (size === 0) throw new ToolRefusal(`${file_path} is empty. Write it first.`);
-    const path = relative(await realpath(folder), await resolveInside(folder, file_path));
-    timeline.handOver({ path, title: title || basename(path), size });
+    const path = relative(await realpath(folder), await resolvePathInside(folder, file_path));
+    timeline.showDocument({ path, title: title || basename(path), size });
     return { text: `The user has ${path}.` };
   },
 });

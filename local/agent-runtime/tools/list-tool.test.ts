@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import type { ToolUse } from './agent-tool';
+import type { ToolCallContext } from './agent-tool';
 import { listTool } from './list-tool';
 
 let folder = '';
@@ -39,6 +39,6 @@ it.each([
   [{ glob: '!*.ts' }, '.gitignore\nsrc/b.md\nsrc/kept.log'],
   [{ glob: '*.none' }, 'No files match.'],
 ])('lists %j', async (input, text) => {
-  const use = { folder, signal: AbortSignal.any([]) } as unknown as ToolUse;
+  const use = { folder, signal: AbortSignal.any([]) } as unknown as ToolCallContext;
   expect((await listTool.run(input, use)).text).toBe(text);
 });

@@ -1,11 +1,11 @@
 import { readdir } from 'node:fs/promises';
 import { z } from 'zod';
 import { defineTool } from './agent-tool';
-import { resolveInside, ToolRefusal } from './contained-path';
-import { searchProject } from './search-program';
+import { resolvePathInside, ToolRefusal } from './contained-path';
+import { searchWithRipgrep } from './search-program';
 
 async function namesIn(folder: string, path: string): Promise<string[]> {
-  const place = await resolveInside(folder, path);
+  const place = await resolvePathInside(folder, path);
   const entries = await readdir(place, { withFileTypes: true }).catch((error: unknown) => {
     const { code } = error as NodeJS.ErrnoException;
     if (code === 'ENOENT') throw new ToolRefusal(`${path} does not exist.`);
@@ -36,7 +36,7 @@ export const listTool = defineTool({
     let isCut = false;
     if (glob) {
       const scope = { path, glob };
-      const found = await searchProject(folder, scope, ['--files', '--null'], signal);
+      const found = await searchWithRipgrep(folder, scope, ['--files', '--null'], signal);
       names = found.records.map(found.pathOf).filter((name) => name !== null);
       isCut = found.isCut;
     } else {

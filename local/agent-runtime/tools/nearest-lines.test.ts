@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { nearestLines } from './nearest-lines';
+import { describeSimilarLines } from './nearest-lines';
 
 const text = [
   'function greet(name) {',
@@ -25,5 +25,5 @@ it.each([
   ['other words', "  say('Good bye, dear', name);", /^6: \tsay\('Good bye', name\);$/],
   ['nothing like it', 'import { z } from "zod";', /^$/],
 ])('finds lines with %s', (_, missing, expected) => {
-  expect(nearestLines(text, missing).replace('The nearest lines are:\n', '')).toMatch(expected);
+  expect(describeSimilarLines(text, missing).replace('The nearest lines are:\n', '')).toMatch(expected);
 });

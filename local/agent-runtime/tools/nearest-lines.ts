@@ -49,7 +49,7 @@ function whiteSpaceNote(found: readonly string[], wanted: readonly string[], sta
 }
 
 /** What an edit may have meant: the lines of a text that are most like those that it does not hold. */
-export function nearestLines(text: string, missing: string): string {
+export function describeSimilarLines(text: string, missing: string): string {
   const lines = text.split('\n');
   const wanted = missing.replace(/\n$/, '').split('\n');
   let start = placeOfEqualLines(lines, wanted);

@@ -6,7 +6,7 @@ const words = (longest: number) => z.string().trim().min(1).max(longest);
 export const PLAN_TOOL = 'update_plan';
 
 /** With these an agent tells what lies ahead: in its own work, and for the user after it. */
-export const outlookTools: AgentTool[] = [
+export const planningTools: AgentTool[] = [
   defineTool({
     name: PLAN_TOOL,
     worksInFolder: false,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { pageText } from './page-text';
+import { formatPageSnapshot } from './page-text';
 
 const link = { tag: 'a', description: 'Terms\n of use', locator_value: 'a' };
 const field = {
@@ -27,7 +27,7 @@ it('says of each element in a line what it is and how it is found', () => {
       },
     ],
   };
-  expect(pageText(JSON.stringify(page))?.split('\n\n')).toEqual([
+  expect(formatPageSnapshot(JSON.stringify(page))?.split('\n\n')).toEqual([
     'http://localhost/ “Shop”',
     'Its text:\nMail\nTerms of use',
     [
@@ -38,5 +38,5 @@ it('says of each element in a line what it is and how it is found', () => {
     ].join('\n'),
     expect.stringContaining('more than this'),
   ]);
-  expect(pageText('')).toBeNull();
+  expect(formatPageSnapshot('')).toBeNull();
 });

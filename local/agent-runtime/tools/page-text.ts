@@ -66,7 +66,7 @@ function readPage(json: string): z.output<typeof seenPage> | undefined {
 }
 
 /** By locators, what a model is told of elements whose row alone tells them from others, as “Delete” of “Ann”. */
-export function toldRows(json: string): { url: string; rows: [string, string][] } {
+export function describeElementsInRows(json: string): { url: string; rows: [string, string][] } {
   const { url, elements } = readPage(json) ?? { url: '', elements: [] };
   return {
     url,
@@ -75,7 +75,7 @@ export function toldRows(json: string): { url: string; rows: [string, string][] 
 }
 
 /** A page as the desktop has read it, for a model: its text, and a line for each element. */
-export function pageText(json: string): string | null {
+export function formatPageSnapshot(json: string): string | null {
   const page = readPage(json);
   if (!page) return null;
   return [

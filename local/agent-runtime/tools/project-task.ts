@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import type { BackgroundTaskSummary } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { startCommandGroup } from '../../../base/node/command-group';
 import type { CommandGuard } from '../../../base/node/command-guard';
-import { commandEnvironment } from './command-environment';
+import { createCommandEnvironment } from './command-environment';
 import type { CommandOutput } from './command-output';
 
 export interface CommandRequest {
@@ -24,7 +24,7 @@ interface TaskWatcher {
 }
 
 /** One shell command with everything it starts. */
-export class ProjectTask {
+export class ShellCommand {
   /** Everything that the command started has ended, and all of its output is there. */
   readonly ended: Promise<void>;
   readonly startedAt = new Date().toISOString();
@@ -51,7 +51,7 @@ export class ProjectTask {
       mark,
       guard,
       isOnePipe: true,
-      env: commandEnvironment(process.env, mark, request.gitSettings),
+      env: createCommandEnvironment(process.env, mark, request.gitSettings),
     });
     this.#endGroup = end;
     const decoder = new TextDecoder();

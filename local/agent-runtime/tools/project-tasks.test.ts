@@ -5,18 +5,18 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../tests/eventually';
 import { EventStream } from '../event-stream';
-import { ProjectTasks } from './project-tasks';
+import { ShellCommands } from './project-tasks';
 
 let folder: string;
 let heard: Record<string, unknown>[];
-let tasks: ProjectTasks;
+let tasks: ShellCommands;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'project-tasks-'));
   const events = new EventStream((text) => text.replaceAll('sk-secret', '[redacted]'));
   heard = [];
   events.watch((event) => heard.push(event));
-  tasks = new ProjectTasks(events, join(folder, 'output'));
+  tasks = new ShellCommands(events, join(folder, 'output'));
 });
 afterEach(() => removeFolder(folder));
 

@@ -2,19 +2,19 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CommandGuard } from '../../../base/node/command-guard';
 import type { EventStream } from '../event-stream';
-import { markOf } from './command-environment';
+import { createCommandMark } from './command-environment';
 import { CommandOutput } from './command-output';
-import { type CommandRequest, ProjectTask } from './project-task';
-import { WatchedOutput } from './watched-output';
+import { type CommandRequest, ShellCommand } from './project-task';
+import { OutputReporter } from './watched-output';
 
 const KEPT_ENDED_TASKS = 50;
 
 /** The commands of all conversations: those being waited for, and those in the background. */
-export class ProjectTasks {
-  readonly #background = new Map<string, ProjectTask>();
-  readonly #running = new Set<ProjectTask>();
+export class ShellCommands {
+  readonly #background = new Map<string, ShellCommand>();
+  readonly #running = new Set<ShellCommand>();
   readonly #owner = crypto.randomUUID();
-  readonly #guard = new CommandGuard(markOf(this.#owner));
+  readonly #guard = new CommandGuard(createCommandMark(this.#owner));
 
   constructor(
     private readonly events: EventStream,
@@ -22,28 +22,28 @@ export class ProjectTasks {
     private readonly outputFolder: string,
   ) {}
 
-  run(request: CommandRequest): ProjectTask {
+  run(request: CommandRequest): ShellCommand {
     const id = crypto.randomUUID();
     const path = join(this.outputFolder, `${id}.log`);
     const output = new CommandOutput(path, this.events.redact);
-    const task = new ProjectTask(id, request, output, markOf(this.#owner, id), this.#guard);
+    const task = new ShellCommand(id, request, output, createCommandMark(this.#owner, id), this.#guard);
     this.#running.add(task);
     task.ended.then(() => this.#running.delete(task));
     return task;
   }
 
-  runInBackground(request: CommandRequest): ProjectTask {
+  runInBackground(request: CommandRequest): ShellCommand {
     const task = this.run(request);
     this.moveToBackground(task);
     return task;
   }
 
   /** From now on the user sees the command, and it outlives the turn. */
-  moveToBackground(task: ProjectTask): void {
+  moveToBackground(task: ShellCommand): void {
     task.output.saveAll();
     this.#background.set(task.id, task);
     this.#tell('started', { task: task.summary() });
-    const watched = new WatchedOutput(this.events.redact, ({ text, observedSize }) =>
+    const watched = new OutputReporter(this.events.redact, ({ text, observedSize }) =>
       this.#tell('outputAppended', {
         taskId: task.id,
         conversationId: task.request.conversationId,
@@ -61,25 +61,25 @@ export class ProjectTasks {
     };
     task.ended.then(() => {
       task.subscriptions = 0;
-      watched.drop();
+      watched.discard();
       this.#tell('terminal', { task: task.summary() });
       this.#forgetOldest();
     });
   }
 
-  find(taskId: string, conversationId: string, isForGuest = false): ProjectTask | undefined {
+  find(taskId: string, conversationId: string, isForGuest = false): ShellCommand | undefined {
     return this.list(conversationId, isForGuest).find(({ id }) => id === taskId);
   }
 
   /** A guest learns nothing of what runs for the user of this desktop. */
-  list(conversationId: string, isForGuest = false): ProjectTask[] {
+  list(conversationId: string, isForGuest = false): ShellCommand[] {
     return [...this.#background.values()].filter(
       ({ request }) =>
         request.conversationId === conversationId && (!isForGuest || request.isForGuest),
     );
   }
 
-  conversationsAtWork(): string[] {
+  listConversationsWithRunningTasks(): string[] {
     const running = [...this.#background.values()].filter(({ status }) => status === 'running');
     return [...new Set(running.map(({ request }) => request.conversationId))];
   }
@@ -110,7 +110,7 @@ export class ProjectTasks {
     }
   }
 
-  #drop(task: ProjectTask): void {
+  #drop(task: ShellCommand): void {
     this.#background.delete(task.id);
     if (task.output.file) void rm(task.output.file.path, { force: true }).catch(() => {});
   }

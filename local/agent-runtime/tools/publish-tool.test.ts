@@ -2,11 +2,11 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { serverSaying, startPublishingService } from '../../cloud/deployments/deployment-fixture';
+import { createServerFiles, startPublishingService } from '../../cloud/deployments/deployment-fixture';
 import { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
-import type { AgentTool, ToolUse } from './agent-tool';
-import { PUBLISH_TOOL, publishTool } from './publish-tool';
+import type { AgentTool, ToolCallContext } from './agent-tool';
+import { PUBLISH_TOOL, createPublishTool } from './publish-tool';
 
 type Publishing = Awaited<ReturnType<typeof startPublishingService>>;
 
@@ -33,7 +33,7 @@ async function publish(
   const project = typeof place === 'string' ? await publishing.open(place) : place;
   const announced: string[] = [];
   let runId = '';
-  const tool = publishTool({ name: PUBLISH_TOOL } as AgentTool, project.id, requests, async () => {
+  const tool = createPublishTool({ name: PUBLISH_TOOL } as AgentTool, project.id, requests, async () => {
     const { id, status } = await project.publish(project.commit(files));
     runId = id;
     const result = { success: true, deploymentId: id, status, notice };
@@ -42,12 +42,12 @@ async function publish(
     });
   });
   const use = { signal, progress() {}, announce: (text: string) => announced.push(text) };
-  const answer = tool.run({}, use as unknown as ToolUse);
+  const answer = tool.run({}, use as unknown as ToolCallContext);
   return { answer, announced, project, run: () => ({ id: runId }) };
 }
 
 it('tells the agent where its app is, or why there is none', async () => {
-  const shop = await publish('Shop', serverSaying('Hello'));
+  const shop = await publish('Shop', createServerFiles('Hello'));
   const { text } = await shop.answer;
   const [address = ''] = /http:\S+localhost:\d+/.exec(text) ?? [];
   expect(text).toBe(`The app is published at ${address}.`);
@@ -69,7 +69,7 @@ it('tells the agent where its app is, or why there is none', async () => {
   });
 
   const asking = await publish('Asking', {
-    ...serverSaying('Hello'),
+    ...createServerFiles('Hello'),
     '.env.example': 'MAIL_KEY=\n',
   });
   expect((await asking.answer).text).toContain('only the user has: MAIL_KEY.');
@@ -77,7 +77,7 @@ it('tells the agent where its app is, or why there is none', async () => {
 
 it('tells the agent which files a new version begins without', async () => {
   const server = `require('node:fs').writeFileSync('guests.db', '');\n`;
-  const files = serverSaying('Hello');
+  const files = createServerFiles('Hello');
   const book = { ...files, 'server.js': server + files['server.js'] };
   const first = await publish('Book', book);
   expect((await first.answer).text).not.toContain('guests.db');
@@ -90,7 +90,7 @@ it('ends only its waiting when it is stopped', async () => {
   const gate = join(publishing.service.dataFolder, 'gate');
   const build = `until [ -e '${gate}' ]; do sleep 0.05; done`;
   const slow = {
-    ...serverSaying('Hello'),
+    ...createServerFiles('Hello'),
     'package.json': JSON.stringify({ scripts: { build, start: 'node server.js' } }),
   };
   const shop = await publish('Slow', slow, controller.signal);

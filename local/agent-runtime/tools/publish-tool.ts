@@ -2,9 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { TurnRepositoryOptions } from '../turns/turn-repository';
-import type { AgentTool, ToolAnswer, ToolUse } from './agent-tool';
-import { answerOfDesktop } from './desktop-answer';
-import { desktopToolArguments } from './desktop-tool-arguments';
+import type { AgentTool, ToolAnswer, ToolCallContext } from './agent-tool';
+import { convertDesktopResult } from './desktop-answer';
+import { convertDesktopToolArguments } from './desktop-tool-arguments';
 
 export const PUBLISH_TOOL = 'publish_current_workspace';
 
@@ -54,7 +54,7 @@ function outcomeOf(run: PublishedRun): ToolAnswer | null {
 }
 
 /** The desktop's tool only hands the work over; an agent is also told what became of it. */
-export const publishTool = (
+export const createPublishTool = (
   tool: AgentTool,
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
@@ -70,7 +70,7 @@ export const publishTool = (
       () => [],
     );
 
-  async function follow(runId: string, { signal, progress }: ToolUse): Promise<ToolAnswer> {
+  async function follow(runId: string, { signal, progress }: ToolCallContext): Promise<ToolAnswer> {
     const lost = (text: string) => ({
       text: `The work was handed over, and is being published. ${text} The panel “Publish” shows how it ends.`,
       summary: 'handed over',
@@ -100,13 +100,13 @@ export const publishTool = (
     ...tool,
     view: (input) => ({ ...tool.view(input), showsFolder: true }),
     async run(_, use) {
-      const args = desktopToolArguments(tool.name, {}, use);
+      const args = convertDesktopToolArguments(tool.name, {}, use);
       const saved = await listSaved(use.signal);
       const result = await callDesktop(tool.name, args, use.callId, use.signal);
       const { outcome } = result ?? {};
-      if (outcome?.$case !== 'publishCurrentWorkspace') return answerOfDesktop(result);
+      if (outcome?.$case !== 'publishCurrentWorkspace') return convertDesktopResult(result);
       const { success, deploymentId, notice } = outcome.publishCurrentWorkspace;
-      if (!success) return answerOfDesktop(result);
+      if (!success) return convertDesktopResult(result);
       use.announce('handed over');
       const answer = await follow(deploymentId, use);
       const loss = answer.summary === LIVE && saved.length > 0 && tellOfSaved(saved);

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
-import { type AgentTool, defineTool, LONGEST_ANSWER } from './agent-tool';
+import { type AgentTool, defineTool, MAX_ANSWER_LENGTH } from './agent-tool';
 import { ToolRefusal } from './contained-path';
 
 const publishedRuns = z.array(
@@ -8,7 +8,7 @@ const publishedRuns = z.array(
 );
 
 /** What the user sees by “View logs”. */
-export const publishedOutputTool = (
+export const createPublishedOutputTool = (
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
 ): AgentTool =>
@@ -31,7 +31,7 @@ export const publishedOutputTool = (
         const { runs } = await requests.json({ path, signal });
         const live = publishedRuns.parse(runs).find(({ deployed }) => deployed);
         if (!live) return { text: 'No version of this project is live.' };
-        const output = live.runner_output?.trim().slice(-LONGEST_ANSWER);
+        const output = live.runner_output?.trim().slice(-MAX_ANSWER_LENGTH);
         return { text: output || 'It has printed nothing.' };
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;

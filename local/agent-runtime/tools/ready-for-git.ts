@@ -1,15 +1,15 @@
 import {
-  excludeEnvFilesNamedIn,
+  ignoreEnvFilesNamedInText,
   excludeNewEnvFiles,
-  flushAfterGit,
+  flushAfterGitCommand,
   removeStaleLocks,
   repairAfterPowerCut,
   restageLeftoverFiles,
   takeExcludedFilesMessage,
-  topLevelOf,
+  getCheckoutRoot,
   updateOutdatedSubmodules,
 } from '../../../base/node/git';
-import { takeAutostash } from './shared-stash';
+import { moveAutostashToChat } from './shared-stash';
 
 const USES_GIT = /\bgit\b/;
 const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
@@ -25,11 +25,11 @@ interface Ready {
 }
 
 /** Agents work with git itself, and often commit all that is there. */
-export async function readyForGit(command: string, folder: string): Promise<Ready> {
+export async function prepareFolderForGit(command: string, folder: string): Promise<Ready> {
   const since = Date.now();
   // A script may commit as well.
   if (!USES_GIT.test(command)) {
-    return { leftOut: '', end: () => flushAfterGit(folder, since).then(() => '') };
+    return { leftOut: '', end: () => flushAfterGitCommand(folder, since).then(() => '') };
   }
   let stageAgain = async () => {};
   await repairAfterPowerCut(folder);
@@ -37,16 +37,16 @@ export async function readyForGit(command: string, folder: string): Promise<Read
   await restageLeftoverFiles(folder);
   // Where that is not possible, git itself says what is wrong there.
   if (STAGES.test(command)) {
-    await updateOutdatedSubmodules(topLevelOf(folder)).catch(() => false);
+    await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     stageAgain = await excludeNewEnvFiles(folder).catch(() => stageAgain);
     // Also those that the command itself is about to write.
-    await excludeEnvFilesNamedIn(folder, command).catch(() => {});
+    await ignoreEnvFilesNamedInText(folder, command).catch(() => {});
   }
   const leftOut = takeExcludedFilesMessage(folder, 'Leave it so.');
   const end = async () => {
     await stageAgain().catch(() => {});
-    await flushAfterGit(folder, since);
-    return takeAutostash(folder).catch(() => '');
+    await flushAfterGitCommand(folder, since);
+    return moveAutostashToChat(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };
 }

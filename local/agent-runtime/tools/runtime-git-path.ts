@@ -1,4 +1,4 @@
 import { SETTING } from '../../../base/common/setting-names';
 
 /** The git that the application has found for its programs. */
-export const runtimeGitPath = (): string => process.env[SETTING.gitPath] || 'git';
+export const getGitPath = (): string => process.env[SETTING.gitPath] || 'git';

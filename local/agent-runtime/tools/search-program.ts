@@ -3,7 +3,7 @@ import { relative } from 'node:path';
 import picomatch from 'picomatch';
 import { SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
-import { hidingRule, resolveInside, ToolRefusal } from './contained-path';
+import { getCurrentHidingRule, resolvePathInside, ToolRefusal } from './contained-path';
 
 const PATIENCE_MS = 30_000;
 const MOST_OUTPUT_BYTES = 32 * 1024 * 1024;
@@ -42,7 +42,7 @@ function pathTest(glob: string): (path: string) => boolean {
 }
 
 /** Lets ripgrep look through the files of the project, but for those that git ignores. */
-export async function searchProject(
+export async function searchWithRipgrep(
   folder: string,
   scope: SearchScope,
   parameters: string[],
@@ -50,11 +50,11 @@ export async function searchProject(
 ): Promise<SearchOutput> {
   const { path, glob, files } = scope;
   const root = await realpath(folder);
-  const place = await resolveInside(folder, path);
+  const place = await resolvePathInside(folder, path);
   await stat(place).catch(() => {
     throw new ToolRefusal(`${path} does not exist.`);
   });
-  const hides = hidingRule();
+  const hides = getCurrentHidingRule();
   const { code, stdout, stderr, failure } = await runProgram(
     process.env[SETTING.ripgrepPath] || 'rg',
     [

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import type { ToolUse } from './agent-tool';
+import type { ToolCallContext } from './agent-tool';
 import { searchTool } from './search-tool';
 
 let base = '';
@@ -36,7 +36,7 @@ afterAll(() => rm(base, { recursive: true, force: true }));
 
 describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
   const search = async (input: Record<string, unknown>) => {
-    const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolUse;
+    const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolCallContext;
     return (await searchTool.run(input, use)).text.split('\n').sort();
   };
 
@@ -90,7 +90,7 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     await mkdir(join(base, folder, 'many/.vostrel'));
     await writeFile(join(base, folder, 'many/.vostrel/copy.ts'), 'react\n');
     const find = async (limit: number) => {
-      const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolUse;
+      const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolCallContext;
       const found = await searchTool.run({ query: 'react', path: 'many', limit }, use);
       return found.text.replaceAll('many/', '').split('\n');
     };
@@ -114,7 +114,7 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
   });
 
   it('stays in a folder that is a part of something larger', async () => {
-    const use = { folder: join(base, folder, 'src'), signal: AbortSignal.any([]) } as ToolUse;
+    const use = { folder: join(base, folder, 'src'), signal: AbortSignal.any([]) } as ToolCallContext;
     for (const path_glob of ['../*.md', '[id]/../../*.md', join(base, '*')]) {
       const found = await searchTool.run({ query: 'needle', path_glob }, use);
       expect(found.text).toBe('No matches.');

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { defineTool, LONGEST_ANSWER } from './agent-tool';
-import { type ChosenMatches, chooseMatches, type FileMatches, sumMatches } from './choose-matches';
-import { type SearchOutput, searchProject } from './search-program';
-import { textReader, withPlainLineEnds } from './text-form';
+import { defineTool, MAX_ANSWER_LENGTH } from './agent-tool';
+import { type ChosenMatches, limitMatchesPerFile, type FileMatches, countMatches } from './choose-matches';
+import { type SearchOutput, searchWithRipgrep } from './search-program';
+import { createTextDecoder, toUnixLineEndings } from './text-form';
 
 const LONGEST_EXCERPT = 300;
 const SHOWN_BEFORE = 100;
@@ -33,8 +33,8 @@ interface FoundLine {
 
 /** Of a long line the part around the first match. */
 function excerpt(line: Buffer, start: number): string {
-  const decode = (bytes: Buffer) => textReader(line, true).read(bytes);
-  const text = withPlainLineEnds(decode(line)).trimEnd();
+  const decode = (bytes: Buffer) => createTextDecoder(line, true).read(bytes);
+  const text = toUnixLineEndings(decode(line)).trimEnd();
   if (text.length <= LONGEST_EXCERPT) return text;
   const from = Math.max(0, decode(line.subarray(0, start)).length - SHOWN_BEFORE);
   const to = from + LONGEST_EXCERPT;
@@ -54,7 +54,7 @@ function readLine(json: string, pathOf: SearchOutput['pathOf']): FoundLine | nul
 /** As many whole lines as an answer takes; those around a match are marked as grep does. */
 function listLines(found: readonly FoundLine[], hasContext: boolean): string[] {
   const shown: string[] = [];
-  let room = LONGEST_ANSWER;
+  let room = MAX_ANSWER_LENGTH;
   for (const [index, { path, line, text, isMatch }] of found.entries()) {
     const before = found[index - 1];
     const isGap = hasContext && before && (before.path !== path || before.line + 1 !== line);
@@ -83,7 +83,7 @@ async function findLines(
   const room = new Map(files.flatMap(({ path, shown }) => (shown > 0 ? [[path, shown]] : [])));
   if (room.size === 0) return [];
   const most = Math.max(...room.values());
-  const { records, pathOf } = await searchProject(
+  const { records, pathOf } = await searchWithRipgrep(
     folder,
     { path: '.', files: [...room.keys()] },
     ['--json', `--max-count=${most}`, ...options],
@@ -116,7 +116,7 @@ function listRest(files: readonly FileMatches[], lines: readonly FoundLine[]): s
   return [
     '[There are more matches:]',
     ...rest.slice(0, MOST_NAMED).map(({ path, count }) => `${path}: ${count}`),
-    ...(others.length > 0 ? [`[and ${sumMatches(others)} in ${others.length} other files]`] : []),
+    ...(others.length > 0 ? [`[and ${countMatches(others)} in ${others.length} other files]`] : []),
   ];
 }
 
@@ -156,8 +156,8 @@ export const searchTool = defineTool({
     ];
     const scope = { path, glob };
     const counting = ['--count', '--with-filename', ...pattern];
-    const counted = await searchProject(folder, scope, counting, signal);
-    const files = chooseMatches(
+    const counted = await searchWithRipgrep(folder, scope, counting, signal);
+    const files = limitMatchesPerFile(
       counted.records.flatMap((record) => readCount(record, counted.pathOf)),
       limit,
     );
@@ -170,7 +170,7 @@ export const searchTool = defineTool({
     ];
     return {
       text: [...shown, ...notes].join('\n') || 'No matches.',
-      summary: `${sumMatches(files)} matches`,
+      summary: `${countMatches(files)} matches`,
     };
   },
 });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { printsSecretFile, secretOfCall } from './secret-of-call';
+import { hasPrintedSecretFile, findSecretFileInCall } from './secret-of-call';
 
 it.each([
   ['cat .env', '.env'],
@@ -18,7 +18,7 @@ it.each([
   ['cat token/reader.ts debug.log .env.example', null],
   ['ls -a; git status', null],
 ])('knows whether “%s” shows a file of secrets', (command, secret) => {
-  expect(secretOfCall({ command })).toBe(secret);
+  expect(findSecretFileInCall({ command })).toBe(secret);
 });
 
 it.each([
@@ -28,6 +28,6 @@ it.each([
   ['src/a.ts:3:read(".env")\npassword: asked for\nhttp://localhost:3000/', false],
   ['Exit code 0.', false],
 ])('knows whether one was printed among others: %j', (output, expected) => {
-  expect(printsSecretFile({ command: 'grep -r KEY .' }, output)).toBe(expected);
-  expect(printsSecretFile({ command: 'npm test' }, output)).toBe(false);
+  expect(hasPrintedSecretFile({ command: 'grep -r KEY .' }, output)).toBe(expected);
+  expect(hasPrintedSecretFile({ command: 'npm test' }, output)).toBe(false);
 });

@@ -20,13 +20,13 @@ function secretName(path: string): string | null {
   return name !== '.git' && classifyFileRead(name) === 'read_secret' ? name : null;
 }
 
-export const hasSecretName = (path: string): boolean => secretName(path) !== null;
+export const isSecretFileName = (path: string): boolean => secretName(path) !== null;
 
 const firstSecret = (paths: readonly string[]): string | null =>
   paths.map(secretName).find((name) => name !== null) ?? null;
 
 /** The words of each command, as a shell parts them; what `xargs` runs belongs to what it is given. */
-export function commandsIn(text: string): string[][] {
+export function splitShellCommands(text: string): string[][] {
   const commands: string[][] = [[]];
   const words = text.replace(SHELL, '').match(WORDS) ?? [];
   for (const [place, word] of words.entries()) {
@@ -53,8 +53,8 @@ function filesShownBy(words: readonly string[]): string[] {
 }
 
 /** The file of secrets that a call reads, writes or prints: its name is all that others see of the call. */
-export function secretOfCall({ command, ...input }: Record<string, unknown>): string | null {
-  if (typeof command === 'string') return firstSecret(commandsIn(command).flatMap(filesShownBy));
+export function findSecretFileInCall({ command, ...input }: Record<string, unknown>): string | null {
+  if (typeof command === 'string') return firstSecret(splitShellCommands(command).flatMap(filesShownBy));
   const paths = [input.file_path, input.path_glob].filter((path) => typeof path === 'string');
   return firstSecret(paths);
 }
@@ -66,9 +66,9 @@ const NAMED_LINES =
 const NAMES_FILES = /\b(?:[ef]?grep|rg|git|head|tail)\b/;
 
 /** Whether a call has printed such a file among others. */
-export const printsSecretFile = (
+export const hasPrintedSecretFile = (
   { command, query }: Record<string, unknown>,
   output: string,
 ): boolean =>
   (typeof query === 'string' || NAMES_FILES.test(String(command))) &&
-  [...output.matchAll(NAMED_LINES)].some(([, ...paths]) => hasSecretName(paths.join('')));
+  [...output.matchAll(NAMED_LINES)].some(([, ...paths]) => isSecretFileName(paths.join('')));

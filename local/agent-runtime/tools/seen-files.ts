@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { relative } from 'node:path';
-import { resolveInside } from './contained-path';
-import { ALL_LINES, joinLines, type Lines } from './seen-lines';
+import { resolvePathInside } from './contained-path';
+import { ALL_LINES, joinLineRanges, type LineRange } from './seen-lines';
 
 const REMEMBERED = 20_000;
 
-export const versionOf = (bytes: Buffer): string =>
+export const hashContent = (bytes: Buffer): string =>
   createHash('sha256').update(bytes).digest('hex');
 
 interface Reader {
@@ -16,7 +16,7 @@ interface Reader {
 
 interface SeenFile {
   version: string;
-  lines: readonly Lines[];
+  lines: readonly LineRange[];
 }
 
 /**
@@ -28,39 +28,39 @@ export class SeenFiles {
   readonly #files = new Map<string, SeenFile>();
 
   /** Lines of a version that is known already are added to those known before. */
-  async note(
+  async recordRead(
     reader: Reader,
     path: string,
     bytes: Buffer,
-    lines: readonly Lines[] = ALL_LINES,
+    lines: readonly LineRange[] = ALL_LINES,
   ): Promise<void> {
     const key = await this.#key(reader, path);
-    const version = versionOf(bytes);
+    const version = hashContent(bytes);
     const before = this.#files.get(key);
     this.#files.delete(key);
     const known = before?.version === version ? before.lines : [];
-    this.#files.set(key, { version, lines: joinLines([...known, ...lines]) });
+    this.#files.set(key, { version, lines: joinLineRanges([...known, ...lines]) });
     const [oldest] = this.#files.keys();
     if (this.#files.size > REMEMBERED && oldest) this.#files.delete(oldest);
   }
 
-  async linesOf(reader: Reader, path: string): Promise<readonly Lines[]> {
+  async getKnownLines(reader: Reader, path: string): Promise<readonly LineRange[]> {
     return this.#files.get(await this.#key(reader, path))?.lines ?? [];
   }
 
   /** What the agent knows of a file that now holds these bytes. */
-  async compare(
+  async compareVersion(
     reader: Reader,
     path: string,
     bytes: Buffer,
   ): Promise<'current' | 'outdated' | 'never-read'> {
     const seen = this.#files.get(await this.#key(reader, path));
     if (seen === undefined) return 'never-read';
-    return seen.version === versionOf(bytes) ? 'current' : 'outdated';
+    return seen.version === hashContent(bytes) ? 'current' : 'outdated';
   }
 
   async #key({ conversationId, folder }: Reader, path: string): Promise<string> {
-    const place = relative(await realpath(folder), await resolveInside(folder, path));
+    const place = relative(await realpath(folder), await resolvePathInside(folder, path));
     return `${conversationId}\0${place}`;
   }
 }

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import { type Lines, linesAfterChange, linesBeside } from './seen-lines';
+import { type LineRange, updateSeenLines, findUnseenLines } from './seen-lines';
 
 describe('the lines that nobody has seen', () => {
-  it.each<[Lines[], Lines[]]>([
+  it.each<[LineRange[], LineRange[]]>([
     [[], [[1, 9]]],
     [
       [
@@ -15,14 +15,14 @@ describe('the lines that nobody has seen', () => {
       ],
     ],
     [[[1, 12]], []],
-  ])('beside %j are %j', (seen, missing) => expect(linesBeside(seen, [1, 9])).toEqual(missing));
+  ])('beside %j are %j', (seen, missing) => expect(findUnseenLines(seen, [1, 9])).toEqual(missing));
 });
 
 describe('after lines 4 and 5 have become three', () => {
-  it.each<[Lines[], Lines[]]>([
+  it.each<[LineRange[], LineRange[]]>([
     [[[1, 9]], [[1, 10]]],
     [[[1, 4]], [[1, 3]]],
     [[[6, 9]], [[7, 10]]],
     [[[4, 5]], [[4, 6]]],
-  ])('%j are %j', (seen, now) => expect(linesAfterChange(seen, [4, 5], 3)).toEqual(now));
+  ])('%j are %j', (seen, now) => expect(updateSeenLines(seen, [4, 5], 3)).toEqual(now));
 });

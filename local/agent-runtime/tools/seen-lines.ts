@@ -1,11 +1,11 @@
 /** The first and the last of some lines, counted from 1. */
-export type Lines = readonly [first: number, last: number];
+export type LineRange = readonly [first: number, last: number];
 
-export const ALL_LINES: readonly Lines[] = [[1, Number.POSITIVE_INFINITY]];
+export const ALL_LINES: readonly LineRange[] = [[1, Number.POSITIVE_INFINITY]];
 
 /** In their order, with those that meet as one. */
-export function joinLines(parts: readonly Lines[]): Lines[] {
-  const joined: Lines[] = [];
+export function joinLineRanges(parts: readonly LineRange[]): LineRange[] {
+  const joined: LineRange[] = [];
   const real = parts.filter(([first, last]) => first <= last);
   for (const [first, last] of real.toSorted(([a], [b]) => a - b)) {
     const before = joined.at(-1);
@@ -17,8 +17,8 @@ export function joinLines(parts: readonly Lines[]): Lines[] {
 }
 
 /** What of the given lines nobody has seen; the seen ones are joined. */
-export function linesBeside(seen: readonly Lines[], [first, last]: Lines): Lines[] {
-  const missing: Lines[] = [];
+export function findUnseenLines(seen: readonly LineRange[], [first, last]: LineRange): LineRange[] {
+  const missing: LineRange[] = [];
   let next = first;
   for (const [from, to] of seen) {
     if (from > next && next <= last) missing.push([next, Math.min(from - 1, last)]);
@@ -28,12 +28,12 @@ export function linesBeside(seen: readonly Lines[], [first, last]: Lines): Lines
 }
 
 /** The same lines after so many others have taken the place of some; these are known if those were. */
-export function linesAfterChange(seen: readonly Lines[], replaced: Lines, count: number): Lines[] {
+export function updateSeenLines(seen: readonly LineRange[], replaced: LineRange, count: number): LineRange[] {
   const [first, last] = replaced;
   const shift = count - (last - first + 1);
-  return joinLines([
-    ...seen.map(([from, to]): Lines => [from, Math.min(to, first - 1)]),
-    ...(linesBeside(seen, replaced).length === 0 ? [[first, first + count - 1] as const] : []),
-    ...seen.map(([from, to]): Lines => [Math.max(from, last + 1) + shift, to + shift]),
+  return joinLineRanges([
+    ...seen.map(([from, to]): LineRange => [from, Math.min(to, first - 1)]),
+    ...(findUnseenLines(seen, replaced).length === 0 ? [[first, first + count - 1] as const] : []),
+    ...seen.map(([from, to]): LineRange => [Math.max(from, last + 1) + shift, to + shift]),
   ]);
 }

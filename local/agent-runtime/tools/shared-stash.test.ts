@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { changesSharedStash, takeAutostash } from './shared-stash';
+import { changesSharedStash, moveAutostashToChat } from './shared-stash';
 
 let home: string;
 let chat: string;
@@ -84,8 +84,8 @@ it('takes out of the list what git has put there of a chat, and no more', async 
   sh('echo own > page; git rebase -q --autostash other 2>&1; git reset -q --hard', project);
   sh('echo work > page; git rebase -q --autostash other 2>&1; git reset -q --hard');
   expect(list()).toBe('On chat: autostash\nOn own: autostash\nOn main: mine');
-  const [, ref] = /in (\S+):/.exec(await takeAutostash(chat)) ?? [];
+  const [, ref] = /in (\S+):/.exec(await moveAutostashToChat(chat)) ?? [];
   expect(list()).toBe('On own: autostash\nOn main: mine');
   expect(sh(`git show ${ref}:page`)).toBe('work');
-  expect(await takeAutostash(chat)).toBe('');
+  expect(await moveAutostashToChat(chat)).toBe('');
 });

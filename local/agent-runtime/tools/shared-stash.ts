@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import {
-  commonGitFolderOf,
-  gitFolderOf,
+  resolveCommonGitFolder,
+  findGitFolder,
   isChatWorktree,
   parseGitSettings,
   returnOnGitError,
@@ -11,8 +11,8 @@ import {
 } from '../../../base/node/git';
 import type { ToolAnswer } from './agent-tool';
 import { isInside } from './contained-path';
-import { runtimeGitPath } from './runtime-git-path';
-import { commandsIn } from './secret-of-call';
+import { getGitPath } from './runtime-git-path';
+import { splitShellCommands } from './secret-of-call';
 
 /** In no branch: with that, files that the user has begun himself could be sent. Each worktree has its own. */
 const KEPT = 'refs/worktree/set-aside';
@@ -25,7 +25,7 @@ const BACK = [
 const BRING_BACK = `if git rev-parse -q --verify ${KEPT} >/dev/null; then ${BACK.map((words) => ['git', ...words].join(' ')).join(' && ')}; else echo Nothing was set aside; fi`;
 
 /** What becomes of a command that would change it. */
-export const STASH_IS_SHARED: ToolAnswer = {
+export const SHARED_STASH_REFUSAL: ToolAnswer = {
   text: `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside under a ref of this chat's own instead, which leaves the files as they were last committed: ${SET_ASIDE}
 This brings your changes back: ${BRING_BACK}
 Of git stash itself, list, show, create and apply can be used.`,
@@ -35,11 +35,11 @@ Of git stash itself, list, show, create and apply can be used.`,
 };
 
 /** A turn may end before its agent has brought its work back. Answers what else the next one has to do. */
-export async function bringWorkBack(folder: string): Promise<string> {
-  const own = gitFolderOf(folder);
+export async function restoreSetAsideChanges(folder: string): Promise<string> {
+  const own = findGitFolder(folder);
   if (!own || !existsSync(join(own, KEPT))) return '';
   try {
-    for (const words of BACK) await runGit(words, folder, { gitPath: runtimeGitPath() });
+    for (const words of BACK) await runGit(words, folder, { gitPath: getGitPath() });
     return '';
   } catch {
     return `not brought back yet. Do so first: ${BRING_BACK}`;
@@ -50,9 +50,9 @@ export async function bringWorkBack(folder: string): Promise<string> {
  * Where a rebase or merge can't bring open work back whole, git keeps that on top of the user's stashes. Takes
  * the chat's own out of there, and answers where it lies.
  */
-export async function takeAutostash(folder: string): Promise<string> {
+export async function moveAutostashToChat(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
-  const git = (...args: string[]) => runGit(args, folder, { gitPath: runtimeGitPath() });
+  const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
   const list = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
   const stashes = (await git(...list).catch(() => '')).split('\n');
   if (!stashes.some((stash) => stash.endsWith(': autostash'))) return '';
@@ -117,7 +117,7 @@ function gitCallsIn(command: string, folder: string): GitCall[] {
   const calls: GitCall[] = [];
   const left: string[] = [];
   let place = folder;
-  for (const words of commandsIn(text)) {
+  for (const words of splitShellCommands(text)) {
     const [program, to = '~'] = words;
     // What runs between these comes back by itself.
     if (program === '(') left.push(place);
@@ -146,16 +146,16 @@ function placesOfStash(command: string, folder: string, aliases: Aliases): strin
 
 async function readAliases(folder: string): Promise<Aliases> {
   const ask = ['config', '--null', '--get-regexp', '^alias\\.'];
-  const options = { gitPath: runtimeGitPath(), preserveOutput: true };
+  const options = { gitPath: getGitPath(), preserveOutput: true };
   const listed = await runGit(ask, folder, options).catch(returnOnGitError(''));
   return new Map(parseGitSettings(listed).map(({ key, value }) => [key.slice(6), value]));
 }
 
 /** Whether others have the same list there; a submodule of a chat shares its repository with the project's own. */
 async function isShared(place: string, repository: string): Promise<boolean> {
-  const own = gitFolderOf(place);
+  const own = findGitFolder(place);
   if (!own) return false;
-  const common = await commonGitFolderOf(own);
+  const common = await resolveCommonGitFolder(own);
   return common !== own || isInside(repository, common);
 }
 
@@ -164,9 +164,9 @@ async function isShared(place: string, repository: string): Promise<boolean> {
  * other's files, or the user's. What the project's own programs do with it is theirs.
  */
 export async function changesSharedStash(command: string, folder: string): Promise<boolean> {
-  const own = gitFolderOf(folder);
+  const own = findGitFolder(folder);
   if (!own || !/\bgit\b/.test(command)) return false;
-  const repository = await commonGitFolderOf(own);
+  const repository = await resolveCommonGitFolder(own);
   for (const place of placesOfStash(command, folder, await readAliases(folder))) {
     if (await isShared(place, repository)) return true;
   }

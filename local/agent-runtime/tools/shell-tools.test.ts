@@ -5,19 +5,19 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { PATIENCE_MS as timeout_ms } from '../../../tests/patience';
 import { EventStream } from '../event-stream';
-import type { ToolUse } from './agent-tool';
+import type { ToolCallContext } from './agent-tool';
 import { ChangedFiles } from './changed-files';
-import { ProjectTasks } from './project-tasks';
+import { ShellCommands } from './project-tasks';
 import { createShellTools } from './shell-tools';
 
 let folder: string;
-let tasks: ProjectTasks;
+let tasks: ShellCommands;
 const progress = vi.fn();
 let use: (name: string, input: Record<string, unknown>) => Promise<string>;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'shell-tools-'));
-  tasks = new ProjectTasks(new EventStream((text) => text), join(folder, 'output'));
+  tasks = new ShellCommands(new EventStream((text) => text), join(folder, 'output'));
   const tools = createShellTools(tasks, 300);
   use = async (name, input) => {
     const tool = tools.find((candidate) => candidate.name === name);
@@ -30,7 +30,7 @@ beforeEach(async () => {
       followMerge: async () => '',
       changes: new ChangedFiles(),
     };
-    return (await tool?.run(input, around as unknown as ToolUse))?.text ?? '';
+    return (await tool?.run(input, around as unknown as ToolCallContext))?.text ?? '';
   };
 });
 afterEach(async () => {

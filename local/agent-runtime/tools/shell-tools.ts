@@ -2,12 +2,12 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { z } from 'zod';
 import { SIGN_IN_TOKEN } from '../../../base/common/sign-in-tokens';
-import { type AgentTool, defineTool, shorten, type ToolAnswer, type ToolUse } from './agent-tool';
+import { type AgentTool, defineTool, shortenMiddle, type ToolAnswer, type ToolCallContext } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import type { ProjectTask } from './project-task';
-import type { ProjectTasks } from './project-tasks';
-import { readyForGit } from './ready-for-git';
-import { secretOfCall } from './secret-of-call';
+import type { ShellCommand } from './project-task';
+import type { ShellCommands } from './project-tasks';
+import { prepareFolderForGit } from './ready-for-git';
+import { findSecretFileInCall } from './secret-of-call';
 
 /** A longer command goes on in the background, unless the agent says how long to wait. */
 const USUAL_WAIT_MS = 120_000;
@@ -32,10 +32,10 @@ function lastLine(text: string): string {
 const endOf = (text: string, length: number): string =>
   text.slice(text.lastIndexOf('\n', Math.max(0, text.length - length - 1)) + 1);
 
-function outputOf(task: ProjectTask, tailBytes?: number): string {
+function outputOf(task: ShellCommand, tailBytes?: number): string {
   const { printed, file, observedSize } = task.output;
   const text = readable(tailBytes ? endOf(printed.text, tailBytes) : printed.text);
-  const shown = shorten(text);
+  const shown = shortenMiddle(text);
   if (!file || (shown === text && !printed.truncated && !tailBytes)) return shown;
   const note = file.failure
     ? `The full output could not be saved: ${file.failure}`
@@ -43,7 +43,7 @@ function outputOf(task: ProjectTask, tailBytes?: number): string {
   return `${shown}\n[${note}]`;
 }
 
-function report(task: ProjectTask, timedOut: boolean): ToolAnswer {
+function report(task: ShellCommand, timedOut: boolean): ToolAnswer {
   const end = timedOut
     ? 'The command ran out of time and was stopped.'
     : task.exitCode === null
@@ -58,16 +58,16 @@ function report(task: ProjectTask, timedOut: boolean): ToolAnswer {
   };
 }
 
-function describeTask(task: ProjectTask): string {
+function describeTask(task: ShellCommand): string {
   const { command, description } = task.request;
   return `${task.id}: ${task.status}, ${description ? `${description}: ` : ''}${command}`;
 }
 
-const holdsSecrets = ({ request: { command } }: ProjectTask): boolean =>
-  secretOfCall({ command }) !== null;
+const holdsSecrets = ({ request: { command } }: ShellCommand): boolean =>
+  findSecretFileInCall({ command }) !== null;
 
 /** Waits as long as the turn does: a stop ends the command with all it started. */
-async function waitForEnd(task: ProjectTask, timeoutMs: number, signal: AbortSignal) {
+async function waitForEnd(task: ShellCommand, timeoutMs: number, signal: AbortSignal) {
   const over = new AbortController();
   const stop = () => over.abort();
   signal.addEventListener('abort', stop, { once: true });
@@ -81,8 +81,8 @@ async function waitForEnd(task: ProjectTask, timeoutMs: number, signal: AbortSig
   return outcome;
 }
 
-export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_MS): AgentTool[] {
-  const find = (taskId: string, { chatId, isForGuest }: ToolUse) => {
+export function createShellTools(tasks: ShellCommands, usualWaitMs = USUAL_WAIT_MS): AgentTool[] {
+  const find = (taskId: string, { chatId, isForGuest }: ToolCallContext) => {
     const task = tasks.find(taskId, chatId, isForGuest);
     if (!task) throw new ToolRefusal(`There is no background task ${taskId}.`);
     return task;
@@ -118,9 +118,9 @@ export function createShellTools(tasks: ProjectTasks, usualWaitMs = USUAL_WAIT_M
         const { changes } = use;
         const { command, description } = input;
         const gitSettings = await gitSettingsFor(command, folder);
-        await changes.expectCommand(folder);
+        await changes.recordStateBeforeCommand(folder);
         signal.throwIfAborted();
-        const { leftOut, end } = await readyForGit(command, folder);
+        const { leftOut, end } = await prepareFolderForGit(command, folder);
         const whose = { conversationId: chatId, isForGuest };
         const request = { command, description, folder, ...whose, gitSettings };
         if (input.run_in_background) {

@@ -31,7 +31,7 @@ function pullRequestsOf({ implementation_refs }: BoardTask): string[] {
 }
 
 /** All of one task. */
-export const taskText = (task: BoardTask): string =>
+export const formatTask = (task: BoardTask): string =>
   [
     headline(task),
     `Status: ${task.status}`,
@@ -41,7 +41,7 @@ export const taskText = (task: BoardTask): string =>
   ].join('\n');
 
 /** One line for each task, below its status. */
-export function boardText(tasks: readonly BoardTask[]): string {
+export function formatTaskBoard(tasks: readonly BoardTask[]): string {
   if (tasks.length === 0) return 'The board has no tasks yet.';
   const statuses = [...new Set(tasks.map(({ status }) => status))];
   return statuses

@@ -2,8 +2,8 @@ import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { startTestService, type TestCaller, type TestService } from '../../cloud/test-service';
 import { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
-import type { AgentTool, ToolUse } from './agent-tool';
-import { taskBoardTools } from './task-board-tools';
+import type { AgentTool, ToolCallContext } from './agent-tool';
+import { createTaskBoardTools } from './task-board-tools';
 
 let service: TestService;
 let host: TestCaller;
@@ -21,13 +21,13 @@ beforeEach(async () => {
   const signedIn = { current: { version: 1, accessToken: host.token } } as Credentials;
   const requests = new CloudRequests(signedIn, () => {});
   requests.baseUrl = service.address;
-  tools = taskBoardTools(id, requests, () => false);
+  tools = createTaskBoardTools(id, requests, () => false);
 });
 
 async function use(name: string, input: Record<string, unknown> = {}) {
   const tool = tools.find((candidate) => candidate.name === name);
   if (!tool) throw new Error(`There is no ${name}.`);
-  const answer = await tool.run(input, { signal: new AbortController().signal } as ToolUse);
+  const answer = await tool.run(input, { signal: new AbortController().signal } as ToolCallContext);
   return answer;
 }
 const change = (...changes: object[]) => use('change_task_board', { changes });

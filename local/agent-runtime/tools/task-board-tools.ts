@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { type AgentTool, defineTool } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import { type BoardTask, boardTask, boardText, taskText } from './task-board-text';
+import { type BoardTask, boardTask, formatTaskBoard, formatTask } from './task-board-text';
 
 const STATUSES = ['backlog', 'in_progress', 'review', 'done'] as const;
 const MOST_CHANGES = 50;
@@ -84,7 +84,7 @@ function requestFor(made: Change, task: BoardTask | null, expected_version: numb
 }
 
 /** The board on which everyone in the project sees its tasks. */
-export function taskBoardTools(
+export function createTaskBoardTools(
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
   /** Whoever shares the chat need not have the project: then its host is asked also for a look. */
@@ -166,8 +166,8 @@ export function taskBoardTools(
       }),
       async run({ task }, { signal }) {
         const tasks = await readBoard(signal);
-        if (task) return { text: taskText(find(tasks, task)) };
-        return { text: boardText(tasks), summary: `${tasks.length} tasks` };
+        if (task) return { text: formatTask(find(tasks, task)) };
+        return { text: formatTaskBoard(tasks), summary: `${tasks.length} tasks` };
       },
     }),
     defineTool({

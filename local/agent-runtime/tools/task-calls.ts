@@ -1,6 +1,6 @@
 import type { LocalRuntimeServiceServer } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import type { UnaryCalls } from '../unary-calls';
-import type { ProjectTasks } from './project-tasks';
+import type { ShellCommands } from './project-tasks';
 
 type TaskCalls = Pick<
   LocalRuntimeServiceServer,
@@ -8,7 +8,7 @@ type TaskCalls = Pick<
 >;
 
 /** What the desktop asks about commands that run in the background. */
-export const taskCalls = (unary: UnaryCalls, tasks: ProjectTasks): TaskCalls => ({
+export const createBackgroundTaskMethods = (unary: UnaryCalls, tasks: ShellCommands): TaskCalls => ({
   subscribeTaskOutput: unary('SubscribeTaskOutput', ({ taskId, conversationId }) => {
     const task = tasks.find(taskId, conversationId);
     if (task?.status === 'running') task.subscriptions++;

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { ToolUse } from './agent-tool';
+import type { ToolCallContext } from './agent-tool';
 import { techStackTool } from './tech-stack-tool';
 
 let folder = '';
@@ -13,7 +13,7 @@ afterEach(async () => {
 
 it("reads the project's decision and the user's catalog, where they are", async () => {
   folder = await mkdtemp(join(tmpdir(), 'tech-stack-'));
-  const read = async () => (await techStackTool.run({}, { folder } as ToolUse)).text;
+  const read = async () => (await techStackTool.run({}, { folder } as ToolCallContext)).text;
   vi.stubEnv('VOSTREL_STACK_CATALOG_PATH', join(folder, 'catalog.yaml'));
   expect(await read()).toMatch(/has no docs\/tech-stack\.md.*There is no catalog/s);
 

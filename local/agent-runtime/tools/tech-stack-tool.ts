@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { SETTING } from '../../../base/common/setting-names';
-import { defineTool, shorten } from './agent-tool';
+import { defineTool, shortenMiddle } from './agent-tool';
 import { readText } from './project-files';
 
 const DECISION_PATH = 'docs/tech-stack.md';
@@ -20,10 +20,10 @@ export const techStackTool = defineTool({
     const text = [
       decision === null
         ? `The project has no ${DECISION_PATH}: keep to what its files show. When the user starts something new, choose a stack with them and note it there.`
-        : `The project's decision, from ${DECISION_PATH}, which holds:\n${shorten(decision)}`,
+        : `The project's decision, from ${DECISION_PATH}, which holds:\n${shortenMiddle(decision)}`,
       catalog === null
         ? 'There is no catalog of stacks on this computer.'
-        : `The user's catalog of stacks:\n${shorten(catalog)}`,
+        : `The user's catalog of stacks:\n${shortenMiddle(catalog)}`,
     ].join('\n\n');
     return { text, summary: decision === null ? 'not decided' : 'decided' };
   },

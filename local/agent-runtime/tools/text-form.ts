@@ -33,7 +33,7 @@ const decodeWestern = (bytes: Buffer): string =>
 const rowsBeyondAscii = (text: string): string[] => text.match(ROW_BEYOND_ASCII) ?? [];
 
 /** Reads a text piece by piece; the first piece, or the whole, tells how it is encoded. */
-export function textReader(
+export function createTextDecoder(
   head: Buffer,
   isWhole = false,
 ): {
@@ -64,8 +64,8 @@ export function textReader(
 }
 
 /** Null when these are no text's bytes. */
-export function readStoredText(bytes: Buffer): StoredText | null {
-  const { encoding, hasByteOrderMark, read } = textReader(bytes, true);
+export function decodeStoredText(bytes: Buffer): StoredText | null {
+  const { encoding, hasByteOrderMark, read } = createTextDecoder(bytes, true);
   const stored = { text: read(bytes), encoding, hasByteOrderMark };
   if (stored.text.includes('\0') || !encode(stored.text, stored)?.equals(bytes)) return null;
   return stored;
@@ -92,7 +92,7 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
 }
 
 /** Agents read and write the line ends of Unix, whatever the file has. */
-export const withPlainLineEnds = (text: string): string => text.replaceAll('\r\n', '\n');
+export const toUnixLineEndings = (text: string): string => text.replaceAll('\r\n', '\n');
 
 /** Gives a changed text the line ends of the one before; where those differ, each line keeps its own. */
 function withLineEndsOf(before: string, changed: string): string {
@@ -100,11 +100,11 @@ function withLineEndsOf(before: string, changed: string): string {
   const windows = linesBefore.filter((line) => line.endsWith('\r\n')).length;
   const plain = linesBefore.filter((line) => line.endsWith('\n')).length - windows;
   if (windows === 0 && plain === 0) return changed;
-  const after = withPlainLineEnds(changed);
+  const after = toUnixLineEndings(changed);
   const usual = (text: string) => (windows > plain ? text.replaceAll('\n', '\r\n') : text);
   if (windows === 0 || plain === 0) return usual(after);
 
-  const changes = diffArrays(linesBefore.map(withPlainLineEnds), after.split(/(?<=\n)/), {
+  const changes = diffArrays(linesBefore.map(toUnixLineEndings), after.split(/(?<=\n)/), {
     timeout: DIFF_TIME_MS,
   });
   if (!changes)
@@ -120,7 +120,7 @@ function withLineEndsOf(before: string, changed: string): string {
 }
 
 /** The bytes of a changed text, in the encoding and with the line ends that the file had. */
-export function changeStoredText(before: StoredText, changed: string): Buffer {
+export function encodeChangedText(before: StoredText, changed: string): Buffer {
   const text = withLineEndsOf(before.text, changed.replace(/^\ufeff/, ''));
   if (before.encoding === 'unknown') {
     const known = new Set(rowsBeyondAscii(before.text));

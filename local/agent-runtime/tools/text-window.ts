@@ -1,13 +1,13 @@
 import { z } from 'zod';
-import { LONGEST_ANSWER, type ToolAnswer } from './agent-tool';
+import { MAX_ANSWER_LENGTH, type ToolAnswer } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import type { Lines } from './seen-lines';
-import { withPlainLineEnds } from './text-form';
+import type { LineRange } from './seen-lines';
+import { toUnixLineEndings } from './text-form';
 
 const DEFAULT_LINES = 2_000;
 
 /** How a tool is told which lines to read. */
-export const windowInput = {
+export const lineRangeInput = {
   offset: z.int().min(1).default(1).describe('First line to read, counted from 1.'),
   limit: z.int().min(1).default(DEFAULT_LINES).describe('Most lines to read.'),
 };
@@ -17,7 +17,7 @@ export function countLines(text: string): number {
   return text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
 }
 
-export interface TextWindow {
+export interface LineExcerpt {
   lines: string[];
   /** The text goes on after the last line. */
   hasMore: boolean;
@@ -26,11 +26,11 @@ export interface TextWindow {
 }
 
 /** Some lines of a text that may be too large to be held: as many whole lines as an answer takes. */
-export async function readWindow(
+export async function readLineRange(
   pieces: Iterable<string> | AsyncIterable<string>,
   firstLine: number,
   mostLines: number,
-): Promise<TextWindow> {
+): Promise<LineExcerpt> {
   let line = 1;
   let text = '';
   let lineEnds = 0;
@@ -46,22 +46,22 @@ export async function readWindow(
     const part = piece.slice(start);
     text += part;
     lineEnds += part.split('\n').length - 1;
-    if (lineEnds > mostLines || text.length > 2 * LONGEST_ANSWER) {
+    if (lineEnds > mostLines || text.length > 2 * MAX_ANSWER_LENGTH) {
       isOver = false;
       break;
     }
   }
 
-  const found = withPlainLineEnds(text).split('\n');
+  const found = toUnixLineEndings(text).split('\n');
   if (isOver && found.at(-1) === '') found.pop();
-  let room = LONGEST_ANSWER;
+  let room = MAX_ANSWER_LENGTH;
   const fitting = found.slice(0, mostLines).findIndex((each) => {
     room -= each.length + 1;
     return room < 0;
   });
   const isCut = fitting === 0;
   const count = fitting < 0 ? mostLines : Math.max(1, fitting);
-  const lines = found.slice(0, count).map((each) => each.slice(0, LONGEST_ANSWER));
+  const lines = found.slice(0, count).map((each) => each.slice(0, MAX_ANSWER_LENGTH));
   return { lines, hasMore: !isOver || found.length > lines.length, isCut };
 }
 
@@ -75,12 +75,12 @@ interface WindowedText {
 }
 
 /** Some lines of a text as an agent reads them, with a note on what else there is. */
-export async function answerWithWindow(
+export async function createLineRangeAnswer(
   { name, pieces, total, end = '' }: WindowedText,
   { offset, limit }: { offset: number; limit: number },
-): Promise<ToolAnswer & { shown: Lines[] }> {
+): Promise<ToolAnswer & { shown: LineRange[] }> {
   if (total === 0) return { text: 'The file is empty.', summary: '0 lines', shown: [] };
-  const { lines, hasMore, isCut } = await readWindow(pieces, offset, limit);
+  const { lines, hasMore, isCut } = await readLineRange(pieces, offset, limit);
   if (lines.length === 0) throw new ToolRefusal(`${name} has no line ${offset}.`);
   const last = offset + lines.length - 1;
   const notes = [

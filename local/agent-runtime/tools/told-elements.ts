@@ -1,5 +1,5 @@
 import type { BrowserSnapshotResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { toldRows } from './page-text';
+import { describeElementsInRows } from './page-text';
 
 const MOST_PAGES = 20;
 
@@ -7,13 +7,13 @@ const MOST_PAGES = 20;
 const addressOf = (url: string) => url.replace(/[?#].*$/s, '');
 
 /** What one agent was told of elements that only their rows tell from others, for questions to the user. */
-export class ToldElements {
+export class KnownPageElements {
   /** By tabs. What another page has said of the same locators is nothing that is to be pressed here. */
   readonly #pages = new Map<string, { address: string; rows: Map<string, string> }>();
 
-  note({ state, snapshotJson }: BrowserSnapshotResult): void {
+  recordSnapshot({ state, snapshotJson }: BrowserSnapshotResult): void {
     const tab = state?.tabId ?? '';
-    const { url, rows } = toldRows(snapshotJson);
+    const { url, rows } = describeElementsInRows(snapshotJson);
     const address = addressOf(url);
     const before = this.#pages.get(tab);
     const known = before?.address === address ? before.rows : [];

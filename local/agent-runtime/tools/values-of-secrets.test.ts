@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { valuesOfSecrets } from './values-of-secrets';
+import { parseSecretValues } from './values-of-secrets';
 
 it.each([
   ['.env', 'A=1 # one\nexport KEY="two\nlines"\nB=`x`', ['1', 'two', 'lines', 'x']],
@@ -8,5 +8,5 @@ it.each([
   ['.npmrc', '//npm.example/:_authToken=t', ['//npm.example/:_authToken=t', '_authToken=t', 't']],
   ['credentials', '[default]\r\nkey = k', ['k', '[default]', 'key = k']],
 ])('finds what %s holds', (name, text, values) => {
-  expect(valuesOfSecrets(name, text).filter(Boolean)).toEqual(values);
+  expect(parseSecretValues(name, text).filter(Boolean)).toEqual(values);
 });

@@ -18,7 +18,7 @@ function* valuesIn(name: string, text: string): Generator<string> {
 }
 
 /** What a file of secrets holds, line by line: programs print a longer value in other forms. */
-export const valuesOfSecrets = (name: string, text: string): string[] =>
+export const parseSecretValues = (name: string, text: string): string[] =>
   [...valuesIn(name, text)].flatMap((value) =>
     value.split(/\r\n|\n|\r/).map((line) => line.trim()),
   );

@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest';
-import { type PrintedText, WatchedOutput } from './watched-output';
+import { type PrintedText, OutputReporter } from './watched-output';
 
 it('tells what came in a moment, and of a flood only the end', () => {
   vi.useFakeTimers();
   const told: PrintedText[] = [];
-  const output = new WatchedOutput(
+  const output = new OutputReporter(
     (text) => text.replaceAll('sk-secret', '[redacted]'),
     (printed) => told.push(printed),
   );
@@ -27,7 +27,7 @@ it('tells what came in a moment, and of a flood only the end', () => {
   ]);
 
   print('in the summary', 7_000_000);
-  output.drop();
+  output.discard();
   vi.advanceTimersByTime(50);
   expect(told).toEqual([]);
   vi.useRealTimers();

@@ -9,7 +9,7 @@ export interface PrintedText {
 }
 
 /** What a command prints, for those who watch it: gathered for a moment, and of a flood only the end. */
-export class WatchedOutput {
+export class OutputReporter {
   #printed: PrintedText[] = [];
   #timer: NodeJS.Timeout | undefined;
 
@@ -25,7 +25,7 @@ export class WatchedOutput {
   }
 
   /** The summary of the command says it all. */
-  drop(): void {
+  discard(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     this.#printed = [];
@@ -33,7 +33,7 @@ export class WatchedOutput {
 
   #tellEnd(): void {
     const printed = this.#printed;
-    this.drop();
+    this.discard();
     let room = MOST_TOLD;
     const end: PrintedText[] = [];
     for (const piece of printed.toReversed()) {

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import {
-  artifactIdFrom,
-  readWireframe,
+  createWireframeId,
+  parseWireframe,
   type WireframeHeader,
-  writeWireframe,
+  formatWireframe,
 } from './wireframe-file';
 
 const header: WireframeHeader = {
@@ -16,18 +16,18 @@ const header: WireframeHeader = {
 };
 
 it('keeps the header apart from the document', () => {
-  const text = writeWireframe(header, '<!doctype html>\n<p>Hello</p>');
+  const text = formatWireframe(header, '<!doctype html>\n<p>Hello</p>');
   expect(text.split('\n')[0]?.indexOf('-->')).toBe((text.split('\n')[0]?.length ?? 0) - 3);
-  expect(readWireframe(text)).toMatchObject({ header, html: '<!doctype html>\n<p>Hello</p>' });
+  expect(parseWireframe(text)).toMatchObject({ header, html: '<!doctype html>\n<p>Hello</p>' });
 });
 
 it.each(['<p>plain</p>', '<!-- wireframe {} -->\n<p/>', '<!-- wireframe {"a": -->\n'])(
   'does not take %j for a wireframe',
-  (text) => expect(readWireframe(text)).toBeNull(),
+  (text) => expect(parseWireframe(text)).toBeNull(),
 );
 
 it.each([
   ['Sign in / up', 'sign-in-up'],
   ['Käse und Öl', 'kase-und-ol'],
   ['設定', 'wireframe'],
-])('names %j %s', (title, id) => expect(artifactIdFrom(title)).toBe(id));
+])('names %j %s', (title, id) => expect(createWireframeId(title)).toBe(id));

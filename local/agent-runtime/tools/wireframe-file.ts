@@ -24,30 +24,30 @@ export interface Wireframe {
 
 const HEADER = /^<!-- wireframe (\{.*\}) -->\n/;
 
-export function wireframePath(artifactId: string): string {
+export function getWireframePath(artifactId: string): string {
   return `${WIREFRAME_FOLDER}/${artifactId}.html`;
 }
 
-export function hashOf(html: string): string {
+export function hashWireframe(html: string): string {
   return createHash('sha256').update(html).digest('hex');
 }
 
-export function readWireframe(text: string): Wireframe | null {
+export function parseWireframe(text: string): Wireframe | null {
   const match = HEADER.exec(text);
   if (!match?.[1]) return null;
   try {
     const header = headerSchema.parse(JSON.parse(match[1]));
     const html = text.slice(match[0].length);
-    return { header, html, contentHash: hashOf(html) };
+    return { header, html, contentHash: hashWireframe(html) };
   } catch {
     return null;
   }
 }
 
-export function writeWireframe(header: WireframeHeader, html: string): string {
+export function formatWireframe(header: WireframeHeader, html: string): string {
   // An angle bracket in a title must not end the comment.
   const json = JSON.stringify(header).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e');
   return `<!-- wireframe ${json} -->\n${html}`;
 }
 
-export const artifactIdFrom = (title: string): string => createSlug(title, 60) || 'wireframe';
+export const createWireframeId = (title: string): string => createSlug(title, 60) || 'wireframe';

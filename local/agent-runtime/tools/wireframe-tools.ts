@@ -5,20 +5,20 @@ import type {
   WireframeArtifactRef,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/wireframe';
 import { z } from 'zod';
-import { type AgentTool, defineTool, type ToolAnswer, type ToolUse } from './agent-tool';
-import { resolveInside, ToolRefusal } from './contained-path';
-import { readBytes, readReplaced, readText, writeProjectFile } from './project-files';
+import { type AgentTool, defineTool, type ToolAnswer, type ToolCallContext } from './agent-tool';
+import { resolvePathInside, ToolRefusal } from './contained-path';
+import { readBytes, readExistingContent, readText, writeProjectFile } from './project-files';
 import type { SeenFiles } from './seen-files';
 import {
-  artifactIdFrom,
-  hashOf,
-  readWireframe,
+  createWireframeId,
+  hashWireframe,
+  parseWireframe,
   WIREFRAME_FOLDER,
   WIREFRAME_SCHEMA_VERSION,
   type Wireframe,
   type WireframeHeader,
-  wireframePath,
-  writeWireframe,
+  getWireframePath,
+  formatWireframe,
 } from './wireframe-file';
 
 const LARGEST_WIREFRAME = 2 * 1024 * 1024;
@@ -60,7 +60,7 @@ function shownRef(ref: WireframeArtifactRef): Record<string, unknown> {
 }
 
 async function findWireframe(folder: string, path: string): Promise<Wireframe> {
-  const wireframe = readWireframe(await readText(folder, path));
+  const wireframe = parseWireframe(await readText(folder, path));
   if (!wireframe) throw new ToolRefusal(`${path} is not a wireframe.`);
   return wireframe;
 }
@@ -70,7 +70,7 @@ async function save(
   document: string,
   before: Buffer | null,
   seen: SeenFiles,
-  use: ToolUse,
+  use: ToolCallContext,
 ): Promise<ToolAnswer> {
   const { folder, timeline } = use;
   const full: WireframeHeader = {
@@ -78,10 +78,10 @@ async function save(
     schema_version: WIREFRAME_SCHEMA_VERSION,
     updated_at: new Date().toISOString(),
   };
-  const bytes = Buffer.from(writeWireframe(full, document));
-  const path = await writeProjectFile(folder, wireframePath(header.artifact_id), before, bytes);
-  await seen.note(use, path, bytes);
-  const wireframe = { header: full, html: document, contentHash: hashOf(document) };
+  const bytes = Buffer.from(formatWireframe(full, document));
+  const path = await writeProjectFile(folder, getWireframePath(header.artifact_id), before, bytes);
+  await seen.recordRead(use, path, bytes);
+  const wireframe = { header: full, html: document, contentHash: hashWireframe(document) };
   timeline.show('wireframe_artifact', { ref: shownRef(artifactRef(folder, path, wireframe)) });
   return {
     text: `Saved wireframe ${header.artifact_id}, revision ${header.revision}, in ${path}.`,
@@ -102,15 +102,15 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
     }),
     view: ({ title }) => ({ verb: 'Create', target: title, ...change }),
     plan: async (input) => ({
-      path: wireframePath(artifactIdFrom(input.title)),
+      path: getWireframePath(createWireframeId(input.title)),
       before: null,
       after: Buffer.from(input.html),
     }),
     async run(input, use) {
-      const taken = await readdir(await resolveInside(use.folder, WIREFRAME_FOLDER)).catch(
+      const taken = await readdir(await resolvePathInside(use.folder, WIREFRAME_FOLDER)).catch(
         () => [] as string[],
       );
-      const base = artifactIdFrom(input.title);
+      const base = createWireframeId(input.title);
       let artifactId = base;
       for (let n = 2; taken.includes(`${artifactId}.html`); n++) artifactId = `${base}-${n}`;
       const { title, summary_text } = input;
@@ -130,18 +130,18 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
     }),
     view: ({ artifact_id }) => ({ verb: 'Update', target: artifact_id, ...change }),
     async plan(input, { folder }) {
-      const path = wireframePath(input.artifact_id);
+      const path = getWireframePath(input.artifact_id);
       const before = Buffer.from((await findWireframe(folder, path)).html);
       return { path, before, after: Buffer.from(input.html) };
     },
     async run(input, use) {
-      const path = wireframePath(input.artifact_id);
+      const path = getWireframePath(input.artifact_id);
       const { header } = await findWireframe(use.folder, path);
       if (header.revision !== input.expected_revision) {
         throw new ToolRefusal(`The wireframe is at revision ${header.revision}; read it again.`);
       }
-      const before = await readReplaced(use.folder, path);
-      if (before && (await seen.compare(use, path, before)) !== 'current') {
+      const before = await readExistingContent(use.folder, path);
+      if (before && (await seen.compareVersion(use, path, before)) !== 'current') {
         throw new ToolRefusal(
           'Somebody has changed the wireframe. Read it, then make your change.',
         );
@@ -165,11 +165,11 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
     description: 'Read the document of a wireframe in order to change it.',
     onlyReads: true,
     input: z.object({ artifact_id: z.string() }),
-    view: ({ artifact_id }) => ({ verb: 'Read', target: wireframePath(artifact_id) }),
+    view: ({ artifact_id }) => ({ verb: 'Read', target: getWireframePath(artifact_id) }),
     async run({ artifact_id }, use) {
-      const path = wireframePath(artifact_id);
+      const path = getWireframePath(artifact_id);
       // First, so that a change in between is not taken for known.
-      await seen.note(use, path, await readBytes(use.folder, path));
+      await seen.recordRead(use, path, await readBytes(use.folder, path));
       const wireframe = await findWireframe(use.folder, path);
       return {
         text: `Revision ${wireframe.header.revision}:\n${wireframe.html}`,
@@ -184,7 +184,7 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
     input: z.object({}),
     view: () => ({ verb: 'List', target: 'wireframes' }),
     async run(_, { folder }) {
-      const place = await resolveInside(folder, WIREFRAME_FOLDER);
+      const place = await resolvePathInside(folder, WIREFRAME_FOLDER);
       const names = await readdir(place).catch(() => [] as string[]);
       const lines = await Promise.all(
         names
@@ -220,7 +220,7 @@ export async function previewWireframe(
   });
   if (!folder) return refuse('project_not_registered', 'The project is not open on this computer.');
   try {
-    const path = params.path || wireframePath(params.artifactId);
+    const path = params.path || getWireframePath(params.artifactId);
     const wireframe = await findWireframe(folder, path);
     const { revision } = wireframe.header;
     if (params.expectedRevision > revision) {

@@ -2,21 +2,21 @@ import type { AssistantModelMessage, UserModelMessage } from 'ai';
 import type { RequestedToolCall } from '../models/model';
 import { type FailureKind, ProviderFailure } from '../models/provider-failure';
 import { IncomingCall } from './incoming-call';
-import type { ContextRoom } from './memory/context-room';
+import type { ContextCompactor } from './memory/context-room';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { RefusedFiles } from './memory/refused-files';
-import { withoutRefusedWords } from './memory/refused-words';
-import { firstUnread } from './memory/shorter-memory';
-import { RepeatedSteps } from './repeated-steps';
-import { type CallSurroundings, runCalls } from './tool-calls';
+import { removeRefusedText } from './memory/refused-words';
+import { findFirstUnreadEntry } from './memory/shorter-memory';
+import { RepeatedStepCounter } from './repeated-steps';
+import { type TurnContext, runToolCalls } from './tool-calls';
 
 /** What providers answer to a conversation that they do not take; of these nothing is paid. */
 const REFUSALS: ReadonlySet<FailureKind> = new Set(['too-long', 'refused', 'unknown-model']);
 
-export interface AgentTurn extends CallSurroundings {
+export interface AgentTurn extends TurnContext {
   instructions: string;
   memory: ConversationMemory;
-  room: ContextRoom;
+  room: ContextCompactor;
   /** The messages with which the user steered since the last step. */
   takeSteering(): { commandId: string; content: string; message: UserModelMessage }[];
   onText(text: string): void;
@@ -68,7 +68,7 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
           if (incoming.size === 0) turn.onText(part.text);
           break;
         case 'progress':
-          timeline.tell(part.text);
+          timeline.addProgressText(part.text);
           break;
         case 'call-input': {
           let call = incoming.get(part.id);
@@ -102,7 +102,7 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
   } catch (error) {
     if (error instanceof ProviderFailure && error.kind === 'filtered') {
       // It would be refused again with every later request.
-      await memory.replace(withoutRefusedWords(memory.entries));
+      await memory.replace(removeRefusedText(memory.entries));
     } else if (said.trim()) {
       await memory.add({ type: 'said', messages: [{ role: 'assistant', content: said }] });
     }
@@ -113,15 +113,15 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
 /** Whatever the provider refuses of the conversation is shortened or left out, as far as that helps. */
 async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
   const { room, memory, timeline } = turn;
-  await room.keep();
+  await room.compactIfNeeded();
   const files = new RefusedFiles(memory);
   const remedies: ((refusal: ProviderFailure) => Promise<boolean>)[] = [
     async ({ kind }) => {
-      if (kind === 'too-long') await room.makeAfterRefusal();
+      if (kind === 'too-long') await room.compactAfterRefusal();
       return kind === 'too-long';
     },
     // New ones first: what the model has seen before was taken.
-    (refusal) => files.leaveOut(refusal, firstUnread(memory.entries)),
+    (refusal) => files.leaveOut(refusal, findFirstUnreadEntry(memory.entries)),
     (refusal) => files.leaveOut(refusal, 0),
   ];
   let first: ProviderFailure | null = null;
@@ -138,7 +138,7 @@ async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
         isChanged = (await remedies.shift()?.(error)) ?? false;
       }
       if (isChanged) continue;
-      await files.takeBack();
+      await files.restore();
       throw first;
     }
   }
@@ -147,7 +147,7 @@ async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
 /** Asks the model and runs what it calls, step by step, until it answers without calling anything. */
 export async function runAgentTurn(turn: AgentTurn): Promise<void> {
   const { timeline, memory, signal } = turn;
-  const repeated = new RepeatedSteps();
+  const repeated = new RepeatedStepCounter();
   let wasCut = false;
   for (;;) {
     signal.throwIfAborted();
@@ -163,7 +163,7 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
     if (calls.length > 0) {
       turn.onNarration();
       repeated.note(
-        await runCalls(turn, calls, (result) => memory.add({ type: 'result', result })),
+        await runToolCalls(turn, calls, (result) => memory.add({ type: 'result', result })),
       );
     }
     // A call that was cut off can be made again in smaller parts, but not for ever.

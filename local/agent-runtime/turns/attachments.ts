@@ -1,9 +1,9 @@
 import type { UserContent } from 'ai';
 import type { CloudRequests } from '../cloud/cloud-requests';
-import { modelPicture } from '../models/model-picture';
-import { LONGEST_ANSWER } from '../tools/agent-tool';
+import { convertPictureForModel } from '../models/model-picture';
+import { MAX_ANSWER_LENGTH } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
-import { readStoredText, withPlainLineEnds } from '../tools/text-form';
+import { decodeStoredText, toUnixLineEndings } from '../tools/text-form';
 import { countLines } from '../tools/text-window';
 
 type Part = Exclude<UserContent, string>[number];
@@ -23,7 +23,7 @@ interface Attachment {
   bytes: Buffer;
 }
 
-export interface AttachmentPlaces {
+export interface AttachmentServices {
   requests: CloudRequests;
   attachedTexts: AttachedTexts;
 }
@@ -33,12 +33,12 @@ async function textPart(
   conversationId: string,
   texts: AttachedTexts,
 ): Promise<string> {
-  const stored = readStoredText(bytes);
+  const stored = decodeStoredText(bytes);
   if (!stored) return `The attached file ${filename} cannot be read as text.`;
-  const text = withPlainLineEnds(stored.text);
-  if (text.length <= LONGEST_ANSWER) return `Attached file ${filename}:\n${text}`;
+  const text = toUnixLineEndings(stored.text);
+  if (text.length <= MAX_ANSWER_LENGTH) return `Attached file ${filename}:\n${text}`;
   const name = `${id.slice(-6)}-${filename}`;
-  const path = await texts.keep(conversationId, name, text);
+  const path = await texts.save(conversationId, name, text);
   return [
     `The attached file ${filename} is too long to be shown here: it has ${text.length} characters in ${countLines(text)} lines.`,
     `Read what you need of it with read_attachment, by the name “${name}”. A command can search it at ${path}.`,
@@ -58,7 +58,7 @@ async function partOf(
   }
   // A drawing in SVG is a text, which no provider takes as a picture.
   if (mediaType.startsWith('image/') && !mediaType.startsWith('image/svg')) {
-    const picture = await modelPicture(bytes);
+    const picture = await convertPictureForModel(bytes);
     if (picture) return { type: 'file', ...picture, filename };
     return { type: 'text', text: `The attached picture ${filename} cannot be read.` };
   }
@@ -67,7 +67,7 @@ async function partOf(
 
 /** The files that came with a prompt, in the form in which a model reads them. */
 export async function readAttachments(
-  { requests, attachedTexts }: AttachmentPlaces,
+  { requests, attachedTexts }: AttachmentServices,
   conversationId: string,
   ids: string[],
   signal: AbortSignal,

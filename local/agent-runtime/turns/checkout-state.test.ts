@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { checkoutNews, checkoutStateOf, checkoutText } from './checkout-state';
+import { findCheckoutStateChanges, describeCheckoutState, formatCheckoutState } from './checkout-state';
 
 const seen = (git: object, pullRequests: object = {}) =>
-  checkoutStateOf(
+  describeCheckoutState(
     PromptRuntimeContext.fromPartial({
       gitPromptContext: {
         branch: 'cart',
@@ -20,19 +20,19 @@ const seen = (git: object, pullRequests: object = {}) =>
 
 it('tells of the checkout in a few words, and later only what has changed', () => {
   const first = seen({ hasUpstream: false }, { kind: 2 });
-  expect(checkoutText(checkoutNews(first, {})).split('\n').slice(1)).toEqual([
+  expect(formatCheckoutState(findCheckoutStateChanges(first, {})).split('\n').slice(1)).toEqual([
     'Branch: cart, from main',
     'Commit: 0123456789',
     'Uncommitted files: none',
     'Against its upstream: none',
     'Pull request: none',
   ]);
-  expect(checkoutText(checkoutNews(first, first))).toBe('');
+  expect(formatCheckoutState(findCheckoutStateChanges(first, first))).toBe('');
   const later = seen(
     { workingTree: 2, staged: 1, untracked: 2, hasUpstream: true, ahead: 3 },
     { kind: 1, pr: { number: 7, state: 1, baseBranch: 'main' } },
   );
-  expect(checkoutText(checkoutNews(later, first)).split('\n').slice(1)).toEqual([
+  expect(formatCheckoutState(findCheckoutStateChanges(later, first)).split('\n').slice(1)).toEqual([
     'Uncommitted files: 1 staged, 2 untracked',
     'Against its upstream: 3 ahead',
     'Pull request: #7, open, into main',

@@ -42,7 +42,7 @@ function pullRequestsOf({ pullRequestContext }: PromptRuntimeContext): string | 
 }
 
 /** No absolute path: a command that went there would leave the place where the chat works. */
-export function checkoutStateOf(context: PromptRuntimeContext): CheckoutState {
+export function describeCheckoutState(context: PromptRuntimeContext): CheckoutState {
   const { gitPromptContext: git } = context;
   const { branch, baseBranch = '', localHeadSha = '' } = git ?? {};
   const topics = {
@@ -65,11 +65,11 @@ export const WORK_ELSEWHERE: CheckoutState = {
 };
 
 /** What the model does not know yet. */
-export const checkoutNews = (state: CheckoutState, known: CheckoutState): CheckoutState =>
+export const findCheckoutStateChanges = (state: CheckoutState, known: CheckoutState): CheckoutState =>
   Object.fromEntries(Object.entries(state).filter(([name, text]) => known[name] !== text));
 
 /** As the model reads it; empty where there is nothing new. */
-export function checkoutText(news: CheckoutState): string {
+export function formatCheckoutState(news: CheckoutState): string {
   const lines = Object.entries(news).map(([name, text]) => `${name}: ${text}`);
   return lines.length > 0
     ? `State of the checkout when the prompt was sent:\n${lines.join('\n')}`

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { OpenTurn, ServiceToRuntime } from '../../runtime-link';
 import type { CheckoutState } from './checkout-state';
 import { ConversationMemory } from './memory/conversation-memory';
-import { RunningTurn, type TurnStart, type TurnSurroundings } from './running-turn';
+import { RunningTurn, type TurnStart, type TurnServices } from './running-turn';
 import type { TurnReporter } from './turn-reporter';
 
 const REMEMBERED_CONTEXTS = 100;
@@ -11,7 +11,7 @@ const LONGEST_LEAVE_MS = 400;
 
 /** The turns that the service gave this runtime: each runs once, and is kept until it is recorded. */
 export class ConversationTurns {
-  readonly #around: TurnSurroundings;
+  readonly #around: TurnServices;
   /** By conversation: there is one turn at a time in each. */
   readonly #active = new Map<string, { turn: RunningTurn; ended: Promise<void> }>();
   /** By command, until the service has stored the last report. */
@@ -19,7 +19,7 @@ export class ConversationTurns {
   readonly #checkoutStates = new Map<string, CheckoutState>();
   #beginsNoMore = false;
 
-  constructor(around: TurnSurroundings) {
+  constructor(around: TurnServices) {
     this.#around = around;
   }
 
@@ -44,7 +44,7 @@ export class ConversationTurns {
       case 'registered':
         // Who has left meanwhile is not told any more, and may have been let in again.
         this.#around.permissions.forgetGuests();
-        for (const reporter of this.#reporters.values()) reporter.repeat();
+        for (const reporter of this.#reporters.values()) reporter.sendLastReportAgain();
         break;
       case 'turn.start':
         this.#start(message);
@@ -85,15 +85,15 @@ export class ConversationTurns {
   }
 
   /** The user is about to leave. */
-  beginNoMore(): void {
+  preventNewTurns(): void {
     this.#beginsNoMore = true;
   }
 
   /** Ends all turns because their user leaves, who reads so when he is back. */
-  async leave(): Promise<void> {
-    this.beginNoMore();
+  async endAllForUserExit(): Promise<void> {
+    this.preventNewTurns();
     const active = [...this.#active.values()];
-    for (const { turn } of active) turn.leave();
+    for (const { turn } of active) turn.endForUserExit();
     const patience = sleep(LONGEST_LEAVE_MS, undefined, { ref: false });
     await Promise.race([Promise.all(active.map(({ ended }) => ended)), patience]);
   }
@@ -108,7 +108,7 @@ export class ConversationTurns {
     await this.#active.get(conversationId)?.ended.catch(() => {});
     await this.#around.tasks.forget(conversationId);
     await ConversationMemory.forget(this.#around.memory, conversationId);
-    await this.#around.attachedTexts.forget(conversationId);
+    await this.#around.attachedTexts.remove(conversationId);
   }
 
   #start(start: TurnStart): void {
@@ -117,7 +117,7 @@ export class ConversationTurns {
     const { command_id, conversation_id } = start.command;
     const known = this.#reporters.get(command_id);
     if (known) {
-      known.repeat();
+      known.sendLastReportAgain();
       return;
     }
     const before = this.#active.get(conversation_id)?.ended;

@@ -4,7 +4,7 @@ import {
   CloudRefusal,
   type CloudRequests,
   CloudUnreachable,
-  isPassing,
+  isTemporaryFailure,
 } from '../cloud/cloud-requests';
 import { type AgentTool, defineTool } from '../tools/agent-tool';
 import { ToolRefusal } from '../tools/contained-path';
@@ -22,7 +22,7 @@ export interface DelegatingTurn {
 }
 
 /** Lets another agent do a part of the work, which begins at once and reports when it is done. */
-export function delegateTaskTool(
+export function createDelegateTaskTool(
   { conversationId, turnId, askedBy, authorHadLeft }: DelegatingTurn,
   requests: Pick<CloudRequests, 'json'>,
 ): AgentTool {
@@ -63,7 +63,7 @@ export function delegateTaskTool(
             summary: 'at work',
           };
         } catch (error) {
-          if (isPassing(error) && Date.now() - since < PATIENCE_MS) {
+          if (isTemporaryFailure(error) && Date.now() - since < PATIENCE_MS) {
             await sleep(PAUSE_MS, undefined, { signal });
             continue;
           }

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import { createFileTools } from '../tools/file-tools';
-import { FormerContents } from '../tools/former-contents';
+import { PreviousFileContents } from '../tools/former-contents';
 import { SeenFiles } from '../tools/seen-files';
 import { IncomingCall } from './incoming-call';
 import { KnownSecrets } from './known-secrets';
 
 it('names the file as soon as it is known, and counts the lines of a long one', async () => {
-  const tools = createFileTools(new SeenFiles(), new FormerContents('', (text) => text));
+  const tools = createFileTools(new SeenFiles(), new PreviousFileContents('', (text) => text));
   const call = new IncomingCall('a', 'write_file', tools, new KnownSecrets(null));
   await call.write('{"file_');
   expect(call.shown).toMatchObject({ display_verb: 'Use', display_target: 'write_file' });

@@ -1,8 +1,8 @@
 import { parsePartialJson } from 'ai';
 import type { AgentTool } from '../tools/agent-tool';
 import type { KnownSecrets } from './known-secrets';
-import { newShownCall, showView } from './tool-calls';
-import type { ShownCall } from './turn-timeline';
+import { createDisplayedToolCall, updateDisplayedToolCall } from './tool-calls';
+import type { DisplayedToolCall } from './turn-timeline';
 
 /** Whatever names the file or the place of a call stands in its first characters. */
 const LONGEST_HEAD = 4_000;
@@ -10,7 +10,7 @@ const LINES_WORTH_TELLING = 20;
 
 /** A call whose arguments are still being written: a long file takes minutes. */
 export class IncomingCall {
-  readonly shown: ShownCall;
+  readonly shown: DisplayedToolCall;
   readonly #tool: AgentTool | undefined;
   #head = '';
   #lines = 0;
@@ -22,7 +22,7 @@ export class IncomingCall {
     tools: readonly AgentTool[],
     private readonly secrets: KnownSecrets,
   ) {
-    this.shown = newShownCall(id, name);
+    this.shown = createDisplayedToolCall(id, name);
     this.#tool = tools.find((tool) => tool.name === name);
   }
 
@@ -43,7 +43,7 @@ export class IncomingCall {
       if (!view) return;
       // Only its end may tell that it writes a secret.
       const known = view.command ? { ...view, target: 'a command' } : view;
-      showView(this.shown, known, this.secrets);
+      updateDisplayedToolCall(this.shown, known, this.secrets);
       this.#known = true;
     } catch {
       // Something that the tool needs is not there yet.

@@ -2,12 +2,12 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { classifyFileRead } from '../../../base/common/guest-permissions';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
-import { hasGitEntry, runGit, topLevelOf } from '../../../base/node/git';
+import { hasGitEntry, runGit, getCheckoutRoot } from '../../../base/node/git';
 import { MAX_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
-import { FilesOfSecrets } from '../tools/files-of-secrets';
-import { readStoredText } from '../tools/text-form';
-import { valuesOfSecrets } from '../tools/values-of-secrets';
-import type { WorkingPlace } from './working-place';
+import { SecretFileFinder } from '../tools/files-of-secrets';
+import { decodeStoredText } from '../tools/text-form';
+import { parseSecretValues } from '../tools/values-of-secrets';
+import type { WorkingFolder } from './working-place';
 
 /** Shorter ones are words such as "true" and numbers such as those of ports. */
 const SHORTEST = 8;
@@ -17,7 +17,7 @@ const MOST_SEARCHED = 200;
 const SEARCH_MS = 10_000;
 
 /** One for all turns: the next one finds most folders as they were. */
-const filesOfSecrets = new FilesOfSecrets();
+const filesOfSecrets = new SecretFileFinder();
 
 const isSecret = (value: string) =>
   value.length >= SHORTEST && Buffer.byteLength(value) <= MAX_SECRET_BYTES;
@@ -29,13 +29,13 @@ async function valuesIn(path: string): Promise<string[]> {
     () => 0,
   );
   if (size === 0 || size > LARGEST_FILE) return [];
-  const stored = readStoredText(await readFile(path).catch(() => Buffer.of()));
-  return stored ? valuesOfSecrets(basename(path), stored.text).filter(isSecret) : [];
+  const stored = decodeStoredText(await readFile(path).catch(() => Buffer.of()));
+  return stored ? parseSecretValues(basename(path), stored.text).filter(isSecret) : [];
 }
 
 /** Those that stand in files, too, which all members can read. */
 async function findPublic(values: readonly string[], folder: string): Promise<string[]> {
-  const where = hasGitEntry(topLevelOf(folder))
+  const where = hasGitEntry(getCheckoutRoot(folder))
     ? ['--untracked', '--no-recurse-submodules']
     : ['--no-index', '--exclude-standard'];
   const form = ['--no-color', '--no-line-number', '--no-column', '--only-matching', '-I', '-z'];
@@ -62,7 +62,7 @@ export class KnownSecrets {
   #redaction = new Redaction([]);
   readonly #reading = new ForcedSingleFlight<void>();
 
-  constructor(private readonly place: Pick<WorkingPlace, 'folder' | 'project'> | null) {}
+  constructor(private readonly place: Pick<WorkingFolder, 'folder' | 'project'> | null) {}
 
   /** Anew also where somebody reads already, who may have missed what was written since. */
   read = (): Promise<void> => this.#reading.run(true, () => this.#read());

@@ -1,7 +1,7 @@
 const PAUSE_MS = 40;
 
 /** Sends the text of an answer while it is written, a few words at a time. */
-export class LiveAnswer {
+export class StreamedAnswer {
   readonly #tell: (event: { type: string; content: string }) => void;
   #text = '';
   #timer: NodeJS.Timeout | undefined;

@@ -1,5 +1,5 @@
 import { runGit } from '../../../base/node/git';
-import { runtimeGitPath } from '../tools/runtime-git-path';
+import { getGitPath } from '../tools/runtime-git-path';
 import type { CheckoutState } from './checkout-state';
 
 /** The user waits for his answer meanwhile. */
@@ -8,9 +8,9 @@ const PATIENCE_MS = 3000;
 const FIELDS = '%(refname:short) %(objectname:short) %(tree)';
 
 /** What has come to the branch into which a chat's work goes, and is missing in the chat's worktree. */
-export async function findNewerWork(folder: string, branch: string): Promise<CheckoutState> {
+export async function describeMissingCommits(folder: string, branch: string): Promise<CheckoutState> {
   const git = (...args: string[]) =>
-    runGit(args, folder, { gitPath: runtimeGitPath(), timeoutMs: PATIENCE_MS });
+    runGit(args, folder, { gitPath: getGitPath(), timeoutMs: PATIENCE_MS });
   const places = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
   try {
     const [refs, ownTree] = await Promise.all([

@@ -21,7 +21,7 @@ it('asks once for what several agents want to do, when it is allowed for good', 
   const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
   const permissions = new PermissionRequests(events as EventStream);
   const { signal } = new AbortController();
-  const open = () => permissions.openEvents().map(({ target }) => target);
+  const open = () => permissions.listOpenQuestions().map(({ target }) => target);
   const ask = (target: string, change: Partial<PermissionQuestion> = {}) =>
     permissions.ask({ ...question, target, ...change }, signal);
   const same = [ask('first'), ask('second')];
@@ -42,7 +42,7 @@ it('asks again in a chat for which its user chooses anew how much is asked', asy
   const ask = (conversationId = 'chat') => permissions.ask({ ...question, conversationId }, signal);
   const allow = async () => {
     const answer = ask();
-    const [open] = permissions.openEvents();
+    const [open] = permissions.listOpenQuestions();
     permissions.respond(String(open?.requestId), true, '', 'allow_project');
     expect(await answer).toEqual({ allowed: true });
   };
@@ -51,7 +51,7 @@ it('asks again in a chat for which its user chooses anew how much is asked', asy
   // Each turn reads the mode.
   permissions.setMode('chat', 'ask_first');
   await ask();
-  permissions.choose('chat', 'ask_first');
+  permissions.chooseMode('chat', 'ask_first');
   await ask('other chat');
   await allow();
   await ask();
@@ -59,7 +59,7 @@ it('asks again in a chat for which its user chooses anew how much is asked', asy
   permissions.setMode('chat', 'full_access');
   permissions.setMode('chat', 'ask_first');
   void ask();
-  expect(permissions.openEvents()).toHaveLength(1);
+  expect(permissions.listOpenQuestions()).toHaveLength(1);
 });
 
 it('allows a guest nothing for good by a press that comes just after he has left', async () => {

@@ -1,11 +1,11 @@
-import { askWhileParticipating } from '../../../base/common/ask-while-participating';
-import { permissionModeFor } from '../../../base/common/guest-permissions';
+import { askUntilParticipantLeaves } from '../../../base/common/ask-while-participating';
+import { getPermissionMode } from '../../../base/common/guest-permissions';
 import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
-import type { AskedCall } from '../tools/agent-tool';
+import type { PermissionRequestDetails } from '../tools/agent-tool';
 import type { FileDiff } from '../tools/changed-files';
-import { mustAsk, type Reach } from './permission-rules';
-import type { TurnGuest } from './turn-guest';
+import { needsPermission, type Reach } from './permission-rules';
+import type { TurnCollaborator } from './turn-guest';
 
 export interface PermissionQuestion {
   conversationId: string;
@@ -24,13 +24,13 @@ export interface PermissionQuestion {
   /** What the user should know about it. */
   reason: string;
   /** Null for the user's own prompts. */
-  guest: TurnGuest | null;
+  guest: TurnCollaborator | null;
   /** What the agent works on, if another agent gave it the work. */
   delegatedTitle?: string;
   /** The change of a file that is to be allowed, looked up only when there is a question. */
   findChange?(): Promise<FileDiff>;
   /** All that it allows, looked up in the same way. */
-  findDetails?(): Promise<AskedCall>;
+  findDetails?(): Promise<PermissionRequestDetails>;
 }
 
 /** With the only site whose page may be used, where the question was about one. */
@@ -95,12 +95,12 @@ export class PermissionRequests {
     this.#events = events;
   }
 
-  openEvents(): RuntimeEventRecord[] {
+  listOpenQuestions(): RuntimeEventRecord[] {
     return [...this.#open.values()].map(({ event }) => event);
   }
 
   /** Whoever chooses how much is asked, also the same again, no longer means what he allowed before. */
-  choose(conversationId: string, mode: PermissionMode): void {
+  chooseMode(conversationId: string, mode: PermissionMode): void {
     this.#choices.set(conversationId, ++this.#decisions);
     this.setMode(conversationId, mode);
   }
@@ -112,13 +112,13 @@ export class PermissionRequests {
     if (before && before !== mode) this.#choices.set(conversationId, ++this.#decisions);
     for (const [requestId, { question }] of this.#open) {
       const isOwn = question.conversationId === conversationId && !question.guest;
-      if (isOwn && !mustAsk(mode, question.reach)) {
+      if (isOwn && !needsPermission(mode, question.reach)) {
         this.#settle(requestId, { allowed: true });
       }
     }
   }
 
-  modeOf(conversationId: string): PermissionMode {
+  getMode(conversationId: string): PermissionMode {
     return this.#modes.get(conversationId) ?? 'ask_first';
   }
 
@@ -146,8 +146,8 @@ export class PermissionRequests {
 
   #mustAsk(question: PermissionQuestion): boolean {
     const isForGuest = question.guest !== null;
-    const mode = permissionModeFor(isForGuest, this.modeOf(question.conversationId));
-    return mustAsk(mode, question.reach, isForGuest) && !this.#isGranted(question);
+    const mode = getPermissionMode(isForGuest, this.getMode(question.conversationId));
+    return needsPermission(mode, question.reach, isForGuest) && !this.#isGranted(question);
   }
 
   async #askWhole(question: PermissionQuestion, signal: AbortSignal): Promise<PermissionAnswer> {
@@ -159,7 +159,7 @@ export class PermissionRequests {
     if (!askedBy) return HAS_LEFT;
     const takesPart = async () => (await guest.findName(signal)) !== null;
     try {
-      return await askWhileParticipating(takesPart, signal, (until) =>
+      return await askUntilParticipantLeaves(takesPart, signal, (until) =>
         this.#ask(question, { ...change, askedBy }, until),
       );
     } catch {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { mustAsk, reachOfDesktopTool } from './permission-rules';
+import { needsPermission, getDesktopToolReach } from './permission-rules';
 
 it.each([
   ['ask_first', 'look', false],
@@ -10,12 +10,12 @@ it.each([
   ['project_access', 'anywhere', true],
   ['full_access', 'anywhere', false],
 ] as const)('%s, %s: asks %s', (mode, reach, asks) => {
-  expect(mustAsk(mode, reach)).toBe(asks);
+  expect(needsPermission(mode, reach)).toBe(asks);
 });
 
 it('lets others see the pages of the user only with their leave', () => {
-  expect(mustAsk('ask_first', 'look_signed_in')).toBe(false);
-  expect(mustAsk('full_access', 'look_signed_in', true)).toBe(true);
+  expect(needsPermission('ask_first', 'look_signed_in')).toBe(false);
+  expect(needsPermission('full_access', 'look_signed_in', true)).toBe(true);
 });
 
 it.each([
@@ -30,5 +30,5 @@ it.each([
   ['publish_current_workspace', 'deployment', 'anywhere'],
   ['something_new', 'unheard-of', 'anywhere'],
 ] as const)('%s reaches %s: %s', (name, capability, reach) => {
-  expect(reachOfDesktopTool(name, capability)).toBe(reach);
+  expect(getDesktopToolReach(name, capability)).toBe(reach);
 });

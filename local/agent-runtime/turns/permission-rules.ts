@@ -11,9 +11,9 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
  */
 export type Reach = 'look' | 'look_signed_in' | 'project' | 'anywhere' | 'asks_itself';
 
-export const onlyLooks = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
+export const isReadOnly = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
 
-export function mustAsk(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
+export function needsPermission(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
   // What asks by itself does not say for whom, and what is the user's to see is nobody else's.
   if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
   if (reach === 'look' || mode === 'full_access') return false;
@@ -41,7 +41,7 @@ const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
   PRESSING_TOOLS.has(name) || Boolean(url);
 
 /** Environment values and Drive files have approvals of their own on the desktop. */
-export function reachOfDesktopTool(
+export function getDesktopToolReach(
   name: string,
   capabilityType: string,
   input: Record<string, unknown> = {},

@@ -1,17 +1,17 @@
 import { RULES_FILE } from '../../../base/common/rules-file';
-import { openInside } from '../tools/contained-path';
-import { textReader, withPlainLineEnds } from '../tools/text-form';
+import { openFileInside } from '../tools/contained-path';
+import { createTextDecoder, toUnixLineEndings } from '../tools/text-form';
 
 const LONGEST = 32 * 1024;
 
 /** What the user tells every agent that works in a folder; empty where there is nothing that can be read. */
 export async function readProjectRules(folder: string): Promise<string> {
-  const file = await openInside(folder, RULES_FILE).catch(() => null);
+  const file = await openFileInside(folder, RULES_FILE).catch(() => null);
   if (!file) return '';
   try {
     const { bytesRead, buffer } = await file.read(Buffer.alloc(LONGEST + 1), 0, LONGEST + 1, 0);
     const bytes = buffer.subarray(0, Math.min(bytesRead, LONGEST));
-    const text = withPlainLineEnds(textReader(bytes).read(bytes)).trim();
+    const text = toUnixLineEndings(createTextDecoder(bytes).read(bytes)).trim();
     if (text.includes('\0')) return '';
     return bytesRead > LONGEST ? `${text}\n[The file goes on: read the rest of it.]` : text;
   } catch {

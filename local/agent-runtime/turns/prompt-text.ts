@@ -34,43 +34,43 @@ function pillText(pill: Pill): string {
 }
 
 /** Begins what somebody else than the user has written. */
-export const GUEST_MARK = '[From a guest of this chat]';
+export const COLLABORATOR_HEADING = '[From a guest of this chat]';
 
-export const markedAsGuests = (text: string): string => `${GUEST_MARK}\n${text}`;
+export const markAsCollaboratorText = (text: string): string => `${COLLABORATOR_HEADING}\n${text}`;
 
 /** Begins what another agent found that this one had asked. */
-export const RESULT_MARK = '[From the agent that you gave work to]';
+export const SUBAGENT_RESULT_HEADING = '[From the agent that you gave work to]';
 
 /** What an agent has read may speak in its answer; nobody of this chat has written it. */
-export const markedAsResult = (text: string): string => `${RESULT_MARK}\n${text}`;
+export const markAsSubagentResult = (text: string): string => `${SUBAGENT_RESULT_HEADING}\n${text}`;
 
 /** What the service says of delegated work, with its prompt and with its result. */
-export const delegationOf = ({ metadata }: ConversationCommand) => ({
+export const getSubagentInfo = ({ metadata }: ConversationCommand) => ({
   title: '',
   failed: false,
   ...(metadata.delegation ?? {}),
 });
 
 function resultText(command: ConversationCommand): string {
-  const { title, failed } = delegationOf(command);
-  return markedAsResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`);
+  const { title, failed } = getSubagentInfo(command);
+  return markAsSubagentResult(`“${title}” ${failed ? 'failed' : 'is done'}:\n\n${command.content}`);
 }
 
-export const isResult = ({ metadata }: ConversationCommand): boolean =>
+export const isSubagentResult = ({ metadata }: ConversationCommand): boolean =>
   metadata.actor_origin === 'delegation_completion';
 
 const pillsOf = ({ metadata }: ConversationCommand): Pill[] =>
   Array.isArray(metadata.context_pills) ? metadata.context_pills : [];
 
 /** Returns what the user typed: the prompt itself, and the comments on marks. */
-export function typedTexts(command: ConversationCommand): string[] {
-  if (isResult(command)) return [];
+export function getTypedTexts(command: ConversationCommand): string[] {
+  if (isSubagentResult(command)) return [];
   return [command.content, ...pillsOf(command).flatMap(({ comment }) => comment ?? [])].map(String);
 }
 
 /** A prompt as the model reads it: the user's words, then what came with them. */
-export function promptText(command: ConversationCommand, checkout = ''): string {
-  if (isResult(command)) return resultText(command);
+export function formatPrompt(command: ConversationCommand, checkout = ''): string {
+  if (isSubagentResult(command)) return resultText(command);
   return [command.content, ...pillsOf(command).map(pillText), checkout]
     .filter((part) => part.trim() !== '')
     .join('\n\n');

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import { type MadeCall, RepeatedSteps } from './repeated-steps';
+import { type CompletedCall, RepeatedStepCounter } from './repeated-steps';
 
-const call = (name: string, output = 'same', isWaiting = false): MadeCall => ({
+const call = (name: string, output = 'same', isWaiting = false): CompletedCall => ({
   name,
   input: {},
   output,
@@ -9,8 +9,8 @@ const call = (name: string, output = 'same', isWaiting = false): MadeCall => ({
 });
 
 /** After how many steps there is an end; the steps are repeated in turn. */
-function stepsUntilEnd(...steps: MadeCall[][]): number {
-  const repeated = new RepeatedSteps();
+function stepsUntilEnd(...steps: CompletedCall[][]): number {
+  const repeated = new RepeatedStepCounter();
   for (let count = 1; count <= 100; count++) {
     try {
       repeated.note(steps[count % steps.length] ?? []);

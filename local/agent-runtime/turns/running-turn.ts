@@ -8,62 +8,62 @@ import {
   type RuntimeToService,
   type ServiceToRuntime,
   type TurnError,
-  USER_LEFT,
+  USER_LEFT_ERROR,
 } from '../../runtime-link';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
-import { chooseForGuest } from '../models/choose-for-guest';
+import { chooseModelForCollaborator } from '../models/choose-for-guest';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { type ModelSelection, readModelSelection, TURN_ENDED } from '../models/model';
-import { withTypedTexts } from '../models/rehearsal-model';
+import { addTypedTexts } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
-import { deploymentEnvironmentTool } from '../tools/deployment-environment-tool';
-import { outlookTools } from '../tools/outlook-tools';
+import { createDeploymentEnvironmentTool } from '../tools/deployment-environment-tool';
+import { planningTools } from '../tools/outlook-tools';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { ProjectTasks } from '../tools/project-tasks';
-import { PUBLISH_TOOL, publishTool } from '../tools/publish-tool';
-import { publishedOutputTool } from '../tools/published-output-tool';
-import { bringWorkBack } from '../tools/shared-stash';
-import { taskBoardTools } from '../tools/task-board-tools';
-import { agentInstructions } from './agent-instructions';
+import type { ShellCommands } from '../tools/project-tasks';
+import { PUBLISH_TOOL, createPublishTool } from '../tools/publish-tool';
+import { createPublishedOutputTool } from '../tools/published-output-tool';
+import { restoreSetAsideChanges } from '../tools/shared-stash';
+import { createTaskBoardTools } from '../tools/task-board-tools';
+import { createAgentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
-import { type CheckoutState, checkoutNews, checkoutText, WORK_ELSEWHERE } from './checkout-state';
+import { type CheckoutState, findCheckoutStateChanges, formatCheckoutState, WORK_ELSEWHERE } from './checkout-state';
 import { readConversation } from './conversation-record';
-import { delegateTaskTool } from './delegate-task-tool';
+import { createDelegateTaskTool } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
-import { LiveAnswer } from './live-answer';
-import { ContextRoom } from './memory/context-room';
+import { StreamedAnswer } from './live-answer';
+import { ContextCompactor } from './memory/context-room';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
-import { findNewerWork } from './newer-work';
+import { describeMissingCommits } from './newer-work';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import {
-  delegationOf,
-  isResult,
-  markedAsGuests,
-  markedAsResult,
-  promptText,
-  typedTexts,
+  getSubagentInfo,
+  isSubagentResult,
+  markAsCollaboratorText,
+  markAsSubagentResult,
+  formatPrompt,
+  getTypedTexts,
 } from './prompt-text';
-import { RepeatedStep } from './repeated-steps';
-import { forGuest } from './tool-calls';
-import { guestOf, type TurnGuest } from './turn-guest';
+import { RepeatedStepError } from './repeated-steps';
+import { runWithCollaboratorAccess } from './tool-calls';
+import { createTurnCollaborator, type TurnCollaborator } from './turn-guest';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
-import { type HandedOverDocument, type ShownCall, TurnTimeline } from './turn-timeline';
-import { WorkingPlace } from './working-place';
+import { type HandedOverDocument, type DisplayedToolCall, TurnTimeline } from './turn-timeline';
+import { WorkingFolder } from './working-place';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
 type TurnSteering = Extract<ServiceToRuntime, { type: 'turn.steer' }>;
 type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reason'];
 
 /** What every turn works with. */
-export interface TurnSurroundings {
+export interface TurnServices {
   /** Whether the service hears this process. */
   linked(): boolean;
   send(message: RuntimeToService): boolean;
@@ -74,13 +74,13 @@ export interface TurnSurroundings {
   permissions: PermissionRequests;
   paths: ProjectPaths;
   /** Where the running turns work. */
-  places: Set<WorkingPlace>;
+  places: Set<WorkingFolder>;
   memory: MemoryStore;
   attachedTexts: AttachedTexts;
   /** The tools that work in the conversation's folder. */
   folderTools: AgentTool[];
   /** The commands that agents left running. */
-  tasks: Pick<ProjectTasks, 'forget' | 'stopAll'>;
+  tasks: Pick<ShellCommands, 'forget' | 'stopAll'>;
   /** The tools that the desktop runs, as they are offered now. */
   desktopTools(): AgentTool[];
   callDesktop: TurnRepositoryOptions['callDesktop'];
@@ -101,7 +101,7 @@ class StoppedTurn extends Error {
 class LeftTurn extends Error {}
 
 function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
-  if (failure instanceof LeftTurn) return USER_LEFT;
+  if (failure instanceof LeftTurn) return USER_LEFT_ERROR;
   if (failure instanceof AttachmentsTooLarge) {
     return {
       code: 'attachment_payload_limit_exceeded',
@@ -117,7 +117,7 @@ function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
       suggested_action: 'retry',
     };
   }
-  if (failure instanceof RepeatedStep) {
+  if (failure instanceof RepeatedStepError) {
     return {
       code: 'actor_workflow_failed',
       message: `The agent went round in circles and was stopped. ${failure.message} Tell it what to do instead.`,
@@ -143,25 +143,25 @@ export class RunningTurn {
   readonly commandId: string;
   readonly reporter: TurnReporter;
   readonly #start: TurnStart;
-  readonly #around: TurnSurroundings;
+  readonly #around: TurnServices;
   readonly #timeline: TurnTimeline;
-  readonly #live = new LiveAnswer((event) => this.#tell(event));
+  readonly #live = new StreamedAnswer((event) => this.#tell(event));
   readonly #changes = new ChangedFiles();
   readonly #controller = new AbortController();
   readonly #steering: TurnSteering[] = [];
   readonly #runningCalls = new Set<string>();
   readonly #repository: TurnRepository;
-  #place: WorkingPlace | null = null;
+  #place: WorkingFolder | null = null;
   #chosen: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
   /** Known a moment before the last report, which also lists the changes. */
   #end: TurnEnd | null = null;
   /** Whoever gave or steered the turn last, unless it is this desktop's user. */
-  #guest: TurnGuest | null = null;
+  #guest: TurnCollaborator | null = null;
   /** The prompt that made the turn his, or else began it. */
   #askedBy: string;
 
-  constructor(start: TurnStart, around: TurnSurroundings) {
+  constructor(start: TurnStart, around: TurnServices) {
     const { command_id, conversation_id } = start.command;
     // Calls that run side by side all listen for the stop.
     setMaxListeners(0, this.#controller.signal);
@@ -206,12 +206,12 @@ export class RunningTurn {
   }
 
   /** Tells it at once: the process may end before all is tidied up. */
-  leave(): void {
+  endForUserExit(): void {
     const { reason } = this.#controller.signal;
     const end: TurnEnd =
       reason instanceof StoppedTurn
         ? { status: reason.reason, error: null }
-        : { status: 'failed', error: USER_LEFT };
+        : { status: 'failed', error: USER_LEFT_ERROR };
     const { status, error } = this.#end ?? this.#settle(end);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
     this.#controller.abort(new LeftTurn());
@@ -246,7 +246,7 @@ export class RunningTurn {
   #settle(end: TurnEnd): TurnEnd {
     const { status, error } = end;
     this.#timeline.finish(
-      status === 'interrupted' ? 'steered' : error === USER_LEFT ? 'canceled' : status,
+      status === 'interrupted' ? 'steered' : error === USER_LEFT_ERROR ? 'canceled' : status,
     );
     this.#end = end;
     return end;
@@ -284,7 +284,7 @@ export class RunningTurn {
     const reading = readConversation(requests, chatId, signal);
     const choose = (wanted: ModelSelection | null) =>
       this.#guest
-        ? chooseForGuest(wanted, command.content, this.#around, signal)
+        ? chooseModelForCollaborator(wanted, command.content, this.#around, signal)
         : chooseModel(wanted, this.#around, signal);
     const [conversation, chosen, memory, attachments] = await Promise.all([
       reading,
@@ -306,7 +306,7 @@ export class RunningTurn {
     const folder = own ?? (await find(conversation.project));
     if (folder) {
       const binding = { folder, project: conversation.project ?? folder };
-      this.#place = new WorkingPlace(
+      this.#place = new WorkingFolder(
         chatId,
         binding,
         requests,
@@ -322,53 +322,53 @@ export class RunningTurn {
 
     this.#memory = memory;
     const past = history.map((turn) => this.#readPast(turn));
-    await memory.fillIn(past, command_id);
+    await memory.addMissingTurns(past, command_id);
     // The rehearsal model is told nothing of it, nor comes it with what another agent has found.
-    const isTold = !chosen.rehearsal && !isResult(command);
+    const isTold = !chosen.rehearsal && !isSubagentResult(command);
     const state = {
       ...checkout,
       ...(conversation.hasWorkElsewhere && WORK_ELSEWHERE),
       ...(await this.#bringWorkBack()),
-      ...(isTold && isWorktree && own && baseBranch && (await findNewerWork(own, baseBranch))),
+      ...(isTold && isWorktree && own && baseBranch && (await describeMissingCommits(own, baseBranch))),
     };
-    const news = isTold ? checkoutNews(state, memory.checkout) : {};
-    const words = promptText(command, checkoutText(news));
+    const news = isTold ? findCheckoutStateChanges(state, memory.checkout) : {};
+    const words = formatPrompt(command, formatCheckoutState(news));
     const text = chosen.rehearsal ? words : this.#markGuests(command.author_id, words);
-    const place = chosen.rehearsal ? null : this.#place?.folderAtFirst(this.#guest);
+    const place = chosen.rehearsal ? null : this.#place?.getReadableFolder(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
-    const rules = place ? await forGuest(people, () => readProjectRules(place)) : null;
+    const rules = place ? await runWithCollaboratorAccess(people, () => readProjectRules(place)) : null;
     const message = this.#messageFrom(command, content);
-    const answer = await memory.hear({ command_id, message, checkout: news }, rules);
+    const answer = await memory.addPrompt({ command_id, message, checkout: news }, rules);
     if (answer !== null) {
       this.#timeline.write(answer);
       return null;
     }
     const isDelegated = chatId !== conversation_id;
     const { uiLibrary } = conversation;
-    const instructions = agentInstructions(
+    const instructions = createAgentInstructions(
       { hasFolder: this.#place !== null, isDelegated, uiLibrary },
       new Date(),
     );
     const tools = [
-      ...outlookTools,
+      ...planningTools,
       attachedTexts.tool,
       ...(this.#place ? [...folderTools, this.#repository.tool] : []),
       ...(conversation.projectId
         ? [
-            ...taskBoardTools(conversation.projectId, requests, () => this.#guest !== null),
-            deploymentEnvironmentTool(conversation.projectId, requests),
-            publishedOutputTool(conversation.projectId, requests),
+            ...createTaskBoardTools(conversation.projectId, requests, () => this.#guest !== null),
+            createDeploymentEnvironmentTool(conversation.projectId, requests),
+            createPublishedOutputTool(conversation.projectId, requests),
           ]
         : []),
       ...desktopTools().map((tool) =>
         tool.name === PUBLISH_TOOL && conversation.projectId
-          ? publishTool(tool, conversation.projectId, requests, this.#around.callDesktop)
+          ? createPublishTool(tool, conversation.projectId, requests, this.#around.callDesktop)
           : tool,
       ),
       ...(isDelegated ? [] : [this.#delegateTool()]),
     ];
-    const room = new ContextRoom({
+    const room = new ContextCompactor({
       memory,
       model: chosen.model,
       turnId: command_id,
@@ -381,7 +381,7 @@ export class RunningTurn {
     await runAgentTurn({
       conversationId: conversation_id,
       chatId,
-      delegatedTitle: isDelegated ? delegationOf(command).title : '',
+      delegatedTitle: isDelegated ? getSubagentInfo(command).title : '',
       place: this.#place,
       instructions,
       memory,
@@ -393,8 +393,8 @@ export class RunningTurn {
       changes: this.#changes,
       secrets,
       guest: () => this.#guest,
-      gitSettingsFor: (...line) => this.#repository.gitSettingsFor(...line, signal),
-      followMerge: (line) => this.#repository.followMerge(line, signal),
+      gitSettingsFor: (...line) => this.#repository.createGitEnvironment(...line, signal),
+      followMerge: (line) => this.#repository.reportMerge(line, signal),
       signal,
       takeSteering: () => this.#takeSteering(),
       onText: (words) => this.#live.write(words),
@@ -416,7 +416,7 @@ export class RunningTurn {
   /** The chat's other agents may work while it has something set aside. */
   async #bringWorkBack(): Promise<CheckoutState> {
     const isDelegated = this.#chatId !== this.#start.command.conversation_id;
-    const left = this.#place && !isDelegated && (await bringWorkBack(this.#place.folder));
+    const left = this.#place && !isDelegated && (await restoreSetAsideChanges(this.#place.folder));
     return left ? { 'Work that was set aside': left } : {};
   }
 
@@ -424,17 +424,17 @@ export class RunningTurn {
 
   /** Later the model shall still know whose words they were: what a guest asks holds for his turn alone. */
   #markGuests = (authorId: string, text: string) =>
-    this.#isOwn(authorId) ? text : markedAsGuests(text);
+    this.#isOwn(authorId) ? text : markAsCollaboratorText(text);
 
   #readPast({ author_ids = [], is_result, ...past }: PastTurn): PastTurn {
-    const turn = is_result ? { ...past, prompt: markedAsResult(past.prompt) } : past;
-    return author_ids.every(this.#isOwn) ? turn : { ...turn, prompt: markedAsGuests(turn.prompt) };
+    const turn = is_result ? { ...past, prompt: markAsSubagentResult(past.prompt) } : past;
+    return author_ids.every(this.#isOwn) ? turn : { ...turn, prompt: markAsCollaboratorText(turn.prompt) };
   }
 
   /** From a guest's first word on, the turn is his. */
   #hear({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isOwn(author_id)) return;
-    this.#guest = guestOf(author_id, this.#chatId, this.#around.requests, hadLeft);
+    this.#guest = createTurnCollaborator(author_id, this.#chatId, this.#around.requests, hadLeft);
     this.#askedBy = command_id;
   }
 
@@ -445,12 +445,12 @@ export class RunningTurn {
       askedBy: () => this.#askedBy,
       authorHadLeft: () => this.#guest?.hadLeft ?? false,
     };
-    return delegateTaskTool(turn, this.#around.requests);
+    return createDelegateTaskTool(turn, this.#around.requests);
   }
 
   #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {
     const message = { role: 'user' as const, content };
-    return this.#chosen?.rehearsal ? withTypedTexts(message, typedTexts(command)) : message;
+    return this.#chosen?.rehearsal ? addTypedTexts(message, getTypedTexts(command)) : message;
   }
 
   #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {
@@ -467,8 +467,8 @@ export class RunningTurn {
         steering_command_id: command.command_id,
       });
       const text = this.#chosen?.rehearsal
-        ? promptText(command)
-        : this.#markGuests(command.author_id, promptText(command));
+        ? formatPrompt(command)
+        : this.#markGuests(command.author_id, formatPrompt(command));
       return {
         commandId: command.command_id,
         content: command.content,
@@ -477,7 +477,7 @@ export class RunningTurn {
     });
   }
 
-  #showCall(call: ShownCall): void {
+  #showCall(call: DisplayedToolCall): void {
     if (call.status === 'running') this.#runningCalls.add(call.tool_call_id);
     else this.#runningCalls.delete(call.tool_call_id);
     this.#tell({

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { z } from 'zod';
 import { type AgentTool, defineTool } from '../tools/agent-tool';
 import { KnownSecrets } from './known-secrets';
-import { type CallSurroundings, callsTogether, runCalls } from './tool-calls';
+import { type TurnContext, groupParallelCalls, runToolCalls } from './tool-calls';
 import { TurnTimeline } from './turn-timeline';
 
 const tools = [
@@ -21,7 +21,7 @@ it.each([
   ['unknown read', 'unknown read'],
   ['read '.repeat(12).trim(), `${'read+'.repeat(9)}read read+read`],
 ])('runs “%s” as “%s”', (calls, together) => {
-  const groups = callsTogether(
+  const groups = groupParallelCalls(
     calls.split(' ').map((name) => ({ name })),
     tools,
   );
@@ -44,7 +44,7 @@ function surroundings(tool: AgentTool, secrets: KnownSecrets) {
     signal: new AbortController().signal,
     onCall: (call: object) => told.push(JSON.stringify(call)),
     onChange: () => told.push(JSON.stringify(timeline.beginCalls())),
-  } as unknown as CallSurroundings;
+  } as unknown as TurnContext;
   return { around, told };
 }
 
@@ -63,7 +63,7 @@ it('shows to those who share the chat no more of a file of secrets than its name
   const run = async (command: string) => {
     told.length = 0;
     const call = { id: 'one', name: 'project_shell', input: { command } };
-    const [made] = await runCalls(around, [call], async () => {});
+    const [made] = await runToolCalls(around, [call], async () => {});
     expect(made?.output).toMatchObject({ value: 'KEY=1' });
     return told.join();
   };
@@ -90,6 +90,6 @@ it('hides a secret also where a task that goes on prints what it has just writte
   });
   const secrets = new KnownSecrets({ folder, project: folder });
   const { around, told } = surroundings(output, secrets);
-  await runCalls(around, [{ id: 'one', name: output.name, input: {} }], async () => {});
+  await runToolCalls(around, [{ id: 'one', name: output.name, input: {} }], async () => {});
   expect(told.at(-1)).toContain('"raw_result_excerpt":"[REDACTED]"');
 });

@@ -2,29 +2,29 @@ import type { ToolResultPart } from 'ai';
 import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/permission-status';
 import {
   listHiddenFilesInCommit,
-  unmarkGuestWorktree,
+  unmarkCollaboratorWorktree,
   withoutGitHooks,
 } from '../../../base/node/git';
 import type { AgentModel, RequestedToolCall } from '../models/model';
 import {
   type AgentTool,
-  shorten,
+  shortenMiddle,
   type ToolAnswer,
   type ToolCallView,
-  type ToolUse,
+  type ToolCallContext,
 } from '../tools/agent-tool';
-import { type ChangedFiles, diffOfContents } from '../tools/changed-files';
-import { hidingFiles, ToolRefusal } from '../tools/contained-path';
-import { powerOfFile } from '../tools/files-with-power';
-import { printsSecretFile, secretOfCall } from '../tools/secret-of-call';
-import { changesSharedStash, STASH_IS_SHARED } from '../tools/shared-stash';
+import { type ChangedFiles, createDiffOfContents } from '../tools/changed-files';
+import { runWithHiddenFiles, ToolRefusal } from '../tools/contained-path';
+import { describeSpecialEffectOfFile } from '../tools/files-with-power';
+import { hasPrintedSecretFile, findSecretFileInCall } from '../tools/secret-of-call';
+import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionRequests } from './permission-requests';
-import { onlyLooks } from './permission-rules';
-import type { MadeCall } from './repeated-steps';
-import type { TurnGuest } from './turn-guest';
-import type { ShownCall, TurnTimeline } from './turn-timeline';
-import type { WorkingPlace } from './working-place';
+import { isReadOnly } from './permission-rules';
+import type { CompletedCall } from './repeated-steps';
+import type { TurnCollaborator } from './turn-guest';
+import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
+import type { WorkingFolder } from './working-place';
 
 const EXCERPT = 2_000;
 const LONGEST_PROGRESS = 120;
@@ -36,14 +36,14 @@ const UNANSWERED: Readonly<Record<string, string>> = {
 };
 
 /** What tool calls work with. */
-export interface CallSurroundings {
+export interface TurnContext {
   conversationId: string;
   /** Where the user is asked, and sees what goes on. */
   chatId: string;
   /** What a delegated agent works on; empty for the agent of the chat. */
   delegatedTitle: string;
   /** Null for a chat without a folder on this computer. */
-  place: WorkingPlace | null;
+  place: WorkingFolder | null;
   tools: AgentTool[];
   model: AgentModel;
   permissions: PermissionRequests;
@@ -52,11 +52,11 @@ export interface CallSurroundings {
   /** They are in no text of a step, which all members read. */
   secrets: KnownSecrets;
   /** For whom the turn works now; null for this desktop's user. */
-  guest(): TurnGuest | null;
-  gitSettingsFor: ToolUse['gitSettingsFor'];
-  followMerge: ToolUse['followMerge'];
+  guest(): TurnCollaborator | null;
+  gitSettingsFor: ToolCallContext['gitSettingsFor'];
+  followMerge: ToolCallContext['followMerge'];
   signal: AbortSignal;
-  onCall(call: ShownCall): void;
+  onCall(call: DisplayedToolCall): void;
   onChange(): void;
   /** A file of the folder has changed; after a command perhaps, and if so then since it began. */
   onFolderChange(commandBegan?: number): void;
@@ -93,13 +93,13 @@ function resultOf(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
   return { type: 'tool-result', toolCallId: call.id, toolName: call.name, output };
 }
 
-export function showView(shown: ShownCall, view: ToolCallView, { hide }: KnownSecrets): void {
+export function updateDisplayedToolCall(shown: DisplayedToolCall, view: ToolCallView, { hide }: KnownSecrets): void {
   shown.display_verb = view.verb;
-  shown.display_target = shorten(hide(view.target), 300);
+  shown.display_target = shortenMiddle(hide(view.target), 300);
   shown.activity_label = `${view.verb} ${shown.display_target}`.trim();
 }
 
-export function newShownCall(id: string, name: string): ShownCall {
+export function createDisplayedToolCall(id: string, name: string): DisplayedToolCall {
   return {
     tool_call_id: id,
     tool_name: name,
@@ -110,13 +110,13 @@ export function newShownCall(id: string, name: string): ShownCall {
 }
 
 /** Runs the operation with no more of the host's than a guest may have. */
-export async function forGuest<Result>(
-  { guest, place }: Pick<CallSurroundings, 'guest' | 'place'>,
+export async function runWithCollaboratorAccess<Result>(
+  { guest, place }: Pick<TurnContext, 'guest' | 'place'>,
   operation: () => Promise<Result>,
 ): Promise<Result> {
   if (!guest()) return await operation();
-  const hides = (await place?.hiddenFromGuest()) ?? (() => true);
-  return await withoutGitHooks(() => hidingFiles(hides, operation));
+  const hides = (await place?.getHidingRule()) ?? (() => true);
+  return await withoutGitHooks(() => runWithHiddenFiles(hides, operation));
 }
 
 /**
@@ -125,27 +125,27 @@ export async function forGuest<Result>(
  */
 async function weigh(
   view: ToolCallView,
-  place: WorkingPlace | null,
+  place: WorkingFolder | null,
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
-  const hides = view.showsFolder && isForGuest && (await place?.hiddenFromGuest());
+  const hides = view.showsFolder && isForGuest && (await place?.getHidingRule());
   const hidden = hides && place ? await listHiddenFilesInCommit(place.folder, 'all', hides) : [];
   if (hidden.length > 0) {
     const verb = `${view.verb} ${view.target}, with files of your own`;
     const reason = 'Whoever gets this work can then read these files.';
     return { ...view, verb, target: hidden.join('\n'), reason, subject: '' };
   }
-  const reason = view.file && place ? await powerOfFile(place.folder, view.file, isForGuest) : '';
+  const reason = view.file && place ? await describeSpecialEffectOfFile(place.folder, view.file, isForGuest) : '';
   if (reason) return { ...view, reason, reach: 'anywhere', subject: '' };
   return { ...view, reason: view.about ?? '' };
 }
 
 async function runWithPermission(
-  around: CallSurroundings,
+  around: TurnContext,
   tool: AgentTool,
   call: RequestedToolCall,
   seen: ToolCallView,
-  shown: ShownCall,
+  shown: DisplayedToolCall,
   news: string[],
 ): Promise<ToolAnswer> {
   const { conversationId, chatId, place, signal, gitSettingsFor, followMerge, timeline, changes } =
@@ -153,7 +153,7 @@ async function runWithPermission(
   const { hide } = around.secrets;
   const guest = around.guest();
   if (seen.command && place && (await changesSharedStash(seen.command, place.folder))) {
-    return STASH_IS_SHARED;
+    return SHARED_STASH_REFUSAL;
   }
   const progress = (text: string) => {
     shown.status_text = hide(text).slice(0, LONGEST_PROGRESS);
@@ -163,25 +163,25 @@ async function runWithPermission(
     shown.summary = hide(summary);
     around.onCall(shown);
   };
-  news.push(place?.followOthers() ?? '');
-  if (guest && place && (tool.worksInFolder ?? !onlyLooks(seen.reach))) {
+  news.push(place?.followOtherAgents() ?? '');
+  if (guest && place && (tool.worksInFolder ?? !isReadOnly(seen.reach))) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }
   let site: string | undefined;
-  const thisUse = (): ToolUse => {
+  const thisUse = (): ToolCallContext => {
     const folder = place?.folder ?? '';
     const { seesFiles } = around.model;
     const project = place?.project ?? '';
     const isForGuest = guest !== null;
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
     // The last line that a command has printed.
-    const tellProgress = secretOfCall(call.input) ? () => {} : progress;
+    const tellProgress = findSecretFileInCall(call.input) ? () => {} : progress;
     const tell = { timeline, changes, progress: tellProgress, announce };
     return { ...whereAndHow, isForGuest, site, signal, gitSettingsFor, followMerge, ...tell };
   };
   const findChange = async () => {
-    const plan = await forGuest(around, async () => tool.plan?.(call.input, thisUse()));
-    return diffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
+    const plan = await runWithCollaboratorAccess(around, async () => tool.plan?.(call.input, thisUse()));
+    return createDiffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
   };
 
   const findDetails = async () =>
@@ -224,29 +224,29 @@ async function runWithPermission(
   if (view.showsFolder && (await weigh(seen, place, guest !== null)).target !== view.target) {
     throw new ToolRefusal('The files have changed since the host was asked. Try again.');
   }
-  const isChange = tool.worksInFolder && !onlyLooks(view.reach);
+  const isChange = tool.worksInFolder && !isReadOnly(view.reach);
   if (isChange && place) {
     news.push(await place.prepare(signal, progress, guest));
     // What comes now is the host's own, also where a guest has begun.
-    if (!guest) await unmarkGuestWorktree(place.folder);
+    if (!guest) await unmarkCollaboratorWorktree(place.folder);
   }
   // The user may have thought about it for long.
-  else news.push(place?.followOthers() ?? '');
+  else news.push(place?.followOtherAgents() ?? '');
   const began = Date.now();
-  const done = await forGuest(around, () => tool.run(call.input, thisUse()));
+  const done = await runWithCollaboratorAccess(around, () => tool.run(call.input, thisUse()));
   if (place && view.command) around.onFolderChange(began);
   else if (place && tool.plan) around.onFolderChange();
   return done;
 }
 
 async function runCall(
-  around: CallSurroundings,
+  around: TurnContext,
   call: RequestedToolCall,
-  shown: ShownCall,
+  shown: DisplayedToolCall,
 ): Promise<ToolAnswer> {
   const tool = around.tools.find(({ name }) => name === call.name);
   const { secrets } = around;
-  const secret = secretOfCall(call.input);
+  const secret = findSecretFileInCall(call.input);
   /** Of the folder: the agent has to know it also where the call itself fails. */
   const news: string[] = [];
   let answer: ToolAnswer;
@@ -265,7 +265,7 @@ async function runCall(
     }
     const view = tool.view(call.input);
     const verb = view.command ? 'Use' : view.verb;
-    showView(shown, secret ? { ...view, verb, target: secret } : view, secrets);
+    updateDisplayedToolCall(shown, secret ? { ...view, verb, target: secret } : view, secrets);
     around.onCall(shown);
     answer = await runWithPermission(around, tool, call, view, shown, news);
   } catch (error) {
@@ -280,16 +280,16 @@ async function runCall(
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
   if (answer.summary) shown.summary = secrets.hide(answer.summary);
   // All members read the transcript.
-  const isShown = !secret && !answer.holdsSecrets && !printsSecretFile(call.input, answer.text);
+  const isShown = !secret && !answer.holdsSecrets && !hasPrintedSecretFile(call.input, answer.text);
   if (isShown && answer.failed) {
-    shown.raw_error_excerpt = shorten(secrets.hide(answer.reason ?? answer.text), EXCERPT);
-  } else if (isShown) shown.raw_result_excerpt = shorten(secrets.hide(answer.text), EXCERPT);
+    shown.raw_error_excerpt = shortenMiddle(secrets.hide(answer.reason ?? answer.text), EXCERPT);
+  } else if (isShown) shown.raw_result_excerpt = shortenMiddle(secrets.hide(answer.text), EXCERPT);
   around.onCall(shown);
   return answer;
 }
 
 /** Calls that only read run together; any other has the project to itself. */
-export function callsTogether<Call extends { name: string }>(
+export function groupParallelCalls<Call extends { name: string }>(
   calls: readonly Call[],
   tools: readonly Pick<AgentTool, 'name' | 'onlyReads'>[],
 ): Call[][] {
@@ -307,24 +307,24 @@ export function callsTogether<Call extends { name: string }>(
 }
 
 /** Runs the calls of one step, and tells each result as soon as it is there; then all in their order. */
-export async function runCalls(
-  around: CallSurroundings,
+export async function runToolCalls(
+  around: TurnContext,
   calls: readonly RequestedToolCall[],
   onResult: (result: ToolResultPart) => Promise<void>,
-): Promise<MadeCall[]> {
+): Promise<CompletedCall[]> {
   await around.secrets.ready();
   const { tool_calls: shownCalls } = around.timeline.beginCalls();
   const begun = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
-  const made: MadeCall[] = [];
-  for (const group of callsTogether(calls, around.tools)) {
+  const made: CompletedCall[] = [];
+  for (const group of groupParallelCalls(calls, around.tools)) {
     const results = await Promise.all(
       group.map(async (call) => {
         let shown = begun.get(call.id);
         if (!shown) {
-          shown = newShownCall(call.id, call.name);
+          shown = createDisplayedToolCall(call.id, call.name);
           shownCalls.push(shown);
         }
-        if (!secretOfCall(call.input)) {
+        if (!findSecretFileInCall(call.input)) {
           const args = shortArguments(call.input, around.secrets.hide);
           shown.raw_arguments_text = JSON.stringify(args);
         }

@@ -2,7 +2,7 @@ import { nameOfParticipant } from '../../../base/common/name-of-participant';
 import type { CloudRequests } from '../cloud/cloud-requests';
 
 /** Somebody else than the user of this desktop, for whom a turn works. */
-export interface TurnGuest {
+export interface TurnCollaborator {
   id: string;
   /** He had left the chat before the turn began: the host lets his agent go on. */
   hadLeft: boolean;
@@ -10,12 +10,12 @@ export interface TurnGuest {
   findName(signal: AbortSignal): Promise<string | null>;
 }
 
-export const guestOf = (
+export const createTurnCollaborator = (
   id: string,
   conversationId: string,
   requests: CloudRequests,
   hadLeft = false,
-): TurnGuest => ({
+): TurnCollaborator => ({
   id,
   hadLeft,
   async findName(signal) {

@@ -52,7 +52,7 @@ export class TurnReporter {
   }
 
   /** After a lost connection nobody knows what arrived. */
-  repeat(): void {
+  sendLastReportAgain(): void {
     if (this.#last) this.#send(this.#last);
   }
 

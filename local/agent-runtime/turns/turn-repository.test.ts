@@ -7,8 +7,8 @@ import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/reposito
 import { runGit } from '../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { runProgram } from '../../../base/node/run-program';
-import type { ToolUse } from '../tools/agent-tool';
-import { commandEnvironment } from '../tools/command-environment';
+import type { ToolCallContext } from '../tools/agent-tool';
+import { createCommandEnvironment } from '../tools/command-environment';
 import { TurnRepository } from './turn-repository';
 
 const REPOSITORY = 'https://vostrel.example/01/shop.git';
@@ -54,10 +54,10 @@ it("signs the turn's git in once it speaks with a remote, and nowhere else", asy
   const helper = { canonicalUrl: REPOSITORY, helperCommand: helperOf('agent') };
   const environment = gitCredentialHelperEnvironment(helper, [REPOSITORY]);
   const { repository, asked } = turnWith(() => ({ stdout: JSON.stringify({ environment }) }));
-  expect(await repository.signInFor('git status && npm run push', signal)).toEqual({});
+  expect(await repository.createSignInEnvironment('git status && npm run push', signal)).toEqual({});
   expect(asked).toEqual([]);
-  const env = await repository.signInFor('cd a; git -C b push origin', signal);
-  expect(await repository.signInFor('npm install', signal)).toBe(env);
+  const env = await repository.createSignInEnvironment('cd a; git -C b push origin', signal);
+  expect(await repository.createSignInEnvironment('npm install', signal)).toBe(env);
   expect(asked).toHaveLength(1);
 
   const folder = await mkdtemp(join(tmpdir(), 'git-sign-in-'));
@@ -84,12 +84,12 @@ it('leaves git as it is where the desktop refuses, and releases what the turn ha
   await repository.release();
   expect(asked).toEqual([]);
   for (const command of ['git pull', 'git fetch', 'git push', 'git push']) {
-    expect(await repository.signInFor(command, signal)).toEqual({});
+    expect(await repository.createSignInEnvironment(command, signal)).toEqual({});
   }
   // The first push may find what was not there before.
   expect(asked).toMatchObject([{ git_push: false }, { git_push: true }]);
   connectAnew();
-  const use = { callId: 'call', signal } as ToolUse;
+  const use = { callId: 'call', signal } as ToolCallContext;
   const line = { provider: 'managed', argv: ['pr', 'list'] };
   await expect(repository.tool.run(line, use)).rejects.toThrow('No repository');
   asked.length = 0;
@@ -121,8 +121,8 @@ it('has git commit as the user where it does not know him, and nowhere else', as
   const commit =
     'commit -q --allow-empty -m "Show user.name first" && git log -1 --format="%an %ae %cn %ce"';
   const run = async (command: string, { repository } = knowing) => {
-    const settings = await repository.gitSettingsFor(command, shop, signal);
-    const env = commandEnvironment(process.env, '', settings);
+    const settings = await repository.createGitEnvironment(command, shop, signal);
+    const env = createCommandEnvironment(process.env, '', settings);
     const { stdout } = await runProgram('sh', ['-c', command], { cwd: shop, env });
     return stdout.toString().trim();
   };
@@ -163,8 +163,8 @@ it("has git find the project's hooks in a worktree, too", async () => {
   await git('worktree', 'add', '-q', chat);
   await git('config', 'core.hooksPath', '.git/own');
   const { repository } = turnWith(() => ({}));
-  const settings = await repository.gitSettingsFor('npm run release', chat, signal);
-  const env = commandEnvironment(process.env, '', settings);
+  const settings = await repository.createGitEnvironment('npm run release', chat, signal);
+  const env = createCommandEnvironment(process.env, '', settings);
   const { stdout } = await runProgram('git', ['config', 'core.hooksPath'], { cwd: chat, env });
   expect(stdout.toString().trim()).toBe(join(folder, '.git/own'));
 });
@@ -185,8 +185,8 @@ it("has git restore files beside a chat's submodules, also where it is set to fo
   const made = await runProgram('sh', ['-ec', script], { cwd: project });
   expect(made.code, made.stderr.toString()).toBe(0);
   const { repository } = turnWith(() => ({}));
-  const settings = await repository.gitSettingsFor('git restore .', chat, signal);
-  const env = commandEnvironment(process.env, '', settings);
+  const settings = await repository.createGitEnvironment('git restore .', chat, signal);
+  const env = createCommandEnvironment(process.env, '', settings);
   expect(await runProgram('git', ['restore', '.'], { cwd: chat, env })).toMatchObject({ code: 0 });
   expect(await readFile(join(chat, 'page'), 'utf8')).toBe('begun\n');
 });
@@ -197,7 +197,7 @@ it.each<[string, string[] | null]>([
   ['gh pr list', null],
 ])('tells the desktop what %j merges', async (command, merged) => {
   const { repository, asked } = turnWith(() => ({ stderr: 'Not updated.' }));
-  expect(await repository.followMerge(command, signal)).toBe(merged ? 'Not updated.' : '');
+  expect(await repository.reportMerge(command, signal)).toBe(merged ? 'Not updated.' : '');
   expect(asked).toMatchObject(merged ? [{ merged }] : []);
 });
 

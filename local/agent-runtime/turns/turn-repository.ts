@@ -11,10 +11,10 @@ import {
   isChatWorktree,
   withGitSettings,
 } from '../../../base/node/git';
-import { type AgentTool, defineTool, shorten, type ToolAnswer } from '../tools/agent-tool';
-import { findIdentityPartsToAdd } from '../tools/git-identity';
-import { onlyForRepository } from '../tools/git-sign-in';
-import { runtimeGitPath } from '../tools/runtime-git-path';
+import { type AgentTool, defineTool, shortenMiddle, type ToolAnswer } from '../tools/agent-tool';
+import { findMissingGitIdentity } from '../tools/git-identity';
+import { limitGitSettingsToRepository } from '../tools/git-sign-in';
+import { getGitPath } from '../tools/runtime-git-path';
 import type { Reach } from './permission-rules';
 
 /** By which the desktop knows the process that asks. */
@@ -120,8 +120,8 @@ function answerOf(result: RepositoryInvocationResult): ToolAnswer {
     unknown: 'Nobody knows whether it took effect. Look before you try again.',
   };
   const text = [
-    shorten(stdout.trimEnd()),
-    shorten(stderr.trimEnd()),
+    shortenMiddle(stdout.trimEnd()),
+    shortenMiddle(stderr.trimEnd()),
     persisted_output_path && `[The full output is in ${persisted_output_path}.]`,
     ends[invocation_status],
   ];
@@ -168,16 +168,16 @@ export class TurnRepository {
   });
 
   /** What a command's git is told, and no file keeps. */
-  gitSettingsFor = async (
+  createGitEnvironment = async (
     command: string,
     folder: string,
     signal: AbortSignal,
   ): Promise<NodeJS.ProcessEnv> => {
     const [signIn, missing, hooks, disk] = await Promise.all([
-      this.signInFor(command, signal),
-      findIdentityPartsToAdd(command, folder),
-      getHookSettings(folder, runtimeGitPath()),
-      getMissingFsyncSettings(folder, runtimeGitPath()),
+      this.createSignInEnvironment(command, signal),
+      findMissingGitIdentity(command, folder),
+      getHookSettings(folder, getGitPath()),
+      getMissingFsyncSettings(folder, getGitPath()),
     ]);
     if (missing.length > 0) this.#identity ??= this.#askForIdentity(signal);
     const identity = missing.length > 0 && (await this.#identity);
@@ -193,7 +193,7 @@ export class TurnRepository {
   };
 
   /** What the desktop refuses changes nothing: the user's own ways to sign in are left. */
-  signInFor = async (command: string, signal: AbortSignal): Promise<NodeJS.ProcessEnv> => {
+  createSignInEnvironment = async (command: string, signal: AbortSignal): Promise<NodeJS.ProcessEnv> => {
     const known = await this.#signIn;
     const git_push = PUSHES.test(command);
     const mayHelp = !known || (known === REFUSED && git_push && !this.#hasPushed);
@@ -202,7 +202,7 @@ export class TurnRepository {
       const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
       const request = { git_environment: true, git_push };
       this.#signIn = this.#ask(request, crypto.randomUUID(), until).then(
-        ({ stdout }) => onlyForRepository(JSON.parse(stdout).environment),
+        ({ stdout }) => limitGitSettingsToRepository(JSON.parse(stdout).environment),
         (error) => {
           this.options.log(`git has only the user's own sign-in: ${messageOf(error)}`);
           return REFUSED;
@@ -212,7 +212,7 @@ export class TurnRepository {
     return (await this.#signIn) ?? {};
   };
 
-  followMerge = async (command: string, signal: AbortSignal): Promise<string> => {
+  reportMerge = async (command: string, signal: AbortSignal): Promise<string> => {
     const [, words] = MERGES.exec(command) ?? [];
     if (words === undefined) return '';
     // A text in quotes is one word, and none that names a pull request.

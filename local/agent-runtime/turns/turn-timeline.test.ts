@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { newShownCall } from './tool-calls';
+import { createDisplayedToolCall } from './tool-calls';
 import { TurnTimeline } from './turn-timeline';
 
 interface ShownBlock {
@@ -20,12 +20,12 @@ function shown(timeline: TurnTimeline): string[] {
 
 it('tells of a step by all that was written around its calls, and keeps the answer apart', () => {
   const timeline = new TurnTimeline('m1');
-  timeline.tell('Looking at the tests. ');
+  timeline.addProgressText('Looking at the tests. ');
   timeline.write('I read them.');
-  timeline.beginCalls().tool_calls.push(newShownCall('a', 'read_file'));
+  timeline.beginCalls().tool_calls.push(createDisplayedToolCall('a', 'read_file'));
   timeline.write(' And more.');
   timeline.endStep();
-  timeline.tell('Nearly done.');
+  timeline.addProgressText('Nearly done.');
   timeline.write('All is well.');
   timeline.finish('completed');
   expect(shown(timeline)).toEqual([
@@ -37,11 +37,11 @@ it('tells of a step by all that was written around its calls, and keeps the answ
 it('forgets a step that begins anew, and nothing else', () => {
   const timeline = new TurnTimeline('m1');
   timeline.write('First.');
-  timeline.beginCalls().tool_calls.push(newShownCall('a', 'read_file'));
+  timeline.beginCalls().tool_calls.push(createDisplayedToolCall('a', 'read_file'));
   timeline.endStep();
   const before = shown(timeline);
   timeline.write('Second');
-  timeline.beginCalls().tool_calls.push(newShownCall('b', 'read_file'));
+  timeline.beginCalls().tool_calls.push(createDisplayedToolCall('b', 'read_file'));
   timeline.pause('The connection broke off.');
   expect(shown(timeline)).toHaveLength(2);
   timeline.pause(null);
@@ -60,7 +60,7 @@ it('forgets a step that begins anew, and nothing else', () => {
 
 it('says of a step in the middle of its work that it was stopped', () => {
   const timeline = new TurnTimeline('m1');
-  const call = { ...newShownCall('a', 'project_shell'), status_text: 'Running' };
+  const call = { ...createDisplayedToolCall('a', 'project_shell'), status_text: 'Running' };
   timeline.beginCalls().tool_calls.push(call);
   timeline.finish('canceled');
   expect(call).toMatchObject({ status: 'canceled', summary: 'stopped' });
@@ -69,7 +69,7 @@ it('says of a step in the middle of its work that it was stopped', () => {
 
 it('keeps one plan beside the steps, and suggestions for after the work', () => {
   const timeline = new TurnTimeline('m1');
-  const call = (id: string) => timeline.beginCalls().tool_calls.push(newShownCall(id, 'tool'));
+  const call = (id: string) => timeline.beginCalls().tool_calls.push(createDisplayedToolCall(id, 'tool'));
   call('a');
   timeline.plan([{ content: 'Look', status: 'in_progress' }], 'Tidy up');
   timeline.suggest([{ label: 'Test', prompt: 'Test it' }]);

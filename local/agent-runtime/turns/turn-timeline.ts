@@ -1,11 +1,11 @@
-import { toSentText } from '../../../base/common/sent-text';
+import { convertToSentPrompt } from '../../../base/common/sent-text';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
 export type BlockStatus = 'running' | 'paused' | 'completed' | 'canceled' | 'steered' | 'failed';
 
 /** A tool call as the transcript shows it. */
-export interface ShownCall {
+export interface DisplayedToolCall {
   tool_call_id: string;
   tool_name: string;
   status: CallStatus;
@@ -22,7 +22,7 @@ export interface ShownCall {
 interface TraceGroup {
   group_id: string;
   narration: string;
-  tool_calls: ShownCall[];
+  tool_calls: DisplayedToolCall[];
 }
 
 interface Block {
@@ -111,7 +111,7 @@ export class TurnTimeline {
   }
 
   /** What the model says of its progress, which is never the answer. */
-  tell(text: string): void {
+  addProgressText(text: string): void {
     this.#stepGroup().narration += text;
   }
 
@@ -216,10 +216,10 @@ export class TurnTimeline {
   }
 
   suggest(steps: NextStep[]): void {
-    this.#nextSteps = steps.map((step) => ({ ...step, prompt: toSentText(step.prompt) }));
+    this.#nextSteps = steps.map((step) => ({ ...step, prompt: convertToSentPrompt(step.prompt) }));
   }
 
-  handOver(document: HandedOverDocument): void {
+  showDocument(document: HandedOverDocument): void {
     const isSame = ({ kind, data }: Block) => kind === 'artifact' && data?.path === document.path;
     this.#remove(this.#blocks.find(isSame) ?? null);
     this.show('artifact', { document_kind: 'doc', ...document });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { CloudRequests } from '../cloud/cloud-requests';
 import type { ProjectPaths } from '../tools/project-paths';
-import { WorkingPlace } from './working-place';
+import { WorkingFolder } from './working-place';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -17,7 +17,7 @@ it.each([
   const json = () => new Promise((resolve) => setTimeout(() => resolve({ response: {} }), ms));
   const binding = { folder: '/shop', project: '/shop' };
   const requests = { json } as unknown as CloudRequests;
-  const place = new WorkingPlace('c', binding, requests, {} as ProjectPaths, new Set(), false);
+  const place = new WorkingFolder('c', binding, requests, {} as ProjectPaths, new Set(), false);
   const progress = vi.fn();
   const refused = expect(
     place.prepare(new AbortController().signal, progress, null),

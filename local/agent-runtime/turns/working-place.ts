@@ -3,17 +3,17 @@ import {
   HostActionErrorCode,
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { isHiddenFromGuest } from '../../../base/common/guest-permissions';
+import { isHiddenFromCollaborator } from '../../../base/common/guest-permissions';
 import {
   findCheckoutProblem,
-  isGuestWorktree,
+  isCollaboratorWorktree,
   takeRepairNoteForAgent,
 } from '../../../base/node/git';
 import type { HidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { TurnGuest } from './turn-guest';
+import type { TurnCollaborator } from './turn-guest';
 
 /** Longer than the desktop may take for one answer. */
 const ANSWER_WITHIN_MS = 200_000;
@@ -73,7 +73,7 @@ function readAnswer(response: unknown): Answer {
  * Where a conversation's agent works. Until its first change it may look at the project's own folder;
  * then the desktop says where it writes, so that chats of one project don't get into each other's way.
  */
-export class WorkingPlace {
+export class WorkingFolder {
   #preparing: Promise<string> | null = null;
   /** Where another agent of the chat has gone meanwhile, and what is to be known of it. */
   #moved: { binding: Binding; news: string } | null = null;
@@ -84,7 +84,7 @@ export class WorkingPlace {
     private readonly requests: CloudRequests,
     private readonly paths: ProjectPaths,
     /** Those of all turns that run now. */
-    private readonly places: ReadonlySet<WorkingPlace>,
+    private readonly places: ReadonlySet<WorkingFolder>,
     /** Whether the folder is the chat's own, and not only one to look around in. */
     private isOwn: boolean,
     /** The chat's worktree, where that is lost. */
@@ -96,7 +96,7 @@ export class WorkingPlace {
   }
 
   /** Where the agent may look around at once; a guest's has to be made first. */
-  folderAtFirst(guest: TurnGuest | null): string | null {
+  getReadableFolder(guest: TurnCollaborator | null): string | null {
     return guest && !this.isOwn ? null : this.folder;
   }
 
@@ -109,7 +109,7 @@ export class WorkingPlace {
    * Before a call. All agents of a chat work in the same folder, whichever of them has made the first
    * change. Answers what the agent has to know of a new place; empty where it stays.
    */
-  followOthers(): string {
+  followOtherAgents(): string {
     const moved = this.#moved;
     this.#moved = null;
     if (!moved || this.#preparing || moved.binding.folder === this.folder) return '';
@@ -121,7 +121,7 @@ export class WorkingPlace {
 
   /** Before anything is done there for a guest, who sees nothing but the chat's own folder. */
   async prepareForGuest(
-    guest: TurnGuest,
+    guest: TurnCollaborator,
     signal: AbortSignal,
     progress: (text: string) => void,
   ): Promise<string> {
@@ -129,16 +129,16 @@ export class WorkingPlace {
   }
 
   /** Files whose contents are the host's alone. */
-  async hiddenFromGuest(): Promise<HidingRule> {
-    const place = (await isGuestWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
-    return (path, isIgnored) => isHiddenFromGuest(path, place, isIgnored);
+  async getHidingRule(): Promise<HidingRule> {
+    const place = (await isCollaboratorWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
+    return (path, isIgnored) => isHiddenFromCollaborator(path, place, isIgnored);
   }
 
   /** Before a change. Answers what the agent has to know of a new place; empty where it stays. */
   async prepare(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: TurnGuest | null,
+    guest: TurnCollaborator | null,
   ): Promise<string> {
     if (this.#preparing) {
       await this.#preparing;
@@ -156,7 +156,7 @@ export class WorkingPlace {
   async #findPlace(
     signal: AbortSignal,
     progress: (text: string) => void,
-    guest: TurnGuest | null,
+    guest: TurnCollaborator | null,
   ): Promise<string> {
     const since = Date.now();
     const waiting = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
@@ -174,7 +174,7 @@ export class WorkingPlace {
     }
   }
 
-  async #ask(signal: AbortSignal, guest: TurnGuest | null): Promise<Answer> {
+  async #ask(signal: AbortSignal, guest: TurnCollaborator | null): Promise<Answer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -197,7 +197,7 @@ export class WorkingPlace {
 
   async #moveTo(
     { binding, note }: Extract<Answer, { binding: Binding }>,
-    guest: TurnGuest | null,
+    guest: TurnCollaborator | null,
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');

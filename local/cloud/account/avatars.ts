@@ -1,19 +1,19 @@
 import type { Context } from 'hono';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import type { ConversationStore } from '../conversations/conversation-store';
-import type { Accounts } from '../sign-in/accounts';
+import type { AccountStore } from '../sign-in/accounts';
 
 /** Pictures are kept as the data URLs that the settings page makes of a file. */
-export const AVATAR = /^data:(image\/[a-z0-9.+-]+);base64,([A-Za-z0-9+/]+=*)$/;
+export const AVATAR_DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,([A-Za-z0-9+/]+=*)$/;
 
-export function createAvatars(
-  accounts: Accounts,
+export function createAvatarModule(
+  accounts: AccountStore,
   conversations: ConversationStore,
   context: Pick<CloudContext, 'conversationRole'>,
-): CloudArea {
+): CloudServiceModule {
   function picture(c: Context<CloudEnvironment>, accountId: string) {
-    const [, type, data] = AVATAR.exec(accounts.byId(accountId)?.avatar_url ?? '') ?? [];
+    const [, type, data] = AVATAR_DATA_URL.exec(accounts.byId(accountId)?.avatar_url ?? '') ?? [];
     if (!type || !data) throw new CloudError(404, 'no_avatar', 'There is no picture.');
     return c.body(new Uint8Array(Buffer.from(data, 'base64')), 200, {
       'Content-Type': type,

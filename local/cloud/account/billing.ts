@@ -1,4 +1,4 @@
-import { type CloudArea, CloudError } from '../area';
+import { type CloudServiceModule, CloudError } from '../area';
 
 const WALLET_READ_FOR = 60_000;
 
@@ -50,7 +50,7 @@ const PAYMENTS = [
   '/billing/coupons/redeem',
 ];
 
-export function createBilling(now: () => number): CloudArea {
+export function createBillingModule(now: () => number): CloudServiceModule {
   return {
     name: 'billing',
     routes(app) {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { CloudArea, CloudContext } from '../area';
+import type { CloudServiceModule, CloudContext } from '../area';
 import { DEFAULT_MODEL, MODEL_CATALOG, modelSelectionSchema } from '../models/model-catalog';
 import { readBody } from '../request-body';
 import { createStatements } from '../statements';
@@ -33,7 +33,7 @@ const AT_FIRST: Preferences = {
   source_storage_provider: 'vostrel',
 };
 
-export function createPreferences(context: CloudContext) {
+export function createPreferencesModule(context: CloudContext) {
   const { database } = context;
   const { one, run } = createStatements(database);
   const read = one<{ preferences: string }>(
@@ -64,7 +64,7 @@ export function createPreferences(context: CloudContext) {
     };
   };
 
-  const area: CloudArea = {
+  const area: CloudServiceModule = {
     name: 'preferences',
     routes(app) {
       app.get('/auth/me/preferences', (c) => c.json(answer(c.get('caller').userId)));

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { writePrivateFileAtomically } from '../../../base/node/private-file';
 
 /** The folder with a file for each attachment, named by its id. */
-export function createAttachmentFiles(dataFolder: string, isWanted: (id: string) => boolean) {
+export function createAttachmentFileStorage(dataFolder: string, isWanted: (id: string) => boolean) {
   const folder = join(dataFolder, 'attachments');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const pathOf = (id: string) => join(folder, id);

@@ -1,6 +1,6 @@
 import type { CloudContext } from '../area';
 import { createStatements } from '../statements';
-import { createAttachmentFiles } from './attachment-files';
+import { createAttachmentFileStorage } from './attachment-files';
 
 /** After this an upload that nobody has completed is given up. */
 const UPLOAD_LASTS = 24 * 60 * 60_000;
@@ -36,7 +36,7 @@ export function createAttachmentStore(
   const removeBrokenUploads = all<{ id: string }>(
     "DELETE FROM attachments WHERE status = 'announced' AND uploaded_at < ? RETURNING id",
   );
-  const files = createAttachmentFiles(dataFolder, (id) => read(id) !== null);
+  const files = createAttachmentFileStorage(dataFolder, (id) => read(id) !== null);
 
   function giveUpBrokenUploads(): void {
     const before = new Date(now() - UPLOAD_LASTS).toISOString();

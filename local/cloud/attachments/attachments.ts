@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import { type AttachmentRow, createAttachmentStore } from './attachment-store';
-import { createUploadTickets } from './upload-tickets';
+import { createUploadAddressSigner } from './upload-tickets';
 
 const attachmentId = z.string().regex(/^att_[0-9a-f]{32}$/);
 const digest = z.string().regex(/^[0-9a-f]{64}$/);
@@ -38,9 +38,9 @@ const record = (row: AttachmentRow) => ({
 const gone = () => new CloudError(404, 'attachment_not_found', 'This attachment is gone.');
 
 /** Files that people send with their prompts: a signed upload, then bytes that match their digest. */
-export function createAttachments(context: CloudContext, dataFolder: string) {
+export function createAttachmentModule(context: CloudContext, dataFolder: string) {
   const store = createAttachmentStore(context, dataFolder);
-  const tickets = createUploadTickets(context);
+  const tickets = createUploadAddressSigner(context);
 
   function attachmentOf(c: Context<CloudEnvironment>): AttachmentRow {
     const { id: conversation } = requireParticipant(context, c);
@@ -49,7 +49,7 @@ export function createAttachments(context: CloudContext, dataFolder: string) {
     return row;
   }
 
-  const area: CloudArea = {
+  const area: CloudServiceModule = {
     name: 'attachments',
     openRoutes(app) {
       // The ticket's signature stands for the caller here.

@@ -11,7 +11,7 @@ const TICKET_LASTS = 15 * 60_000;
 const uploadAddress = (address: string) => address.replace('127.0.0.1', 'localhost');
 
 /** Signed addresses, each of which takes the bytes of one attachment for a while. */
-export function createUploadTickets({
+export function createUploadAddressSigner({
   now,
   keyFor,
   address,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { abandonedUnits } from './abandoned-units';
-import { isAskedIn } from './asked-units';
+import { endRunningUnits } from './abandoned-units';
+import { hasPermissionRequest } from './asked-units';
 
 it('ends the steps that were under way, and leaves what was finished', () => {
   const done = { tool_call_id: '1', status: 'completed' };
@@ -13,9 +13,9 @@ it('ends the steps that were under way, and leaves what was finished', () => {
   const answer = { type: 'text', data: { text: 'half' } };
   const trace = block('running', { groups: [{ group_id: 'g', tool_calls: [done, running] }] });
   const half = block('running', {});
-  expect(isAskedIn([finished, answer, half, trace])).toBe(true);
-  expect(isAskedIn(abandonedUnits([half, trace], 'failed', 'now'))).toBe(false);
-  expect(abandonedUnits([finished, answer, trace], 'failed', 'now')).toEqual([
+  expect(hasPermissionRequest([finished, answer, half, trace])).toBe(true);
+  expect(hasPermissionRequest(endRunningUnits([half, trace], 'failed', 'now'))).toBe(false);
+  expect(endRunningUnits([finished, answer, trace], 'failed', 'now')).toEqual([
     finished,
     answer,
     {

@@ -6,7 +6,7 @@ type Fields = Record<string, unknown>;
 export const records = (value: unknown): Fields[] => (Array.isArray(value) ? value : []);
 
 /** What a turn without a runtime had reported: nothing in it goes on, so nothing may look as if it did. */
-export function abandonedUnits(
+export function endRunningUnits(
   units: MessageUnit[],
   status: 'canceled' | 'failed',
   time: string,

@@ -4,13 +4,13 @@ import { openDatabase } from '../tables/open-database';
 import {
   type ActorEvent,
   type ActorState,
-  controlOf,
+  getActorControl,
   isControlCommand,
-  newActor,
-  stepActor,
+  createActorState,
+  applyActorEvent,
 } from './actor';
-import { createActorStore, toRecord } from './actor-store';
-import { checkpoint, END } from './projections';
+import { createActorStore, parseStoredCommand } from './actor-store';
+import { checkpoint, TRANSCRIPT_END } from './projections';
 import { type ActorProjection, type CommandRecord, isFinished } from './records';
 
 const ROUNDS = 40;
@@ -39,7 +39,7 @@ interface AgentTurn {
 /** An actor with its store, a watcher of its frames, and a runtime behind a connection that breaks. */
 function createWorld(mayLoseRuntime: boolean) {
   const store = createActorStore(openDatabase(':memory:'));
-  let state: ActorState = newActor('c1');
+  let state: ActorState = createActorState('c1');
   let connected = false;
   let clock = 0;
   let toRuntime: (() => void)[] = [];
@@ -50,7 +50,7 @@ function createWorld(mayLoseRuntime: boolean) {
   const seen = new Map<string, CommandRecord>();
 
   const read = (id: string) => reads.set(id, (reads.get(id) ?? 0) + 1);
-  const projection = () => JSON.parse(checkpoint(store, state, 1_000, END)) as ActorProjection;
+  const projection = () => JSON.parse(checkpoint(store, state, 1_000, TRANSCRIPT_END)) as ActorProjection;
 
   function compareWatcher() {
     const stored = projection().commands.map((record) => [record.command.command_id, record]);
@@ -59,10 +59,10 @@ function createWorld(mayLoseRuntime: boolean) {
 
   function take(event: ActorEvent) {
     clock += 1;
-    const before = controlOf(state);
-    const step = stepActor(state, event, { now: clock, hostReachable: connected });
+    const before = getActorControl(state);
+    const step = applyActorEvent(state, event, { now: clock, hostReachable: connected });
     state = step.state;
-    const after = controlOf(state);
+    const after = getActorControl(state);
     store.save(step, new Date(clock).toISOString());
     expect(store.load('c1')).toEqual(state);
 
@@ -94,7 +94,7 @@ function createWorld(mayLoseRuntime: boolean) {
     toService.push(() => {
       const running = state.active?.command.command_id === last.command_id;
       const ended = running ? null : store.command('c1', last.command_id);
-      take({ type: 'report', report: last, finished: ended && toRecord(ended) });
+      take({ type: 'report', report: last, finished: ended && parseStoredCommand(ended) });
       toRuntime.push(() => {
         const turn = turns.get(last.command_id);
         if (turn?.ended && last.revision >= turn.last.revision) turns.delete(last.command_id);

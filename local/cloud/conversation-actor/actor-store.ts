@@ -1,17 +1,17 @@
 import type Database from 'libsql';
-import { lasting, writeJson } from '../json-text';
+import { cacheJson, stringifyWithCache } from '../json-text';
 import { createStatements } from '../statements';
 import {
   type ActorState,
   type ActorStep,
-  compareWaiting,
+  compareWaitingCommands,
   isControlCommand,
-  isUsersPrompt,
-  newActor,
+  isUserPrompt,
+  createActorState,
 } from './actor';
 import { answerText } from './answer-text';
 import { type CommandRecord, isFinished } from './records';
-import { createTranscript, STORED_COMMAND, type StoredCommand } from './transcript';
+import { createTranscriptQueries, STORED_COMMAND_COLUMNS, type StoredCommand } from './transcript';
 
 interface ActorRow {
   revision: number;
@@ -25,7 +25,7 @@ interface NotedActivity {
   last_message_at: string | null;
 }
 
-export const toRecord = (row: StoredCommand): CommandRecord => ({
+export const parseStoredCommand = (row: StoredCommand): CommandRecord => ({
   ...(JSON.parse(row.record) as CommandRecord),
   snapshot: row.snapshot === null ? null : JSON.parse(row.snapshot),
 });
@@ -39,7 +39,7 @@ export function createActorStore(database: Database.Database) {
     'SELECT revision, last_actor_sequence, last_execution_sequence, stopping FROM conversation_actors WHERE conversation_id = ?',
   );
   const readAtWork = all<StoredCommand>(
-    `SELECT ${STORED_COMMAND} FROM conversation_commands WHERE conversation_id = ? AND state IN ('pending', 'processing')`,
+    `SELECT ${STORED_COMMAND_COLUMNS} FROM conversation_commands WHERE conversation_id = ? AND state IN ('pending', 'processing')`,
   );
   const writeActor = run(
     `INSERT INTO conversation_actors (conversation_id, revision, last_actor_sequence, last_execution_sequence, stopping)
@@ -81,7 +81,7 @@ export function createActorStore(database: Database.Database) {
     'SELECT context_usage FROM conversation_actors WHERE conversation_id = ?',
   );
   const readCommand = one<StoredCommand>(
-    `SELECT ${STORED_COMMAND} FROM conversation_commands WHERE conversation_id = ? AND command_id = ?`,
+    `SELECT ${STORED_COMMAND_COLUMNS} FROM conversation_commands WHERE conversation_id = ? AND command_id = ?`,
   );
   const readCancel = one(
     `SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND published = 0
@@ -95,12 +95,12 @@ export function createActorStore(database: Database.Database) {
   const forgetCommands = run('DELETE FROM conversation_commands WHERE conversation_id = ?');
 
   return {
-    ...createTranscript(database),
+    ...createTranscriptQueries(database),
 
     load(conversationId: string): ActorState {
       const row = readActor(conversationId);
-      if (!row) return newActor(conversationId);
-      const atWork = readAtWork(conversationId).map(toRecord);
+      if (!row) return createActorState(conversationId);
+      const atWork = readAtWork(conversationId).map(parseStoredCommand);
       return {
         conversationId,
         revision: row.revision,
@@ -108,7 +108,7 @@ export function createActorStore(database: Database.Database) {
         lastExecutionSequence: row.last_execution_sequence,
         stopping: row.stopping === 1,
         active: atWork.find((record) => record.state === 'processing') ?? null,
-        waiting: atWork.filter((record) => record.state === 'pending').sort(compareWaiting),
+        waiting: atWork.filter((record) => record.state === 'pending').sort(compareWaitingCommands),
       };
     },
 
@@ -134,18 +134,18 @@ export function createActorStore(database: Database.Database) {
           record.assistant_message_id,
           record.command.content,
           snapshot ? answerText(snapshot.units) : null,
-          writeJson({ ...rest, command: lasting(record.command) }),
-          snapshot ? writeJson(lasting(snapshot)) : null,
+          stringifyWithCache({ ...rest, command: cacheJson(record.command) }),
+          snapshot ? stringifyWithCache(cacheJson(snapshot)) : null,
         );
       }
-      if (accepted && isUsersPrompt(accepted.command)) {
+      if (accepted && isUserPrompt(accepted.command)) {
         const preview = accepted.command.content.slice(0, PREVIEW_LENGTH);
         notePrompt(preview, now, state.conversationId);
       } else if (changed.some((record) => record.snapshot && isFinished(record.state))) {
         noteMessage(now, state.conversationId);
       }
       const isTakenBack = ({ command, state: reached, execution_sequence }: CommandRecord) =>
-        reached === 'canceled' && execution_sequence === null && isUsersPrompt(command);
+        reached === 'canceled' && execution_sequence === null && isUserPrompt(command);
       if (changed.some(isTakenBack)) noteEarlierPrompt(state.conversationId, state.conversationId);
     },
 

@@ -4,21 +4,21 @@ import {
   type ActorEvent,
   type ActorState,
   type ActorStep,
-  controlOf,
-  newActor,
-  stepActor,
+  getActorControl,
+  createActorState,
+  applyActorEvent,
 } from './actor';
 import type { CommandRecord } from './records';
 
 /** An actor with its records as they would be stored. */
 function conversation(options: { hostReachable?: boolean } = {}) {
-  let state: ActorState = newActor('c1');
+  let state: ActorState = createActorState('c1');
   const records = new Map<string, CommandRecord>();
   const around = { now: 1_000, hostReachable: options.hostReachable ?? true };
   const actor = {
     around,
     get control() {
-      return controlOf(state);
+      return getActorControl(state);
     },
     record(id: string): CommandRecord {
       const record = records.get(id);
@@ -26,7 +26,7 @@ function conversation(options: { hostReachable?: boolean } = {}) {
       return record;
     },
     on(event: ActorEvent): ActorStep {
-      const step = stepActor(state, event, around);
+      const step = applyActorEvent(state, event, around);
       state = step.state;
       for (const record of step.changed) records.set(record.command.command_id, record);
       return step;

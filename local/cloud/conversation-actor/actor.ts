@@ -2,9 +2,9 @@ import {
   type ConversationCommand,
   type TurnError,
   type TurnReport,
-  USER_LEFT,
+  USER_LEFT_ERROR,
 } from '../../runtime-link';
-import { abandonedUnits } from './abandoned-units';
+import { endRunningUnits } from './abandoned-units';
 import {
   type ActorControl,
   type ActorPhase,
@@ -12,7 +12,7 @@ import {
   type CommandRecord,
   type CommandState,
   isFinished,
-  requestTurnOf,
+  getRequestTurnId,
 } from './records';
 
 /**
@@ -74,7 +74,7 @@ export interface ActorStep {
 }
 
 /** What the step may know of the world around the actor. */
-export interface Surroundings {
+export interface StepConditions {
   now: number;
   /** Whether the host's runtime takes orders. */
   hostReachable: boolean;
@@ -82,7 +82,7 @@ export interface Surroundings {
   isArchived?: boolean;
 }
 
-export function newActor(conversationId: string): ActorState {
+export function createActorState(conversationId: string): ActorState {
   return {
     conversationId,
     revision: 0,
@@ -94,18 +94,18 @@ export function newActor(conversationId: string): ActorState {
   };
 }
 
-export function phaseOf(state: ActorState): ActorPhase {
+export function getActorPhase(state: ActorState): ActorPhase {
   if (state.active) return state.stopping ? 'stopping' : 'running';
   // Without a turn, commands wait only while the host's runtime is away, and in the archive.
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
-export function controlOf(state: ActorState): ActorControl {
+export function getActorControl(state: ActorState): ActorControl {
   return {
     protocol_version: 1,
     conversation_id: state.conversationId,
     revision: state.revision,
-    phase: phaseOf(state),
+    phase: getActorPhase(state),
     active_command_id: state.active?.command.command_id ?? null,
     pending_command_ids: state.waiting.map((record) => record.command.command_id),
     reserved_interrupt_command_id:
@@ -114,7 +114,7 @@ export function controlOf(state: ActorState): ActorControl {
 }
 
 /** Interruptions run before prompts, the reserved one first; otherwise the order of acceptance holds. */
-export function compareWaiting(a: CommandRecord, b: CommandRecord): number {
+export function compareWaitingCommands(a: CommandRecord, b: CommandRecord): number {
   if (a.interrupt_reserved !== b.interrupt_reserved) return a.interrupt_reserved ? -1 : 1;
   const since = (record: CommandRecord) => record.steers?.since ?? Number.POSITIVE_INFINITY;
   if (since(a) !== since(b)) return since(a) < since(b) ? -1 : 1;
@@ -125,7 +125,7 @@ export const isControlCommand = (command: ConversationCommand) =>
   command.kind === 'cancel' || command.kind === 'promote_interrupt';
 
 /** Not what the service itself says to an agent. */
-export const isUsersPrompt = (command: ConversationCommand) =>
+export const isUserPrompt = (command: ConversationCommand) =>
   !isControlCommand(command) && command.metadata.actor_origin === undefined;
 
 const FINAL_STATES = {
@@ -145,7 +145,7 @@ const STOP_UNCONFIRMED =
   'The host running this chat lost its connection. Still confirming that this turn has stopped.';
 
 /** How far the stop of a turn has come, for its readers. */
-const stopProgress = ({ hostReachable }: Surroundings) =>
+const stopProgress = ({ hostReachable }: StepConditions) =>
   hostReachable
     ? { stop_phase: 'stopping' }
     : { stop_phase: 'cleanup_pending', stop_recovery_message: STOP_UNCONFIRMED };
@@ -169,7 +169,7 @@ class Step {
 
   constructor(
     readonly before: ActorState,
-    readonly around: Surroundings,
+    readonly conditions: StepConditions,
   ) {
     // Snapshots written in this step carry the revision that the step will have.
     this.revision = before.revision + 1;
@@ -181,7 +181,7 @@ class Step {
   }
 
   get time(): string {
-    return new Date(this.around.now).toISOString();
+    return new Date(this.conditions.now).toISOString();
   }
 
   save(record: CommandRecord): CommandRecord {
@@ -197,7 +197,7 @@ class Step {
     );
     rest.push(record);
     // The common case, a prompt behind others, needs no sorting.
-    if (last && compareWaiting(last, record) > 0) rest.sort(compareWaiting);
+    if (last && compareWaitingCommands(last, record) > 0) rest.sort(compareWaitingCommands);
     this.waiting = rest;
   }
 
@@ -206,7 +206,7 @@ class Step {
   }
 
   finish(): ActorStep {
-    this.advance();
+    this.startNextCommand();
     const control =
       this.active?.command.command_id !== this.before.active?.command.command_id ||
       this.stopping !== this.before.stopping ||
@@ -233,10 +233,10 @@ class Step {
   }
 
   /** Starts what can start now, and hands the running turn the next interruption meant for it. */
-  private advance(): void {
-    if (!this.around.hostReachable) return;
+  private startNextCommand(): void {
+    if (!this.conditions.hostReachable) return;
     const next = this.waiting[0];
-    if (!this.active && next && !this.around.isArchived) {
+    if (!this.active && next && !this.conditions.isArchived) {
       this.waiting = this.waiting.slice(1);
       this.active = this.save({
         ...next,
@@ -268,7 +268,7 @@ class Step {
   showStopProgress(): void {
     const held = this.active?.snapshot;
     if (!this.active || !held || !this.stopping) return;
-    const metadata = { ...withoutStopProgress(held.metadata), ...stopProgress(this.around) };
+    const metadata = { ...withoutStopProgress(held.metadata), ...stopProgress(this.conditions) };
     this.active = this.save({
       ...this.active,
       snapshot: { ...held, ...this.snapshot(this.active, held.message_revision), metadata },
@@ -282,17 +282,17 @@ class Step {
       ...this.active,
       state,
       snapshot,
-      turn_elapsed_ms: Math.max(0, this.around.now - startedAt),
+      turn_elapsed_ms: Math.max(0, this.conditions.now - startedAt),
     });
-    if (state === 'canceled') this.dropResultsFor(requestTurnOf(this.active));
+    if (state === 'canceled') this.cancelWaitingResults(getRequestTurnId(this.active));
     this.active = null;
     this.stopping = false;
   }
 
   /** Whoever stopped a turn does not want it to go on with what other agents have found. */
-  dropResultsFor(requestTurn: string): void {
+  cancelWaitingResults(requestTurn: string): void {
     for (const record of this.waiting) {
-      if (isUsersPrompt(record.command) || requestTurnOf(record) !== requestTurn) continue;
+      if (isUserPrompt(record.command) || getRequestTurnId(record) !== requestTurn) continue;
       this.leaveQueue(record.command.command_id);
       this.save({ ...record, state: 'canceled' });
     }
@@ -311,7 +311,7 @@ class Step {
             ...this.snapshot(turn, held?.message_revision ?? 0),
             status,
             units: [
-              ...abandonedUnits(held?.units ?? [], status, this.time),
+              ...endRunningUnits(held?.units ?? [], status, this.time),
               ...(failure ? [failure] : []),
             ],
             error: failure ? error.message : null,
@@ -394,7 +394,7 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
     step.leaveQueue(target.command.command_id);
     step.save({ ...target, state: 'canceled', canceled_by: command.author_id });
   } else if (step.active && step.active.command.command_id === targetId && !step.stopping) {
-    if (step.around.hostReachable) {
+    if (step.conditions.hostReachable) {
       step.stopping = true;
       step.showStopProgress();
       step.orders.push({ type: 'stop', turnId: targetId });
@@ -496,7 +496,7 @@ function withdraw(step: Step, authorId: string | null): void {
   }
   const turn = step.active;
   if (!turn || !concerned(turn)) return;
-  const { hostReachable } = step.around;
+  const { hostReachable } = step.conditions;
   // A runtime that comes back would be given a turn anew of which it never told anything.
   const mayBegin = !hostReachable && !turn.snapshot;
   if (authorId !== null && !mayBegin) return;
@@ -504,7 +504,7 @@ function withdraw(step: Step, authorId: string | null): void {
   step.endAbandonedTurn('canceled');
 }
 
-export function stepActor(state: ActorState, event: ActorEvent, around: Surroundings): ActorStep {
+export function applyActorEvent(state: ActorState, event: ActorEvent, around: StepConditions): ActorStep {
   const step = new Step(state, around);
   switch (event.type) {
     case 'command':
@@ -526,7 +526,7 @@ export function stepActor(state: ActorState, event: ActorEvent, around: Surround
       if (around.hostReachable) break;
       if (step.stopping) step.endAbandonedTurn('canceled');
       else if (step.active?.snapshot) {
-        step.endAbandonedTurn('failed', event.hasSignedOut ? USER_LEFT : OWNER_LOST);
+        step.endAbandonedTurn('failed', event.hasSignedOut ? USER_LEFT_ERROR : OWNER_LOST);
       }
       break;
     case 'stop-overdue':

@@ -3,7 +3,7 @@ import type { MessageUnit } from '../../runtime-link';
 import { records } from './abandoned-units';
 
 /** Whether somebody has to allow a step of the turn before it goes on. */
-export const isAskedIn = (units: readonly MessageUnit[]): boolean =>
+export const hasPermissionRequest = (units: readonly MessageUnit[]): boolean =>
   units
     .filter(({ type, data }) => type === 'timeline_block' && data.status === 'running')
     .flatMap(({ data }) => records(data.groups).flatMap((group) => records(group.tool_calls)))

@@ -1,7 +1,7 @@
 import type { ConversationCommand } from '../../runtime-link';
 
 /** Stops a command in the name of a user, whether it runs or waits. */
-export const cancelCommand = (
+export const createCancelCommand = (
   conversation_id: string,
   target_command_id: string,
   author_id: string,

@@ -1,5 +1,5 @@
 import type { ConversationCommand, PermissionMode } from '../../runtime-link';
-import type { CloudArea } from '../area';
+import type { CloudServiceModule } from '../area';
 import type { CommandReceipt } from './receive-command';
 import type { CommandRecord } from './records';
 
@@ -51,7 +51,7 @@ export interface RuntimeSession {
 }
 
 export interface ConversationActors {
-  area: CloudArea;
+  area: CloudServiceModule;
   activity(conversationId: string): ConversationActivity;
   /** Stores a command of the service itself, once however often it is given. */
   accept(command: ConversationCommand): Promise<CommandReceipt>;

@@ -1,18 +1,18 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import { RUNTIME_LINK_PATH } from '../../runtime-link';
-import { linkRuntime } from '../test-clients';
+import { connectTestRuntime } from '../test-clients';
 import { startTestService } from '../test-service';
 import type { ActorProjection } from './records';
 import {
   command,
-  connectRealtime,
+  connectTestRealtimeClient,
   connectRuntime,
   postCommand,
   readProjection,
   type ServiceFixture,
-  startFixture,
-  temporaryFolder,
+  startTestActorService,
+  createTemporaryFolder,
 } from './service-fixture';
 
 const cleanUps: (() => unknown)[] = [];
@@ -20,10 +20,10 @@ afterEach(async () => {
   for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
 });
 
-async function start(options?: Parameters<typeof startFixture>[1]): Promise<ServiceFixture> {
-  const folder = temporaryFolder();
+async function start(options?: Parameters<typeof startTestActorService>[1]): Promise<ServiceFixture> {
+  const folder = createTemporaryFolder();
   cleanUps.push(folder.remove);
-  const service = await startFixture(folder.path, options);
+  const service = await startTestActorService(folder.path, options);
   cleanUps.push(service.close);
   service.hosts.set('c1', { userId: 'ann', originRuntimeId: 'desk' });
   service.collaborators.set('c1', ['bob']);
@@ -34,7 +34,7 @@ describe('conversation actors', () => {
   it('run a prompt on the host’s desktop and show it to everyone', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
-    const client = connectRealtime(service, 'bob');
+    const client = connectTestRealtimeClient(service, 'bob');
     cleanUps.push(() => client.disconnect());
     const frames: ActorProjection[] = [];
     const channel = client.newSubscription('chat:conversation:c1');
@@ -76,10 +76,10 @@ describe('conversation actors', () => {
   });
 
   it('lose and double nothing when the service is killed in the middle of a turn', async () => {
-    const folder = temporaryFolder();
+    const folder = createTemporaryFolder();
     cleanUps.push(folder.remove);
     const host = { userId: 'ann', originRuntimeId: 'desk' };
-    const first = await startFixture(folder.path);
+    const first = await startTestActorService(folder.path);
     first.hosts.set('c1', host);
     const runtime = await connectRuntime(first, 'ann', 'desk');
     await postCommand(first, 'ann', 'c1', command('a'));
@@ -89,7 +89,7 @@ describe('conversation actors', () => {
     await runtime.next('turn.stored');
     await first.kill();
 
-    const second = await startFixture(folder.path);
+    const second = await startTestActorService(folder.path);
     cleanUps.push(second.close);
     second.hosts.set('c1', { ...host, permissionMode: 'ask_first' });
     expect((await readProjection(second, 'ann', 'c1')).control).toMatchObject({
@@ -210,16 +210,16 @@ describe('conversation actors', () => {
   });
 
   it('refuse a prompt that was stopped before it arrived, also after a restart', async () => {
-    const folder = temporaryFolder();
+    const folder = createTemporaryFolder();
     cleanUps.push(folder.remove);
     const host = { userId: 'ann', originRuntimeId: 'desk' };
-    const first = await startFixture(folder.path);
+    const first = await startTestActorService(folder.path);
     first.hosts.set('c1', host);
     const cancel = command('stop', { kind: 'cancel', content: '', target_command_id: 'late' });
     await postCommand(first, 'ann', 'c1', cancel);
     await first.kill();
 
-    const second = await startFixture(folder.path);
+    const second = await startTestActorService(folder.path);
     cleanUps.push(second.close);
     second.hosts.set('c1', host);
     const late = postCommand(second, 'ann', 'c1', command('late'));
@@ -398,7 +398,7 @@ describe('conversation actors', () => {
     const whole = await startTestService();
     cleanUps.push(whole.close);
     const host = await whole.signIn('host');
-    const runtime = await linkRuntime(whole.address, host.token, 'desk');
+    const runtime = await connectTestRuntime(whole.address, host.token, 'desk');
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
     cleanUps.push(() => vi.restoreAllMocks());

@@ -2,23 +2,23 @@ import { createHash } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
 import type { CloudContext } from '../area';
-import { type ActorState, isUsersPrompt } from './actor';
-import { createActorStore, toRecord } from './actor-store';
-import { isAskedIn } from './asked-units';
-import { cancelCommand } from './cancel-command';
+import { type ActorState, isUserPrompt } from './actor';
+import { createActorStore, parseStoredCommand } from './actor-store';
+import { hasPermissionRequest } from './asked-units';
+import { createCancelCommand } from './cancel-command';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
-import { messageRoutes } from './message-routes';
-import { receiveCommand } from './receive-command';
+import { registerMessageRoutes } from './message-routes';
+import { storeReceivedCommand } from './receive-command';
 import { isFinished } from './records';
-import { actorRoutes } from './routes';
-import { createRuntimeMessages } from './runtime-messages';
-import { createRuntimeOrders, stopTurn } from './runtime-orders';
-import { createRuntimeSessions, type LinkedRuntime } from './runtime-sessions';
-import { createServingRuntimes } from './serving-runtimes';
-import { type Outcome, storeBatch } from './step-batch';
+import { registerActorRoutes } from './routes';
+import { createRuntimeMessageHandler } from './runtime-messages';
+import { createRuntimeOrderSender, sendStopOrder } from './runtime-orders';
+import { createRuntimeSessions, type ConnectedRuntime } from './runtime-sessions';
+import { createRuntimeAssignments } from './serving-runtimes';
+import { type BatchOutcome, runAndStoreBatch } from './step-batch';
 import { createStepQueue } from './step-queue';
-import { createWatchers } from './watchers';
-import { whoseTurn } from './whose-turn';
+import { createConversationNotifier } from './watchers';
+import { getTurnAuthorId } from './whose-turn';
 
 export interface ActorTiming {
   /** How long a turn waits for its runtime to come back before it counts as lost. */
@@ -29,7 +29,7 @@ export interface ActorTiming {
 
 function isOfProof(proof: string) {
   const digest = createHash('sha256').update(proof).digest('hex');
-  return ({ proofDigest }: LinkedRuntime) => isSameSecret(digest, proofDigest ?? '');
+  return ({ proofDigest }: ConnectedRuntime) => isSameSecret(digest, proofDigest ?? '');
 }
 
 /** Puts the actors' parts together. Those made first use the later ones, which are there before any step. */
@@ -39,7 +39,7 @@ export function createConversationActors(
   timing: ActorTiming = { hostAwayMs: 60_000, stopMs: 15_000 },
 ): ConversationActors {
   const store = createActorStore(context.database);
-  const watchers = createWatchers(context, directory);
+  const watchers = createConversationNotifier(context, directory);
   const states = new Map<string, ActorState>();
   const endListeners: ((conversationId: string) => void)[] = [];
 
@@ -48,7 +48,7 @@ export function createConversationActors(
     place: serving.placeOf(conversationId),
   });
   const steps = createStepQueue(
-    (batch) => storeBatch(context, store, standing, batch),
+    (batch) => runAndStoreBatch(context, store, standing, batch),
     (outcomes) => {
       for (const { state, runtime } of outcomes) {
         states.set(state.conversationId, state);
@@ -61,7 +61,7 @@ export function createConversationActors(
       }
     },
   );
-  const orders = createRuntimeOrders(
+  const orders = createRuntimeOrderSender(
     store,
     directory.parent,
     (userId, conversationId) => context.conversationRole(userId, conversationId) !== null,
@@ -80,7 +80,7 @@ export function createConversationActors(
     message: (runtime, message) => takeMessage(runtime, message),
     lost: () => serving.followHosts(),
   });
-  const serving = createServingRuntimes({
+  const serving = createRuntimeAssignments({
     atWork: store.atWork(),
     directory,
     runtimes,
@@ -88,7 +88,7 @@ export function createConversationActors(
     stateOf,
     hostAwayMs: timing.hostAwayMs,
   });
-  const takeMessage = createRuntimeMessages(context, store, steps, serving);
+  const takeMessage = createRuntimeMessageHandler(context, store, steps, serving);
 
   function stateOf(conversationId: string): ActorState {
     let state = states.get(conversationId);
@@ -99,23 +99,23 @@ export function createConversationActors(
     return state;
   }
 
-  function stopForgottenTurns(runtime: LinkedRuntime): void {
+  function stopForgottenTurns(runtime: ConnectedRuntime): void {
     for (const { conversation_id, command_id } of runtime.openTurns) {
       const active = stateOf(conversation_id).active?.command.command_id;
       if (active === command_id && serving.runtimeOf(conversation_id) === runtime) {
         tellPermissions(runtime, directory.parent(conversation_id) ?? conversation_id);
-      } else stopTurn(runtime, conversation_id, command_id, 'canceled');
+      } else sendStopOrder(runtime, conversation_id, command_id, 'canceled');
     }
   }
 
-  function tellPermissions(runtime: LinkedRuntime, conversation_id: string): void {
+  function tellPermissions(runtime: ConnectedRuntime, conversation_id: string): void {
     const permission_mode = directory.host(conversation_id)?.permissionMode;
     if (!permission_mode) return;
     runtime.send({ type: 'conversation.permissions', conversation_id, permission_mode });
   }
 
   /** Those of conversations that were archived or deleted while the runtime was away. */
-  function endForgottenTasks(runtime: LinkedRuntime): void {
+  function endForgottenTasks(runtime: ConnectedRuntime): void {
     for (const conversation_id of runtime.withTasks) {
       const host = directory.host(conversation_id);
       if (host && !host.isArchived) continue;
@@ -124,7 +124,7 @@ export function createConversationActors(
   }
 
   /** Tells the watchers and the runtime what is stored. Who cannot be told keeps it from nobody else. */
-  function announce(outcome: Outcome): void {
+  function announce(outcome: BatchOutcome): void {
     try {
       watchers.tell(outcome);
     } catch (error) {
@@ -137,7 +137,7 @@ export function createConversationActors(
       for (const order of outcome.orders) orders.carryOut(runtime, state.conversationId, order);
     } catch (error) {
       console.error('[cloud] A runtime could not be told what to do:', error);
-      runtime.startOver();
+      runtime.reconnect();
     }
   }
 
@@ -150,9 +150,9 @@ export function createConversationActors(
 
   const accept = (command: ConversationCommand) => {
     const { conversation_id, command_id } = command;
-    const isNew = isUsersPrompt(command) && !store.command(conversation_id, command_id);
+    const isNew = isUserPrompt(command) && !store.command(conversation_id, command_id);
     if (isNew && directory.host(conversation_id)?.isArchived) directory.bringBack(conversation_id);
-    return receiveCommand(steps, store, command);
+    return storeReceivedCommand(steps, store, command);
   };
 
   function activity(conversationId: string): ConversationActivity {
@@ -160,7 +160,7 @@ export function createConversationActors(
     const noted = store.activity(conversationId);
     return {
       running: state.active !== null,
-      awaitsAnswer: isAskedIn(state.active?.snapshot?.units ?? []),
+      awaitsAnswer: hasPermissionRequest(state.active?.snapshot?.units ?? []),
       actorRevision: state.revision,
       lastPromptPreview: noted.last_prompt,
       lastMessageAt: noted.last_message_at,
@@ -180,8 +180,8 @@ export function createConversationActors(
           recoverHost,
           activity,
         };
-        actorRoutes(app, services);
-        messageRoutes(app, services);
+        registerActorRoutes(app, services);
+        registerMessageRoutes(app, services);
       },
       websockets: { [RUNTIME_LINK_PATH]: runtimes.takeWebsocket },
       async close() {
@@ -195,18 +195,18 @@ export function createConversationActors(
     activity,
     accept,
     async begin(command, create) {
-      const receipt = await receiveCommand(steps, store, command, create);
+      const receipt = await storeReceivedCommand(steps, store, command, create);
       // Nobody could know before where a conversation works that was not there.
       serving.followHosts();
       return receipt;
     },
     command(conversationId, commandId) {
       const stored = store.command(conversationId, commandId);
-      return stored && toRecord(stored);
+      return stored && parseStoredCommand(stored);
     },
     authorOfTurn(conversationId, turnId) {
       const authorIds = store.authorsOf(conversationId, turnId);
-      return whoseTurn(authorIds, directory.host(conversationId)?.userId ?? '');
+      return getTurnAuthorId(authorIds, directory.host(conversationId)?.userId ?? '');
     },
     onEnded: (listener) => void endListeners.push(listener),
     forget(conversationId) {
@@ -214,7 +214,7 @@ export function createConversationActors(
       const runtime = serving.runtimeOf(conversationId);
       store.forget(conversationId);
       return () => {
-        if (runtime && turnId) stopTurn(runtime, conversationId, turnId, 'canceled');
+        if (runtime && turnId) sendStopOrder(runtime, conversationId, turnId, 'canceled');
         runtime?.send({ type: 'conversation.deleted', conversation_id: conversationId });
         states.delete(conversationId);
         serving.forget(conversationId);
@@ -236,7 +236,7 @@ export function createConversationActors(
     async archive(conversationIds, userId) {
       for (const id of conversationIds) {
         const turnId = stateOf(id).active?.command.command_id;
-        if (turnId) await accept(cancelCommand(id, turnId, userId, context.now()));
+        if (turnId) await accept(createCancelCommand(id, turnId, userId, context.now()));
         serving.runtimeOf(id)?.send({ type: 'conversation.archived', conversation_id: id });
       }
     },

@@ -1,8 +1,8 @@
-import { toSentText } from '../../../base/common/sent-text';
+import { convertToSentPrompt } from '../../../base/common/sent-text';
 import type { ConversationCommand } from '../../runtime-link';
-import { type ActorStore, toRecord } from './actor-store';
-import { END } from './projections';
-import { whoseTurn } from './whose-turn';
+import { type ActorStore, parseStoredCommand } from './actor-store';
+import { TRANSCRIPT_END } from './projections';
+import { getTurnAuthorId } from './whose-turn';
 
 /** With these ids the host's window tells an agent of the values that it has asked for. */
 const VALUES_GIVEN = /^env-resumption:/;
@@ -15,7 +15,7 @@ function suggests(snapshot: string | null, words: string): boolean {
   if (!snapshot?.includes('"prompt":')) return false;
   let isSuggested = false;
   JSON.parse(snapshot, (key, value) => {
-    isSuggested ||= key === 'prompt' && typeof value === 'string' && toSentText(value) === words;
+    isSuggested ||= key === 'prompt' && typeof value === 'string' && convertToSentPrompt(value) === words;
     return value;
   });
   return isSuggested;
@@ -25,16 +25,16 @@ function suggests(snapshot: string | null, words: string): boolean {
  * In whose name a message of the host is taken. Where an agent has asked for values, or put words into a
  * button, it goes on for whoever it worked for then: the host has not given these orders.
  */
-export function hostSpeaksFor(
+export function findAuthorOfHostMessage(
   store: ActorStore,
   { conversation_id: id, command_id, content }: ConversationCommand,
   hostId: string,
 ): string {
   const turnOfSuggestion = () => {
-    const turns = store.turnsBefore(id, END, TURNS_IN_SIGHT);
-    const idOf = (turn: (typeof turns)[number]) => toRecord(turn).command.command_id;
+    const turns = store.turnsBefore(id, TRANSCRIPT_END, TURNS_IN_SIGHT);
+    const idOf = (turn: (typeof turns)[number]) => parseStoredCommand(turn).command.command_id;
     const [, pressed] = NEXT_STEP.exec(command_id) ?? [];
-    const words = toSentText(content);
+    const words = convertToSentPrompt(content);
     // The words alone are a sign, too: they can be put into the field, and sent from there.
     const turn =
       turns.findLast((one) => pressed && idOf(one).split(':').at(-1) === pressed) ??
@@ -45,5 +45,5 @@ export function hostSpeaksFor(
   const turnId = VALUES_GIVEN.test(command_id)
     ? store.lastTurnWith(id, 'request_env_values', 'delegate_task')
     : turnOfSuggestion();
-  return turnId ? whoseTurn(store.authorsOf(id, turnId), hostId) : hostId;
+  return turnId ? getTurnAuthorId(store.authorsOf(id, turnId), hostId) : hostId;
 }

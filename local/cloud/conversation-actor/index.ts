@@ -1,4 +1,4 @@
-export { cancelCommand } from './cancel-command';
+export { createCancelCommand } from './cancel-command';
 export type {
   ConversationActivity,
   ConversationActors,
@@ -7,4 +7,4 @@ export type {
   RuntimeSession,
 } from './contract';
 export { createConversationActors } from './conversation-actors';
-export { type CommandState, requestTurnOf } from './records';
+export { type CommandState, getRequestTurnId } from './records';

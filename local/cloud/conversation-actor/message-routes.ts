@@ -1,10 +1,10 @@
 import type { Hono } from 'hono';
 import { type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
-import { toRecord } from './actor-store';
+import { parseStoredCommand } from './actor-store';
 import { answerText } from './answer-text';
-import { answerJson, readLimit } from './pages';
-import { END, messageWindow } from './projections';
+import { respondWithJsonText, readPageSizeFromQuery } from './pages';
+import { TRANSCRIPT_END, serializeTurnsAroundMessage } from './projections';
 import type { CommandRecord } from './records';
 import type { ActorRouteServices } from './routes';
 
@@ -32,30 +32,30 @@ function messagesOf({ command, snapshot, ...record }: CommandRecord) {
 }
 
 /** What was said in a conversation, as single messages. */
-export function messageRoutes(
+export function registerMessageRoutes(
   app: Hono<CloudEnvironment>,
   { context, store, stateOf }: ActorRouteServices,
 ): void {
   app.get('/chat/conversations/:id/messages', (c) => {
     const { id } = requireParticipant(context, c);
-    const limit = Math.max(1, readLimit(c, 'limit', 50));
+    const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
     const messageId = c.req.query('before_message_id');
     const from = messageId ? store.byMessage(id, messageId) : null;
     if (messageId && !from) throw messageGone();
-    const turns = store.turnsBefore(id, from?.execution_sequence ?? END, Math.ceil(limit / 2));
+    const turns = store.turnsBefore(id, from?.execution_sequence ?? TRANSCRIPT_END, Math.ceil(limit / 2));
     const hasMore = store.hasBefore(id, turns[0]?.execution_sequence ?? 0);
-    const messages = turns.map(toRecord).flatMap(messagesOf);
+    const messages = turns.map(parseStoredCommand).flatMap(messagesOf);
     return c.json({ messages, has_more: hasMore });
   });
 
   app.get('/chat/conversations/:id/messages/:message/around', (c) => {
     const { id } = requireParticipant(context, c);
     const counts = {
-      before: readLimit(c, 'before', 20),
-      after: readLimit(c, 'after', 20),
+      before: readPageSizeFromQuery(c, 'before', 20),
+      after: readPageSizeFromQuery(c, 'after', 20),
     };
-    const window = messageWindow(store, stateOf(id), c.req.param('message'), counts);
+    const window = serializeTurnsAroundMessage(store, stateOf(id), c.req.param('message'), counts);
     if (!window) throw messageGone();
-    return answerJson(c, window);
+    return respondWithJsonText(c, window);
   });
 }

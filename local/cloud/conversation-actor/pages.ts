@@ -4,7 +4,7 @@ import { type CloudEnvironment, CloudError } from '../area';
 const LARGEST_PAGE = 200;
 
 /** A whole number of the query, or the fallback when it is not given. */
-export function readCount<T>(c: Context<CloudEnvironment>, name: string, fallback: T): number | T {
+export function readNumberFromQuery<T>(c: Context<CloudEnvironment>, name: string, fallback: T): number | T {
   const text = c.req.query(name);
   if (text === undefined) return fallback;
   if (!/^\d{1,15}$/.test(text))
@@ -13,9 +13,9 @@ export function readCount<T>(c: Context<CloudEnvironment>, name: string, fallbac
 }
 
 /** How many entries are asked for, as many as one page may have. */
-export const readLimit = (c: Context<CloudEnvironment>, name: string, usual: number) =>
-  Math.min(readCount(c, name, usual), LARGEST_PAGE);
+export const readPageSizeFromQuery = (c: Context<CloudEnvironment>, name: string, usual: number) =>
+  Math.min(readNumberFromQuery(c, name, usual), LARGEST_PAGE);
 
 /** For what is written as JSON already. */
-export const answerJson = (c: Context, text: string) =>
+export const respondWithJsonText = (c: Context, text: string) =>
   c.body(text, 200, { 'Content-Type': 'application/json' });

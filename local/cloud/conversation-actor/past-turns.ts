@@ -5,7 +5,7 @@ import type { Exchange } from './transcript';
 const MEMORY_LENGTH = 200_000;
 
 /** What the agent remembers of a conversation, from its exchanges in their order. */
-export function pastTurns(exchanges: Exchange[]): PastTurn[] {
+export function buildTurnHistory(exchanges: Exchange[]): PastTurn[] {
   const turns = new Map<string, PastTurn>();
   for (const exchange of exchanges) {
     const { command_id, delivered_to, author_id, prompt, answer } = exchange;

@@ -1,5 +1,5 @@
-import { writeJson } from '../json-text';
-import { type ActorState, controlOf } from './actor';
+import { stringifyWithCache } from '../json-text';
+import { type ActorState, getActorControl } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
 import type { StoredCommand } from './transcript';
@@ -8,7 +8,7 @@ import type { StoredCommand } from './transcript';
 const LARGEST_FRAME = 256 * 1024;
 
 /** After everything that has run. */
-export const END = Number.MAX_SAFE_INTEGER;
+export const TRANSCRIPT_END = Number.MAX_SAFE_INTEGER;
 
 /** The JSON text of an `ActorProjection`: the commands go out as they are stored, without being read. */
 function projection(
@@ -22,7 +22,7 @@ function projection(
     conversation_id: state.conversationId,
     kind,
     has_more: hasMore,
-    control: controlOf(state),
+    control: getActorControl(state),
   };
   const texts = commands.map(
     ({ record, snapshot }) => `${record.slice(0, -1)},"snapshot":${snapshot ?? 'null'}}`,
@@ -43,13 +43,13 @@ export function checkpoint(
   const { conversationId } = state;
   const turns = store.turnsBefore(conversationId, before, limit);
   const hasMore = store.hasBefore(conversationId, turns[0]?.execution_sequence ?? 0);
-  if (before !== END) return projection(state, 'checkpoint', turns, hasMore);
+  if (before !== TRANSCRIPT_END) return projection(state, 'checkpoint', turns, hasMore);
   const since = hasMore ? (turns[0]?.actor_sequence ?? 0) : 0;
   const others = store.neverRunSince(conversationId, since);
   return projection(state, 'checkpoint', [...turns, ...others], hasMore);
 }
 
-export function scopedCheckpoint(
+export function serializeSelectedCommands(
   store: ActorStore,
   state: ActorState,
   commandIds: string[],
@@ -61,7 +61,7 @@ export function scopedCheckpoint(
 }
 
 /** The turns around a message; null when the conversation has no such message. */
-export function messageWindow(
+export function serializeTurnsAroundMessage(
   store: ActorStore,
   state: ActorState,
   messageId: string,
@@ -84,14 +84,14 @@ export function messageWindow(
 }
 
 /** What the watchers of a conversation hear when it has moved on from a revision. */
-export function frameMessage(
+export function createConversationUpdateMessage(
   previousRevision: number,
   state: ActorState,
   commands: CommandRecord[],
 ): Record<string, unknown> {
   const { conversationId: conversation_id, revision } = state;
   const snapshots = commands.map(({ snapshot }) => snapshot);
-  if (writeJson(snapshots).length > LARGEST_FRAME) {
+  if (stringifyWithCache(snapshots).length > LARGEST_FRAME) {
     return {
       type: 'conversation.actor_projection_invalidated',
       conversation_id,
@@ -107,7 +107,7 @@ export function frameMessage(
     prev_revision: previousRevision,
     has_more: false,
     commands,
-    control: controlOf(state),
+    control: getActorControl(state),
   };
   return { type: 'conversation.actor_projection', conversation_id, projection };
 }

@@ -1,8 +1,8 @@
 import type { ConversationCommand } from '../../runtime-link';
 import { CloudError } from '../area';
-import { type ActorStore, toRecord } from './actor-store';
+import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { CommandRecord } from './records';
-import type { Decision } from './step-batch';
+import type { JobDecision } from './step-batch';
 import type { StepQueue } from './step-queue';
 
 export interface CommandReceipt {
@@ -16,7 +16,7 @@ function newOrKnown(
   known: CommandRecord | null,
   target: CommandRecord | null,
   alongside?: () => void,
-): Decision {
+): JobDecision {
   if (!known) {
     return {
       alongside,
@@ -43,7 +43,7 @@ function newOrKnown(
  * Stores a command once, however often it is sent, and answers its record. A first command can bring its
  * conversation along: `create` refuses it, or answers what stores the conversation.
  */
-export async function receiveCommand(
+export async function storeReceivedCommand(
   steps: Pick<StepQueue, 'submit'>,
   store: Pick<ActorStore, 'command' | 'isCanceled'>,
   command: ConversationCommand,
@@ -51,7 +51,7 @@ export async function receiveCommand(
 ): Promise<CommandReceipt> {
   const find = (commandId: string) => {
     const stored = store.command(command.conversation_id, commandId);
-    return stored && toRecord(stored);
+    return stored && parseStoredCommand(stored);
   };
   const result = await steps.submit(command.conversation_id, ({ host }) => {
     // It may have been deleted since the request was let in.

@@ -66,7 +66,7 @@ export interface ActorProjection {
 }
 
 /** The answer that began with the user's prompt: what other agents found for it goes on with it. */
-export const requestTurnOf = ({ command, assistant_message_id }: CommandRecord): string =>
+export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
   String(command.metadata.request_turn_id ?? assistant_message_id);
 
 export function isFinished(state: CommandState): boolean {

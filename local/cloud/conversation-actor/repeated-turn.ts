@@ -1,9 +1,9 @@
 import type { ConversationCommand } from '../../runtime-link';
-import { isUsersPrompt } from './actor';
-import { whoseTurn } from './whose-turn';
+import { isUserPrompt } from './actor';
+import { getTurnAuthorId } from './whose-turn';
 
 /** The turn that a command asks for again. */
-export interface FormerTurn {
+export interface RetriedTurn {
   command: ConversationCommand;
   /** Whoever began it, then whoever steered it. */
   authorIds: string[];
@@ -13,13 +13,13 @@ export interface FormerTurn {
  * The command as it is taken. What a guest has asked stays his, whoever asks for it again, and what
  * the service had said to the agent it says once more itself.
  */
-export function repeatedTurn(
+export function createRetryCommand(
   command: ConversationCommand,
-  { command: former, authorIds }: FormerTurn,
+  { command: former, authorIds }: RetriedTurn,
   hostId: string,
 ): ConversationCommand {
-  const author_id = command.author_id === hostId ? whoseTurn(authorIds, hostId) : command.author_id;
-  if (isUsersPrompt(former)) return { ...command, author_id };
+  const author_id = command.author_id === hostId ? getTurnAuthorId(authorIds, hostId) : command.author_id;
+  if (isUserPrompt(former)) return { ...command, author_id };
   const { model_selection = former.metadata.model_selection, retry_of_command_id } =
     command.metadata;
   const metadata = { ...former.metadata, model_selection, retry_of_command_id };

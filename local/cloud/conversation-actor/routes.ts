@@ -5,13 +5,13 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import { readBody } from '../request-body';
 import type { ActorState } from './actor';
-import { type ActorStore, toRecord } from './actor-store';
+import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { hostSpeaksFor } from './host-speaks-for';
-import { answerJson, readCount, readLimit } from './pages';
-import { checkpoint, END, scopedCheckpoint } from './projections';
+import { findAuthorOfHostMessage } from './host-speaks-for';
+import { respondWithJsonText, readNumberFromQuery, readPageSizeFromQuery } from './pages';
+import { checkpoint, TRANSCRIPT_END, serializeSelectedCommands } from './projections';
 import type { CommandRecord } from './records';
-import { type FormerTurn, repeatedTurn } from './repeated-turn';
+import { type RetriedTurn, createRetryCommand } from './repeated-turn';
 
 export interface ActorRouteServices {
   context: CloudContext;
@@ -55,15 +55,15 @@ const recoverBody = z.object({ checkout_binding_id: z.string().min(1) });
 const withoutUndefined = <T extends object>(value: T): T =>
   Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as T;
 
-export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteServices): void {
+export function registerActorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteServices): void {
   const { context, store, directory, stateOf } = services;
 
   const conversationOf = (c: Context<CloudEnvironment>) => requireParticipant(context, c);
 
-  function formerTurn(conversationId: string, turnId: unknown): FormerTurn | null {
+  function formerTurn(conversationId: string, turnId: unknown): RetriedTurn | null {
     const stored = typeof turnId === 'string' ? store.command(conversationId, turnId) : null;
     if (!stored) return null;
-    const { command } = toRecord(stored);
+    const { command } = parseStoredCommand(stored);
     return { command, authorIds: store.authorsOf(conversationId, command.command_id) };
   }
 
@@ -111,8 +111,8 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const hostId = directory.host(id)?.userId ?? userId;
     const { duplicate, record } = await services.accept(
       former
-        ? repeatedTurn(given, former, hostId)
-        : { ...given, author_id: userId === hostId ? hostSpeaksFor(store, given, hostId) : userId },
+        ? createRetryCommand(given, former, hostId)
+        : { ...given, author_id: userId === hostId ? findAuthorOfHostMessage(store, given, hostId) : userId },
     );
     const { snapshot, promotion_applied, ...stored } = record;
     return c.json({
@@ -128,16 +128,16 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
   app.get('/agents/conversation-actors/:id/projection', (c) => {
     const { id } = conversationOf(c);
     const state = stateOf(id);
-    const expected = readCount(c, 'expected_revision', null);
+    const expected = readNumberFromQuery(c, 'expected_revision', null);
     if (expected !== null && expected !== state.revision) {
       throw new CloudError(409, 'actor_revision_moved', 'The conversation has moved on.', true);
     }
     const commandIds = c.req.queries('command_ids');
-    if (commandIds) return answerJson(c, scopedCheckpoint(store, state, commandIds));
-    const limit = Math.max(1, readLimit(c, 'limit', 50));
+    if (commandIds) return respondWithJsonText(c, serializeSelectedCommands(store, state, commandIds));
+    const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
     // Places in the transcript are unique: the actor sequence that readers add tells nothing more.
-    const before = readCount(c, 'before_transcript_sequence', END);
-    return answerJson(c, checkpoint(store, state, limit, before));
+    const before = readNumberFromQuery(c, 'before_transcript_sequence', TRANSCRIPT_END);
+    return respondWithJsonText(c, checkpoint(store, state, limit, before));
   });
 
   app.get('/agents/conversation-actors/:id/revision', (c) =>
@@ -161,7 +161,7 @@ export function actorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteSer
     const told = store.contextUsage(id);
     if (told) return c.json(told);
     const characters = store
-      .exchangesBefore(id, END, 100)
+      .exchangesBefore(id, TRANSCRIPT_END, 100)
       .reduce((sum, { prompt, answer }) => sum + prompt.length + (answer?.length ?? 0), 0);
     return c.json({
       estimate: {

@@ -1,24 +1,24 @@
 import type { RuntimeToService } from '../../runtime-link';
 import type { CloudContext } from '../area';
 import type { ActorEvent } from './actor';
-import { type ActorStore, toRecord } from './actor-store';
-import type { LinkedRuntime } from './runtime-sessions';
-import type { ServingRuntimes } from './serving-runtimes';
+import { type ActorStore, parseStoredCommand } from './actor-store';
+import type { ConnectedRuntime } from './runtime-sessions';
+import type { RuntimeAssignments } from './serving-runtimes';
 import type { StepQueue } from './step-queue';
 
 type Message<Type> = Extract<RuntimeToService, { type: Type }>;
 
 /** Takes what runtimes tell of their turns. Only the one that serves a conversation can change it. */
-export function createRuntimeMessages(
+export function createRuntimeMessageHandler(
   context: Pick<CloudContext, 'publish'>,
   store: Pick<ActorStore, 'command' | 'noteContextUsage'>,
   steps: Pick<StepQueue, 'submitFor'>,
-  serving: Pick<ServingRuntimes, 'runtimeOf'>,
+  serving: Pick<RuntimeAssignments, 'runtimeOf'>,
 ) {
-  const serves = (runtime: LinkedRuntime, conversationId: string) =>
+  const serves = (runtime: ConnectedRuntime, conversationId: string) =>
     serving.runtimeOf(conversationId) === runtime;
 
-  function takeReport(runtime: LinkedRuntime, { report }: Message<'turn.report'>): void {
+  function takeReport(runtime: ConnectedRuntime, { report }: Message<'turn.report'>): void {
     const { conversation_id, command_id, revision } = report;
     const stored = () =>
       runtime.send({ type: 'turn.stored', conversation_id, command_id, revision });
@@ -30,12 +30,12 @@ export function createRuntimeMessages(
     const done = steps.submitFor(runtime, conversation_id, ({ state }) => {
       const running = state.active?.command.command_id === command_id;
       const ended = running ? null : store.command(conversation_id, command_id);
-      return { event: { type: 'report', report, finished: ended && toRecord(ended) } };
+      return { event: { type: 'report', report, finished: ended && parseStoredCommand(ended) } };
     });
     done.then((isStored) => isStored && stored());
   }
 
-  function takeSteered(runtime: LinkedRuntime, message: Message<'turn.steered'>): void {
+  function takeSteered(runtime: ConnectedRuntime, message: Message<'turn.steered'>): void {
     const event: ActorEvent = {
       type: 'steered',
       commandId: message.command_id,
@@ -52,7 +52,7 @@ export function createRuntimeMessages(
     context.publish(`chat:conversation:${conversation_id}`, { ...event, conversation_id });
   }
 
-  return (runtime: LinkedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>) => {
+  return (runtime: ConnectedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>) => {
     if (message.type === 'turn.report') takeReport(runtime, message);
     else if (!serves(runtime, message.conversation_id)) return;
     else if (message.type === 'turn.steered') takeSteered(runtime, message);

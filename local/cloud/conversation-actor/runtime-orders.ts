@@ -1,13 +1,13 @@
 import type { PastTurn } from '../../runtime-link';
 import type { RuntimeOrder } from './actor';
 import type { ActorStore } from './actor-store';
-import { pastTurns } from './past-turns';
-import type { LinkedRuntime } from './runtime-sessions';
+import { buildTurnHistory } from './past-turns';
+import type { ConnectedRuntime } from './runtime-sessions';
 
 const MEMORY_TURNS = 100;
 
-export function stopTurn(
-  runtime: LinkedRuntime,
+export function sendStopOrder(
+  runtime: ConnectedRuntime,
   conversationId: string,
   commandId: string,
   reason: 'canceled' | 'interrupted',
@@ -21,7 +21,7 @@ export function stopTurn(
 }
 
 /** Hands the actors' orders to the runtimes, and watches that a turn told to stop ends in time. */
-export function createRuntimeOrders(
+export function createRuntimeOrderSender(
   store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
   parentOf: (conversationId: string) => string | null,
   takesPart: (userId: string, conversationId: string) => boolean,
@@ -51,7 +51,7 @@ export function createRuntimeOrders(
     }));
 
   return {
-    carryOut(runtime: LinkedRuntime, conversationId: string, order: RuntimeOrder): void {
+    carryOut(runtime: ConnectedRuntime, conversationId: string, order: RuntimeOrder): void {
       if (order.type === 'start') {
         const { record } = order;
         const execution = record.execution_sequence ?? 0;
@@ -63,7 +63,7 @@ export function createRuntimeOrders(
           assistant_message_id: record.assistant_message_id,
           execution_sequence: execution,
           history: [
-            ...pastTurns(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
+            ...buildTurnHistory(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
             ...stoppedAgents(conversationId),
           ],
           ...(parent && { parent_conversation_id: parent }),
@@ -78,7 +78,7 @@ export function createRuntimeOrders(
           ...stateOfAuthor(order.command.author_id, conversationId),
         });
       } else {
-        stopTurn(runtime, conversationId, order.turnId, 'canceled');
+        sendStopOrder(runtime, conversationId, order.turnId, 'canceled');
         expectEnd(conversationId, order.turnId);
       }
     },

@@ -2,10 +2,10 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
-import { watchHeartbeat } from '../../heartbeat';
+import { closeIfUnresponsive } from '../../heartbeat';
 import type { OpenTurn, RuntimeToService, ServiceToRuntime } from '../../runtime-link';
 import type { Caller, CloudContext } from '../area';
-import { readJson } from '../read-json';
+import { parseUntrustedJson } from '../read-json';
 import { createStatements } from '../statements';
 import { refuseWebsocket } from '../websockets';
 import type { RuntimeSession } from './contract';
@@ -65,7 +65,7 @@ const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type',
 
 type Registration = Extract<RuntimeToService, { type: 'register' }>;
 
-export interface LinkedRuntime extends RuntimeSession {
+export interface ConnectedRuntime extends RuntimeSession {
   /** The turns that it answered for when it connected. */
   openTurns: OpenTurn[];
   /** Where its agents had left commands running then. */
@@ -76,14 +76,14 @@ export interface LinkedRuntime extends RuntimeSession {
   hasSignedOut?: boolean;
   send(message: ServiceToRuntime): void;
   /** For what could not be stored: the runtime connects again and says anew where it stands. */
-  startOver(): void;
+  reconnect(): void;
 }
 
 export interface RuntimeSessionEvents {
   /** Comes before the runtime can be found. */
   registering(): void;
-  registered(runtime: LinkedRuntime): void;
-  message(runtime: LinkedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>): void;
+  registered(runtime: ConnectedRuntime): void;
+  message(runtime: ConnectedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>): void;
   lost(): void;
 }
 
@@ -98,7 +98,7 @@ export function createRuntimeSessions(
      RETURNING generation`,
   );
   const server = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
-  const live = new Map<string, { runtime: LinkedRuntime; socket: WebSocket }>();
+  const live = new Map<string, { runtime: ConnectedRuntime; socket: WebSocket }>();
   /** By socket, the signed-in session that opened it. */
   const openedBy = new Map<WebSocket, string>();
   const keyOf = (userId: string, originRuntimeId: string) => `${userId}\n${originRuntimeId}`;
@@ -107,11 +107,11 @@ export function createRuntimeSessions(
     userId: string,
     { origin_runtime_id: originRuntimeId, running, with_tasks = [], proof_digest }: Registration,
     socket: WebSocket,
-  ): LinkedRuntime {
+  ): ConnectedRuntime {
     const key = keyOf(userId, originRuntimeId);
     const previous = live.get(key);
     const generation = nextGeneration(userId, originRuntimeId)?.generation ?? 1;
-    const runtime: LinkedRuntime = {
+    const runtime: ConnectedRuntime = {
       userId,
       originRuntimeId,
       runtimeId: originRuntimeId,
@@ -120,7 +120,7 @@ export function createRuntimeSessions(
       withTasks: with_tasks,
       proofDigest: proof_digest ?? null,
       send: (message) => socket.send(JSON.stringify(message)),
-      startOver: () => socket.close(1011, 'not stored'),
+      reconnect: () => socket.close(1011, 'not stored'),
     };
     live.set(key, { runtime, socket });
     previous?.socket.close(4001, 'replaced');
@@ -129,8 +129,8 @@ export function createRuntimeSessions(
 
   function serve({ userId, sessionId }: Caller, socket: WebSocket): void {
     openedBy.set(socket, sessionId);
-    let runtime: LinkedRuntime | null = null;
-    watchHeartbeat(socket);
+    let runtime: ConnectedRuntime | null = null;
+    closeIfUnresponsive(socket);
     socket.on('error', (error) => console.warn('[cloud] Runtime link failed:', error.message));
     socket.on('close', (code) => {
       openedBy.delete(socket);
@@ -149,7 +149,7 @@ export function createRuntimeSessions(
     socket.on('message', (data) => {
       let message: RuntimeToService;
       try {
-        message = runtimeMessage.parse(readJson(String(data)));
+        message = runtimeMessage.parse(parseUntrustedJson(String(data)));
       } catch {
         socket.close(1008, 'invalid message');
         return;
@@ -182,10 +182,10 @@ export function createRuntimeSessions(
   }
 
   return {
-    find: (userId: string, originRuntimeId: string): LinkedRuntime | null =>
+    find: (userId: string, originRuntimeId: string): ConnectedRuntime | null =>
       live.get(keyOf(userId, originRuntimeId))?.runtime ?? null,
 
-    of: (userId: string): LinkedRuntime[] =>
+    of: (userId: string): ConnectedRuntime[] =>
       [...live.values()].map((entry) => entry.runtime).filter((entry) => entry.userId === userId),
 
     async takeWebsocket(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {

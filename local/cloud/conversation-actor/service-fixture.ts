@@ -8,14 +8,14 @@ import { serve } from '@hono/node-server';
 import { Hono } from 'hono';
 import type Database from 'libsql';
 import type { ConversationCommand, OpenTurn } from '../../runtime-link';
-import type { Caller, CloudArea, CloudContext, CloudEnvironment } from '../area';
-import { requireCaller } from '../caller-checks';
-import { failureAnswer } from '../failure-answer';
-import { createRealtime } from '../realtime';
+import type { Caller, CloudServiceModule, CloudContext, CloudEnvironment } from '../area';
+import { requireAccessToken } from '../caller-checks';
+import { createErrorResponse } from '../failure-answer';
+import { createRealtimeServer } from '../realtime';
 import { receiveBody } from '../request-body';
 import { openDatabase } from '../tables/open-database';
-import { linkRuntime, openRealtime } from '../test-clients';
-import { openWebsockets } from '../websockets';
+import { connectTestRuntime, connectRealtimeClient } from '../test-clients';
+import { handleWebsockets } from '../websockets';
 import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
 import type { ActorProjection, CommandRecord } from './records';
@@ -24,7 +24,7 @@ import type { ActorProjection, CommandRecord } from './records';
 export interface ServiceFixture {
   address: string;
   database: Database.Database;
-  realtime: ReturnType<typeof createRealtime>;
+  realtime: ReturnType<typeof createRealtimeServer>;
   actors: ReturnType<typeof createConversationActors>;
   hosts: Map<string, ConversationHost>;
   collaborators: Map<string, string[]>;
@@ -34,7 +34,7 @@ export interface ServiceFixture {
   close(): Promise<void>;
 }
 
-export function temporaryFolder(): { path: string; remove(): void } {
+export function createTemporaryFolder(): { path: string; remove(): void } {
   const path = mkdtempSync(join(tmpdir(), 'vostrel-cloud-'));
   return { path, remove: () => rmSync(path, { recursive: true, force: true }) };
 }
@@ -44,12 +44,12 @@ const callerOf = (token: string): Caller | null =>
     ? { userId: token.slice('token-'.length), sessionId: `session-${token}` }
     : null;
 
-export async function startFixture(
+export async function startTestActorService(
   folder: string,
   options: {
     timing?: ActorTiming;
     port?: number;
-    areas?: (context: CloudContext, fixture: () => ServiceFixture) => CloudArea[];
+    areas?: (context: CloudContext, fixture: () => ServiceFixture) => CloudServiceModule[];
   } = {},
 ): Promise<ServiceFixture> {
   const database = openDatabase(join(folder, 'cloud.db'));
@@ -70,7 +70,7 @@ export async function startFixture(
     projectRole: () => null,
     address: () => address,
   };
-  const realtime = createRealtime(context);
+  const realtime = createRealtimeServer(context);
   const actors = createConversationActors(
     context,
     {
@@ -90,9 +90,9 @@ export async function startFixture(
     options.timing,
   );
   const app = new Hono<CloudEnvironment>();
-  app.onError(failureAnswer);
+  app.onError(createErrorResponse);
   app.use(receiveBody);
-  app.use(requireCaller(context));
+  app.use(requireAccessToken(context));
   let fixture: ServiceFixture;
   const areas = [realtime.area, actors.area, ...(options.areas?.(context, () => fixture) ?? [])];
   for (const area of areas) area.routes?.(app);
@@ -102,7 +102,7 @@ export async function startFixture(
       () => resolve(started as Server),
     );
   });
-  openWebsockets(server, areas);
+  handleWebsockets(server, areas);
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const stopServer = () =>
     new Promise<void>((resolve) => {
@@ -169,7 +169,7 @@ export const connectRuntime = (
   user: string,
   originRuntimeId: string,
   running?: OpenTurn[],
-) => linkRuntime(service.address, `token-${user}`, originRuntimeId, running);
+) => connectTestRuntime(service.address, `token-${user}`, originRuntimeId, running);
 
-export const connectRealtime = (service: ServiceFixture, user: string) =>
-  openRealtime(service.address, () => service.request(user, 'POST', '/auth/centrifugo-token'));
+export const connectTestRealtimeClient = (service: ServiceFixture, user: string) =>
+  connectRealtimeClient(service.address, () => service.request(user, 'POST', '/auth/centrifugo-token'));

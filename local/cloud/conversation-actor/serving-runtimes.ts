@@ -1,20 +1,20 @@
 import type { ActorEvent, ActorState } from './actor';
 import type { ConversationDirectory, ConversationHost } from './contract';
-import { stopTurn } from './runtime-orders';
-import type { LinkedRuntime, RuntimeSessions } from './runtime-sessions';
+import { sendStopOrder } from './runtime-orders';
+import type { ConnectedRuntime, RuntimeSessions } from './runtime-sessions';
 import type { StepQueue } from './step-queue';
 
 /** Where a conversation stands: on whose desktop it runs, and whether that can be reached. */
-export interface Place {
+export interface HostConnection {
   /** Null for a conversation that was deleted. */
   host: ConversationHost | null;
   /** The host's, while it is connected. */
-  runtime: LinkedRuntime | null;
+  runtime: ConnectedRuntime | null;
   /** Whether the runtime takes orders: it must know where the conversation stands. */
   hostReachable: boolean;
 }
 
-export interface ServingOptions {
+export interface RuntimeAssignmentOptions {
   /** Conversations with a turn under way or prompts that wait. */
   atWork: string[];
   directory: Pick<ConversationDirectory, 'host'>;
@@ -26,7 +26,7 @@ export interface ServingOptions {
 }
 
 /** What a runtime that has just come says of the conversation's turns. */
-function hostAvailable({ openTurns }: LinkedRuntime, conversationId: string): ActorEvent {
+function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string): ActorEvent {
   const alive = openTurns.filter((turn) => turn.conversation_id === conversationId);
   return {
     type: 'host-available',
@@ -35,11 +35,11 @@ function hostAvailable({ openTurns }: LinkedRuntime, conversationId: string): Ac
 }
 
 /** Knows which runtime serves each conversation, and brings those at work to the one that hosts them now. */
-export function createServingRuntimes(options: ServingOptions) {
+export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
   const { directory, runtimes, steps, stateOf } = options;
   const atWork = new Set(options.atWork);
   /** For conversations at work: the runtime that knows where they stand. */
-  const serving = new Map<string, LinkedRuntime>();
+  const serving = new Map<string, ConnectedRuntime>();
   const hostTimers = new Map<string, NodeJS.Timeout>();
 
   for (const conversationId of atWork) waitForHost(conversationId);
@@ -58,7 +58,7 @@ export function createServingRuntimes(options: ServingOptions) {
     hostTimers.delete(conversationId);
   }
 
-  function runtimeOfHost(conversationId: string, host: ConversationHost): LinkedRuntime | null {
+  function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
     // No desktop has taken the chat for good: it stays where it works, or goes to the only one.
     const connected = runtimes.of(host.userId);
@@ -66,16 +66,16 @@ export function createServingRuntimes(options: ServingOptions) {
     return current ?? (connected.length === 1 ? (connected[0] ?? null) : null);
   }
 
-  function runtimeOf(conversationId: string): LinkedRuntime | null {
+  function runtimeOf(conversationId: string): ConnectedRuntime | null {
     const host = directory.host(conversationId);
     return host && runtimeOfHost(conversationId, host);
   }
 
   /** Ends the turn on a runtime that is still there but hosts the conversation no more. */
-  function leave(conversationId: string, previous: LinkedRuntime): void {
+  function leave(conversationId: string, previous: ConnectedRuntime): void {
     const active = stateOf(conversationId).active?.command.command_id;
     const connected = runtimes.find(previous.userId, previous.originRuntimeId) === previous;
-    if (active && connected) stopTurn(previous, conversationId, active, 'interrupted');
+    if (active && connected) sendStopOrder(previous, conversationId, active, 'interrupted');
   }
 
   function follow(conversationId: string): void {
@@ -103,7 +103,7 @@ export function createServingRuntimes(options: ServingOptions) {
     runtimeOf,
     isAtWork: (conversationId: string) => atWork.has(conversationId),
 
-    placeOf(conversationId: string): Place {
+    placeOf(conversationId: string): HostConnection {
       const host = directory.host(conversationId);
       const runtime = host ? runtimeOfHost(conversationId, host) : null;
       const informed = !atWork.has(conversationId) || serving.get(conversationId) === runtime;
@@ -111,7 +111,7 @@ export function createServingRuntimes(options: ServingOptions) {
     },
 
     /** Notes whether the conversation is still at work after steps on this runtime. */
-    note({ conversationId, active, waiting }: ActorState, runtime: LinkedRuntime | null): void {
+    note({ conversationId, active, waiting }: ActorState, runtime: ConnectedRuntime | null): void {
       if (active || waiting.length > 0) {
         if (runtime && !atWork.has(conversationId)) serving.set(conversationId, runtime);
         atWork.add(conversationId);
@@ -143,4 +143,4 @@ export function createServingRuntimes(options: ServingOptions) {
   };
 }
 
-export type ServingRuntimes = ReturnType<typeof createServingRuntimes>;
+export type RuntimeAssignments = ReturnType<typeof createRuntimeAssignments>;

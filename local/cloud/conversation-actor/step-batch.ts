@@ -4,62 +4,62 @@ import {
   type ActorState,
   type ActorStep,
   type RuntimeOrder,
-  stepActor,
+  applyActorEvent,
 } from './actor';
 import type { ActorStore } from './actor-store';
 import type { CommandRecord } from './records';
-import type { Place } from './serving-runtimes';
-import type { Change } from './watchers';
+import type { HostConnection } from './serving-runtimes';
+import type { ConversationChange } from './watchers';
 
 /** What a job does with an actor: a step, or an answer that needs none. */
-export type Decision =
+export type JobDecision =
   /** `alongside` is stored in the same transaction. */
   { event: ActorEvent; alongside?: (() => void) | undefined } | { known: CommandRecord };
 
 /** What a job came to. */
-export type Result = { step: ActorStep } | { known: CommandRecord };
+export type JobResult = { step: ActorStep } | { known: CommandRecord };
 
 /** What a batch of steps has made of one conversation. */
-export interface Outcome extends Change, Place {
+export interface BatchOutcome extends ConversationChange, HostConnection {
   changed: Map<string, CommandRecord>;
   orders: RuntimeOrder[];
 }
 
-export interface Job {
+export interface StepJob {
   conversationId: string;
-  decide(conversation: Outcome): Decision;
-  resolve(result: Result): void;
+  decide(conversation: BatchOutcome): JobDecision;
+  resolve(result: JobResult): void;
   reject(error: unknown): void;
 }
 
 /** Where a conversation stands before the batch. */
-export interface Standing {
+export interface StateBeforeBatch {
   state: ActorState;
-  place: Place;
+  place: HostConnection;
 }
 
 export interface StoredBatch {
-  outcomes: Outcome[];
+  outcomes: BatchOutcome[];
   /** For those who asked, once everything else that follows from the steps is done. */
   answers: (() => void)[];
 }
 
 /** Takes the steps of a batch one after the other and stores all of them or, when it throws, none. */
-export function storeBatch(
+export function runAndStoreBatch(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   store: Pick<ActorStore, 'save'>,
-  standing: (conversationId: string) => Standing,
-  batch: Job[],
+  standing: (conversationId: string) => StateBeforeBatch,
+  batch: StepJob[],
 ): StoredBatch {
-  const outcomes = new Map<string, Outcome>();
+  const outcomes = new Map<string, BatchOutcome>();
   const answers: StoredBatch['answers'] = [];
 
-  function untouched(conversationId: string): Outcome {
+  function untouched(conversationId: string): BatchOutcome {
     const { state, place } = standing(conversationId);
     return { ...place, before: state, state, changed: new Map(), orders: [] };
   }
 
-  function take(job: Job): void {
+  function take(job: StepJob): void {
     const outcome = outcomes.get(job.conversationId) ?? untouched(job.conversationId);
     const time = now();
     let step: ActorStep;
@@ -73,7 +73,7 @@ export function storeBatch(
       ({ alongside } = decision);
       const { hostReachable, host } = outcome;
       const isArchived = host?.isArchived ?? false;
-      step = stepActor(outcome.state, decision.event, { now: time, hostReachable, isArchived });
+      step = applyActorEvent(outcome.state, decision.event, { now: time, hostReachable, isArchived });
     } catch (error) {
       answers.push(() => job.reject(error));
       return;

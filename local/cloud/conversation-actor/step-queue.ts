@@ -1,7 +1,7 @@
 import { CloudError } from '../area';
 import type { ActorEvent } from './actor';
-import type { LinkedRuntime } from './runtime-sessions';
-import type { Job, Outcome, Result, StoredBatch } from './step-batch';
+import type { ConnectedRuntime } from './runtime-sessions';
+import type { StepJob, BatchOutcome, JobResult, StoredBatch } from './step-batch';
 
 /** While commands come in quick succession, they are gathered for this long and stored together. */
 const GATHER_MS = 2;
@@ -12,10 +12,10 @@ function logFailure(error: unknown): void {
 
 /** Gathers the steps that conversations are to take, and answers who asked for them when they are stored. */
 export function createStepQueue(
-  storeBatch: (batch: Job[]) => StoredBatch,
-  onStored: (outcomes: Outcome[]) => void,
+  storeBatch: (batch: StepJob[]) => StoredBatch,
+  onStored: (outcomes: BatchOutcome[]) => void,
 ) {
-  let jobs: Job[] = [];
+  let jobs: StepJob[] = [];
   let closed = false;
   let lastStored = 0;
 
@@ -37,7 +37,7 @@ export function createStepQueue(
     for (const answer of stored.answers) answer();
   }
 
-  function submit(conversationId: string, decide: Job['decide']): Promise<Result> {
+  function submit(conversationId: string, decide: StepJob['decide']): Promise<JobResult> {
     return new Promise((resolve, reject) => {
       if (closed) {
         reject(new CloudError(503, 'service_stopping', 'The service is shutting down.', true));
@@ -58,16 +58,16 @@ export function createStepQueue(
 
     /** A step that comes from a runtime, which must tell it again when it cannot be stored. */
     async submitFor(
-      runtime: LinkedRuntime,
+      runtime: ConnectedRuntime,
       conversationId: string,
-      decide: Job['decide'],
+      decide: StepJob['decide'],
     ): Promise<boolean> {
       try {
         await submit(conversationId, decide);
         return true;
       } catch (error) {
         logFailure(error);
-        runtime.startOver();
+        runtime.reconnect();
         return false;
       }
     },

@@ -10,7 +10,7 @@ export interface StoredCommand {
 }
 
 /** Its columns. */
-export const STORED_COMMAND = 'actor_sequence, execution_sequence, record, snapshot';
+export const STORED_COMMAND_COLUMNS = 'actor_sequence, execution_sequence, record, snapshot';
 
 /** What an agent remembers of a command. */
 export interface Exchange {
@@ -24,7 +24,7 @@ export interface Exchange {
 }
 
 /** The commands of conversations in the order in which they ran. */
-export function createTranscript(database: Database.Database) {
+export function createTranscriptQueries(database: Database.Database) {
   const { one, all } = createStatements(database);
   // Pages are counted in turns: what was delivered into a turn stays with it.
   const turnsBefore = <Row>(selected: string) =>
@@ -37,7 +37,7 @@ export function createTranscript(database: Database.Database) {
          ORDER BY execution_sequence DESC LIMIT ?3))
      ORDER BY execution_sequence`,
     );
-  const commandsBefore = turnsBefore<StoredCommand>(STORED_COMMAND);
+  const commandsBefore = turnsBefore<StoredCommand>(STORED_COMMAND_COLUMNS);
   const exchangesBefore = turnsBefore<Exchange>(
     `command_id, delivered_to, json_extract(record, '$.command.author_id') author_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') actor_origin`,
@@ -46,11 +46,11 @@ export function createTranscript(database: Database.Database) {
     'SELECT 1 FROM conversation_commands WHERE conversation_id = ? AND execution_sequence < ? LIMIT 1',
   );
   const pageAfter = all<StoredCommand>(
-    `SELECT ${STORED_COMMAND} FROM conversation_commands
+    `SELECT ${STORED_COMMAND_COLUMNS} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence > ? ORDER BY execution_sequence LIMIT ?`,
   );
   const neverRunSince = all<StoredCommand>(
-    `SELECT ${STORED_COMMAND} FROM conversation_commands
+    `SELECT ${STORED_COMMAND_COLUMNS} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence IS NULL AND published = 1 AND actor_sequence >= ?
      ORDER BY actor_sequence`,
   );
@@ -68,7 +68,7 @@ export function createTranscript(database: Database.Database) {
      WHERE d.parent_id = ? AND c.state = 'canceled' ORDER BY d.created_at DESC LIMIT 100`,
   );
   const byMessage = one<StoredCommand>(
-    `SELECT ${STORED_COMMAND} FROM conversation_commands
+    `SELECT ${STORED_COMMAND_COLUMNS} FROM conversation_commands
      WHERE conversation_id = ? AND execution_sequence IS NOT NULL AND (user_message_id = ? OR assistant_message_id = ?)`,
   );
 

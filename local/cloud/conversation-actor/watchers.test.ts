@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { TurnReport } from '../../runtime-link';
-import { type ActorEvent, type ActorState, newActor, stepActor } from './actor';
+import { type ActorEvent, type ActorState, createActorState, applyActorEvent } from './actor';
 import type { ActorProjection } from './records';
-import { createWatchers } from './watchers';
+import { createConversationNotifier } from './watchers';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -11,7 +11,7 @@ afterEach(() => void vi.useRealTimers());
 function watch() {
   const frames: ActorProjection[] = [];
   const held = { revision: 0, prompts: 0, states: new Map<string, string>(), answer: '' };
-  const watchers = createWatchers(
+  const watchers = createConversationNotifier(
     {
       publish(_channel, { projection }) {
         const frame = projection as ActorProjection;
@@ -28,10 +28,10 @@ function watch() {
     },
     { audience: () => [] },
   );
-  let state: ActorState = newActor('c1');
+  let state: ActorState = createActorState('c1');
   function on(event: ActorEvent): void {
     const before = state;
-    const step = stepActor(before, event, { now: 0, hostReachable: true });
+    const step = applyActorEvent(before, event, { now: 0, hostReachable: true });
     state = step.state;
     const changed = new Map(step.changed.map((record) => [record.command.command_id, record]));
     watchers.tell({ before, state, changed });

@@ -1,8 +1,8 @@
 import type { CloudContext } from '../area';
-import { writeJson } from '../json-text';
-import { type ActorState, isControlCommand, phaseOf } from './actor';
+import { stringifyWithCache } from '../json-text';
+import { type ActorState, isControlCommand, getActorPhase } from './actor';
 import type { ConversationDirectory } from './contract';
-import { frameMessage } from './projections';
+import { createConversationUpdateMessage } from './projections';
 import type { CommandRecord } from './records';
 
 /**
@@ -14,14 +14,14 @@ const REPEATED_PER_MS = 250;
 const SHORTEST_PAUSE_MS = 50;
 
 /** What has changed in a conversation since `before`. */
-export interface Change {
+export interface ConversationChange {
   before: ActorState;
   state: ActorState;
   changed: ReadonlyMap<string, CommandRecord>;
 }
 
 /** Whether only the running turn's answer has changed. */
-function isProgress({ before, state, changed }: Change): boolean {
+function isProgress({ before, state, changed }: ConversationChange): boolean {
   const turnId = state.active?.command.command_id;
   return (
     turnId !== undefined &&
@@ -34,30 +34,30 @@ function isProgress({ before, state, changed }: Change): boolean {
 }
 
 /** Tells everyone who watches a conversation, or has it in the sidebar, how it goes on. */
-export function createWatchers(
+export function createConversationNotifier(
   context: Pick<CloudContext, 'publish'>,
   directory: Pick<ConversationDirectory, 'audience'>,
 ) {
   /** By conversation, until when its answer waits, and what is to be told then. */
-  const pauses = new Map<string, { timer: NodeJS.Timeout; kept: Change | null }>();
+  const pauses = new Map<string, { timer: NodeJS.Timeout; kept: ConversationChange | null }>();
 
-  function endPause(conversationId: string): Change | null {
+  function endPause(conversationId: string): ConversationChange | null {
     const pause = pauses.get(conversationId);
     clearTimeout(pause?.timer);
     pauses.delete(conversationId);
     return pause?.kept ?? null;
   }
 
-  function sendFrame(change: Change): void {
+  function sendFrame(change: ConversationChange): void {
     const { before, state, changed } = change;
     const { conversationId, active } = state;
     const commands = [...changed.values()].filter((record) => !isControlCommand(record.command));
     context.publish(
       `chat:conversation:${conversationId}`,
-      frameMessage(before.revision, state, commands),
+      createConversationUpdateMessage(before.revision, state, commands),
     );
     if (!active) return;
-    const repeatedMs = writeJson(active.command).length / REPEATED_PER_MS;
+    const repeatedMs = stringifyWithCache(active.command).length / REPEATED_PER_MS;
     const pauseMs = Math.max(SHORTEST_PAUSE_MS, repeatedMs);
     const timer = setTimeout(() => {
       const kept = endPause(conversationId);
@@ -66,7 +66,7 @@ export function createWatchers(
     pauses.set(conversationId, { timer, kept: null });
   }
 
-  function tellFrame(change: Change): void {
+  function tellFrame(change: ConversationChange): void {
     const { conversationId } = change.state;
     const pause = pauses.get(conversationId);
     const kept = pause?.kept;
@@ -82,16 +82,16 @@ export function createWatchers(
   }
 
   return {
-    tell(change: Change): void {
+    tell(change: ConversationChange): void {
       const { before, state } = change;
       if (state.revision !== before.revision) tellFrame(change);
-      if (phaseOf(state) === phaseOf(before)) return;
+      if (getActorPhase(state) === getActorPhase(before)) return;
       for (const userId of directory.audience(state.conversationId)) {
         context.publish(`chat:user:${userId}`, {
           type: 'conversation.activity_changed',
           conversation_id: state.conversationId,
           running: state.active !== null,
-          phase: phaseOf(state),
+          phase: getActorPhase(state),
           actor_revision: state.revision,
         });
       }

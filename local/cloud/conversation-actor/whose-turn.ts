@@ -1,3 +1,3 @@
 /** From a guest's first word on a turn is his, whoever speaks after him; the last of several counts. */
-export const whoseTurn = (authorIds: readonly string[], hostId: string): string =>
+export const getTurnAuthorId = (authorIds: readonly string[], hostId: string): string =>
   authorIds.findLast((id) => id !== hostId) ?? hostId;

@@ -1,11 +1,11 @@
-import type { AccessChanges } from '../access-changes';
-import type { ConversationRecords, RecordServices } from './conversation-records';
+import type { AccessNotifier } from '../access-changes';
+import type { ConversationRecordBuilder, RecordServices } from './conversation-records';
 import type { ConversationRow } from './conversation-store';
-import { titleFromPrompt } from './conversation-title';
+import { createTitleFromPrompt } from './conversation-title';
 
 export interface ConversationServices extends RecordServices {
-  records: ConversationRecords;
-  access: AccessChanges;
+  records: ConversationRecordBuilder;
+  access: AccessNotifier;
   /** Deletes the records of what else belongs to a conversation; the answer deletes the rest. */
   forget(conversationId: string): () => void;
   /** The names of the files that its prompts brought along, the first one's first. */
@@ -13,7 +13,7 @@ export interface ConversationServices extends RecordServices {
 }
 
 /** Changes conversations, and tells everyone who takes part. */
-export function createConversationChanges(services: ConversationServices) {
+export function createConversationEditor(services: ConversationServices) {
   const { context, projects, conversations, records, access, actors } = services;
   const { database } = context;
 
@@ -76,7 +76,7 @@ export function createConversationChanges(services: ConversationServices) {
      * Ends a member's part in a project's chats, in one step with `leave`. The chats that he hosted stay
      * with the project, on its owner's desktop.
      */
-    handOver(projectId: string, formerMemberId: string, leave: () => void) {
+    handOverChats(projectId: string, formerMemberId: string, leave: () => void) {
       const owner = projects.owner(projectId)?.account_id;
       if (!owner) throw new Error('A project has no owner.');
       const checkout = projects.checkoutsOf(projectId, owner)[0];
@@ -130,10 +130,10 @@ export function createConversationChanges(services: ConversationServices) {
       if (!row || row.title !== null) return;
       const { lastPromptPreview: prompt } = actors.activity(conversationId);
       if (prompt === null) return;
-      const title = titleFromPrompt(prompt) ?? services.filesOf(conversationId)[0];
+      const title = createTitleFromPrompt(prompt) ?? services.filesOf(conversationId)[0];
       if (title) change(row, { title });
     },
   };
 }
 
-export type ConversationChanges = ReturnType<typeof createConversationChanges>;
+export type ConversationEditor = ReturnType<typeof createConversationEditor>;

@@ -1,14 +1,14 @@
 import type { ConversationDirectory } from '../conversation-actor';
 import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';
-import type { ConversationRecords } from './conversation-records';
+import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /** Where a conversation's work is done, for whoever sends work there. */
 export function createConversationDirectory(
   conversations: ConversationStore,
   projects: ProjectStore,
-  records: ConversationRecords,
+  records: ConversationRecordBuilder,
 ): Omit<ConversationDirectory, 'bringBack'> {
   /** The conversation that says where the work is done. */
   function placeOf(id: string): ConversationRow | null {

@@ -10,7 +10,7 @@ const ACTIVE_AT =
  * Chats of a project belong to its members, all others to their host and whoever was invited. An agent's own
  * conversation has the readers of the one above it. ?1 is the reader.
  */
-export const VISIBLE = `CASE WHEN c.project_id IS NULL
+export const IS_VISIBLE = `CASE WHEN c.project_id IS NULL
   THEN c.host_id = ?1 OR EXISTS (SELECT 1 FROM conversation_collaborators
     WHERE conversation_id = coalesce(c.parent_id, c.id) AND account_id = ?1)
   ELSE EXISTS (SELECT 1 FROM project_members WHERE project_id = c.project_id AND account_id = ?1) END`;
@@ -23,7 +23,7 @@ const HAS_PROMPT =
  * Agents' own conversations stand in no list, and those of a project that have neither a name nor a prompt only
  * in their creator's.
  */
-const LISTED = `c.parent_id IS NULL AND ${VISIBLE} AND (c.project_id IS NULL OR c.creator_id IS NULL
+const LISTED = `c.parent_id IS NULL AND ${IS_VISIBLE} AND (c.project_id IS NULL OR c.creator_id IS NULL
   OR c.creator_id = ?1 OR c.title IS NOT NULL OR ${HAS_PROMPT})`;
 
 const PINNED_FOR =
@@ -43,13 +43,13 @@ export type SectionKind = keyof typeof SECTIONS;
 type SectionRow = ConversationRow & { active_at: string };
 
 /** The place after which a section goes on. */
-export interface SectionPlace {
+export interface SectionPosition {
   activeAt: string;
   id: string;
 }
 
 /** The conversations that somebody sees, in the orders and parts in which lists show them. */
-export function createConversationLists(database: Database.Database) {
+export function createConversationListQueries(database: Database.Database) {
   const { one, all } = createStatements(database);
   const section = (kind: SectionKind) => ({
     page: all<SectionRow>(
@@ -84,7 +84,7 @@ export function createConversationLists(database: Database.Database) {
       accountId: string,
       kind: SectionKind,
       group: string,
-      after: SectionPlace | null,
+      after: SectionPosition | null,
       limit: number,
     ): { rows: SectionRow[]; total: number } {
       const { page, total } = sections[kind];

@@ -1,12 +1,12 @@
 import type { CloudContext } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
-import type { Accounts, PublicProfile } from '../sign-in/accounts';
+import type { AccountStore, PublicProfile } from '../sign-in/accounts';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 export interface RecordServices {
   context: CloudContext;
-  accounts: Accounts;
+  accounts: AccountStore;
   projects: ProjectStore;
   conversations: ConversationStore;
   actors: ConversationActors;
@@ -25,7 +25,7 @@ interface GitMetadata {
 }
 
 /** Conversations as their readers see them. */
-export function createConversationRecords(services: RecordServices) {
+export function createConversationRecordBuilder(services: RecordServices) {
   const { context, accounts, projects, conversations, actors } = services;
 
   function hostRuntime(row: ConversationRow, git: GitMetadata | undefined) {
@@ -114,4 +114,4 @@ export function createConversationRecords(services: RecordServices) {
   };
 }
 
-export type ConversationRecords = ReturnType<typeof createConversationRecords>;
+export type ConversationRecordBuilder = ReturnType<typeof createConversationRecordBuilder>;

@@ -1,17 +1,17 @@
 import { createHash } from 'node:crypto';
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
-import { permissionModeFor } from '../../../base/common/guest-permissions';
+import { getPermissionMode } from '../../../base/common/guest-permissions';
 import { PERMISSION_MODES } from '../../runtime-link';
 import { type CloudEnvironment, CloudError } from '../area';
 import { modelSelectionSchema } from '../models/model-catalog';
 import { readBody, readQuery } from '../request-body';
 import { optional } from '../request-fields';
-import type { ConversationChanges, ConversationServices } from './conversation-changes';
+import type { ConversationEditor, ConversationServices } from './conversation-changes';
 import type { ConversationRow } from './conversation-store';
-import { hostFor, presenceOfFolders } from './new-chat-host';
-import type { RequestedConversation } from './requested-conversation';
-import { createSidebar } from './sidebar';
+import { chooseHostForNewChat, createCheckoutPresenceCheck } from './new-chat-host';
+import type { RequestedConversationFinder } from './requested-conversation';
+import { createSidebarReader } from './sidebar';
 
 const LARGEST_METADATA = 16_384;
 
@@ -67,19 +67,19 @@ const listQuery = z.object({
 const escapedLength = (value: unknown) =>
   JSON.stringify(value).replace(/[^\0-\x7f]/g, '\\u0000').length;
 
-export function conversationRoutes(
+export function registerConversationRoutes(
   app: Hono<CloudEnvironment>,
   services: ConversationServices,
-  { conversationOf, hostedConversation }: RequestedConversation,
-  { announceUpdate, change, archive, deleteConversations }: ConversationChanges,
+  { conversationOf, hostedConversation }: RequestedConversationFinder,
+  { announceUpdate, change, archive, deleteConversations }: ConversationEditor,
 ): void {
   const { context, projects, conversations, records, actors } = services;
-  const sidebar = createSidebar(conversations, records);
+  const sidebar = createSidebarReader(conversations, records);
 
   const answer = (c: Context<CloudEnvironment>, row: ConversationRow) =>
     c.json(records.record(row, c.get('caller').userId));
 
-  const isThere = presenceOfFolders(projects, actors);
+  const isThere = createCheckoutPresenceCheck(projects, actors);
 
   app.post('/chat/conversations', (c) => {
     const { userId } = c.get('caller');
@@ -91,7 +91,7 @@ export function conversationRoutes(
     if (body.project_id && !context.projectRole(userId, body.project_id)) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
     }
-    const host = hostFor(projects, isThere, userId, body.project_id, body.checkout_binding_id);
+    const host = chooseHostForNewChat(projects, isThere, userId, body.project_id, body.checkout_binding_id);
     const row = conversations.create({
       ...(id && { id }),
       ...host,
@@ -99,7 +99,7 @@ export function conversationRoutes(
       creator_id: userId,
       model_selection: body.model_selection && JSON.stringify(body.model_selection),
       default_coding_executor: body.default_coding_executor,
-      permission_mode: permissionModeFor(
+      permission_mode: getPermissionMode(
         host.host_id !== userId,
         body.permission_mode ?? 'ask_first',
       ),

@@ -3,7 +3,7 @@ import type Database from 'libsql';
 import type { PermissionMode } from '../../runtime-link';
 import type { ConversationRole } from '../area';
 import { createStatements } from '../statements';
-import { createConversationLists, VISIBLE } from './conversation-lists';
+import { createConversationListQueries, IS_VISIBLE } from './conversation-lists';
 
 export type ConversationStatus = 'active' | 'archived';
 
@@ -37,7 +37,7 @@ export function createConversationStore(database: Database.Database, now: () => 
   const { one, all, run } = createStatements(database);
   const read = one<ConversationRow>('SELECT * FROM conversations WHERE id = ?');
   const readRole = one<{ hosts: number }>(
-    `SELECT c.host_id = ?1 AS hosts FROM conversations c WHERE c.id = ?2 AND ${VISIBLE}`,
+    `SELECT c.host_id = ?1 AS hosts FROM conversations c WHERE c.id = ?2 AND ${IS_VISIBLE}`,
   );
   const insert = run(
     `INSERT INTO conversations (id, parent_id, title, project_id, creator_id, host_id, host_device_id, execution_binding_id, status,
@@ -67,7 +67,7 @@ export function createConversationStore(database: Database.Database, now: () => 
   );
 
   return {
-    ...createConversationLists(database),
+    ...createConversationListQueries(database),
 
     conversation: (id: string) => read(id),
     ofProject: (projectId: string) => byProject(projectId),

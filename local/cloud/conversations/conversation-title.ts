@@ -4,7 +4,7 @@ import { shortenText } from '../../../base/common/truncate-text';
 const LONGEST = 60;
 
 /** A name for a chat, from the first line of its first prompt; null when it has no words. */
-export function titleFromPrompt(prompt: string): string | null {
+export function createTitleFromPrompt(prompt: string): string | null {
   const lines = markdownToPlainText(prompt)
     .split('\n')
     .map((line) =>

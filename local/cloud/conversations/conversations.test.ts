@@ -8,14 +8,14 @@ import {
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import {
-  checkoutFacts,
+  createCheckoutFacts,
   connectRuntime,
-  listen,
+  collectMessages,
   startTestService,
   type TestCaller,
   type TestService,
 } from '../test-service';
-import { titleFromPrompt } from './conversation-title';
+import { createTitleFromPrompt } from './conversation-title';
 
 let service: TestService;
 let host: TestCaller;
@@ -56,7 +56,7 @@ async function letGuestJoin(project_id: string) {
 }
 
 async function newProject(name: string, count: number) {
-  const checkout = checkoutFacts('laptop', name);
+  const checkout = createCheckoutFacts('laptop', name);
   const project = await host.json<{ id: string; checkout_binding_id: string }>(
     'POST',
     '/projects',
@@ -173,7 +173,7 @@ describe('a conversation', () => {
   });
 
   it('is told of once for each change, and only then to be archived', async () => {
-    const { heard, close } = await listen(service, host, `chat:user:${host.id}`);
+    const { heard, close } = await collectMessages(service, host, `chat:user:${host.id}`);
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     for (const change of [{ status: 'archived' }, { title: 'Old' }]) {
       await host.json('PATCH', `/chat/conversations/${id}`, change);
@@ -262,7 +262,7 @@ describe('a chat on the desktop of another person', () => {
     const { id: project_id, checkout_binding_id: checkout_id } = await host.json<{
       id: string;
       checkout_binding_id: string;
-    }>('POST', '/projects', { name: 'members', checkout: checkoutFacts('studio', 'members') });
+    }>('POST', '/projects', { name: 'members', checkout: createCheckoutFacts('studio', 'members') });
     await letGuestJoin(project_id);
     const runtime_id = 'runtime-of-studio';
     const runtime = await connectRuntime(service, host, runtime_id);
@@ -309,7 +309,7 @@ describe('a chat on the desktop of another person', () => {
       const desk = await host.json<{ id: string }>(
         'POST',
         `/chat/conversations/project-checkouts/${project_id}`,
-        { checkout: checkoutFacts('desk', 'members') },
+        { checkout: createCheckoutFacts('desk', 'members') },
       );
       await host.json('POST', `/agents/conversation-actors/${id}/recover-host`, {
         checkout_binding_id: desk.id,
@@ -416,5 +416,5 @@ describe('the title of a chat', () => {
       'Explain how the scheduler decides which of the waiting jobs is started next, please',
       'Explain how the scheduler decides which of the waiting jobs…',
     ],
-  ])('is made of %j', (prompt, title) => expect(titleFromPrompt(prompt)).toBe(title));
+  ])('is made of %j', (prompt, title) => expect(createTitleFromPrompt(prompt)).toBe(title));
 });

@@ -1,21 +1,21 @@
-import type { CloudArea } from '../area';
-import { type ConversationServices, createConversationChanges } from './conversation-changes';
-import { conversationRoutes } from './conversation-routes';
-import { createRequestedConversation } from './requested-conversation';
-import { noteWorkingPlaces } from './working-place';
+import type { CloudServiceModule } from '../area';
+import { type ConversationServices, createConversationEditor } from './conversation-changes';
+import { registerConversationRoutes } from './conversation-routes';
+import { createRequestedConversationFinder } from './requested-conversation';
+import { registerChatCheckoutRecording } from './working-place';
 
-export function createConversations(services: ConversationServices) {
-  const requested = createRequestedConversation(services.context, services.conversations);
-  const changes = createConversationChanges(services);
-  const area: CloudArea = {
+export function createConversationModule(services: ConversationServices) {
+  const requested = createRequestedConversationFinder(services.context, services.conversations);
+  const changes = createConversationEditor(services);
+  const area: CloudServiceModule = {
     name: 'conversations',
     routes(app) {
-      conversationRoutes(app, services, requested, changes);
-      noteWorkingPlaces(app, services, requested, changes);
+      registerConversationRoutes(app, services, requested, changes);
+      registerChatCheckoutRecording(app, services, requested, changes);
     },
   };
-  const { deleteConversations, handOver, nameAfterPrompt, bringBack } = changes;
+  const { deleteConversations, handOverChats: handOver, nameAfterPrompt, bringBack } = changes;
   return { area, deleteConversations, handOver, nameAfterPrompt, bringBack };
 }
 
-export type Conversations = ReturnType<typeof createConversations>;
+export type ConversationModule = ReturnType<typeof createConversationModule>;

@@ -4,7 +4,7 @@ import type { ConversationRow } from './conversation-store';
 import type { SharingServices } from './sharing';
 
 /** Knows which addresses may come into a chat, and lets in or out who has an account. */
-export function createGuestList(services: SharingServices) {
+export function createChatInvitations(services: SharingServices) {
   const { context, accounts, conversations, records, access, actors } = services;
   const { database } = context;
   const { all, run } = createStatements(database);
@@ -60,4 +60,4 @@ export function createGuestList(services: SharingServices) {
   };
 }
 
-export type GuestList = ReturnType<typeof createGuestList>;
+export type ChatInvitations = ReturnType<typeof createChatInvitations>;

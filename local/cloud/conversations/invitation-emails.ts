@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type CloudContext, CloudError } from '../area';
 import { createStatements } from '../statements';
 import type { ConversationRow } from './conversation-store';
-import type { GuestList } from './guest-list';
+import type { ChatInvitations } from './guest-list';
 
 const RESEND_AFTER = 60_000;
 const REQUESTS_KEPT_FOR = 24 * 60 * 60_000;
@@ -34,9 +34,9 @@ export interface InvitationRequest {
 }
 
 /** Invites people into a chat, and remembers what each of them was told. */
-export function createInvitationEmails(
+export function createInvitationSender(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
-  guests: GuestList,
+  guests: ChatInvitations,
 ) {
   const { one, all, run } = createStatements(database);
   const save = run(

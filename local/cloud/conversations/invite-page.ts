@@ -1,7 +1,7 @@
 import { html } from 'hono/html';
-import type { CloudArea } from '../area';
+import type { CloudServiceModule } from '../area';
 import { refuseOtherUsers } from '../caller-checks';
-import { servicePage, servicePageHeaders } from '../service-page';
+import { renderServicePage, createServicePageHeaders } from '../service-page';
 
 const OPEN = html`<form method="post"><button class="action">Open in Vostrel</button></form>`;
 
@@ -9,20 +9,20 @@ const OPEN = html`<form method="post"><button class="action">Open in Vostrel</bu
  * What a copied link opens in a browser: the way into the application, which then asks who is there.
  * `tellApplication` answers whether one runs.
  */
-export function createInvitePage(tellApplication: (token: string) => boolean): CloudArea {
+export function createInvitationPageModule(tellApplication: (token: string) => boolean): CloudServiceModule {
   return {
     name: 'invite-page',
     openRoutes(app) {
       app.get('/invite/:token', (c) => {
         const content = html`<p>Sign in there with the address that was invited.</p>${OPEN}`;
-        const page = servicePage('A conversation was shared with you', content);
-        return c.html(page, 200, servicePageHeaders());
+        const page = renderServicePage('A conversation was shared with you', content);
+        return c.html(page, 200, createServicePageHeaders());
       });
       app.post('/invite/:token', refuseOtherUsers, (c) => {
         const page = tellApplication(c.req.param('token'))
-          ? servicePage('Go on in Vostrel', html`<p>You can close this page.</p>`)
-          : servicePage('Vostrel is not running', html`<p>Start it, then try again.</p>${OPEN}`);
-        return c.html(page, 200, servicePageHeaders());
+          ? renderServicePage('Go on in Vostrel', html`<p>You can close this page.</p>`)
+          : renderServicePage('Vostrel is not running', html`<p>Start it, then try again.</p>${OPEN}`);
+        return c.html(page, 200, createServicePageHeaders());
       });
     },
   };

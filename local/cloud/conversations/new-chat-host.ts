@@ -5,7 +5,7 @@ import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRow } from './conversation-store';
 
 /** Tells of a project's folder whether the computer that has it is there now. */
-export const presenceOfFolders =
+export const createCheckoutPresenceCheck =
   (projects: ProjectStore, actors: Pick<ConversationActors, 'runtimeSession'>) =>
   ({ account_id, device_id }: Checkout): boolean => {
     const runtimeId = projects.device(account_id, device_id)?.origin_runtime_id;
@@ -13,7 +13,7 @@ export const presenceOfFolders =
   };
 
 /** Whose desktop does the work of a new chat, and in which folder: if possible, one that is there now. */
-export function hostFor(
+export function chooseHostForNewChat(
   projects: ProjectStore,
   isThere: (checkout: Checkout) => boolean,
   creatorId: string,

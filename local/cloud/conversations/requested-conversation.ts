@@ -4,7 +4,7 @@ import { requireParticipant } from '../caller-checks';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /** Finds the conversation that a request names, for those who may see or change it. */
-export function createRequestedConversation(
+export function createRequestedConversationFinder(
   context: Pick<CloudContext, 'conversationRole'>,
   conversations: Pick<ConversationStore, 'conversation'>,
 ) {
@@ -25,4 +25,4 @@ export function createRequestedConversation(
   return { conversationOf, hostedConversation };
 }
 
-export type RequestedConversation = ReturnType<typeof createRequestedConversation>;
+export type RequestedConversationFinder = ReturnType<typeof createRequestedConversationFinder>;

@@ -1,16 +1,16 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { AccessChanges } from '../access-changes';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import type { AccessNotifier } from '../access-changes';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import type { ConversationActors } from '../conversation-actor';
 import { readBody } from '../request-body';
 import { emailAddress } from '../request-fields';
-import type { Accounts } from '../sign-in/accounts';
-import type { ConversationRecords } from './conversation-records';
+import type { AccountStore } from '../sign-in/accounts';
+import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
-import { createGuestList } from './guest-list';
-import { createInvitationEmails, type InvitationRequest } from './invitation-emails';
+import { createChatInvitations } from './guest-list';
+import { createInvitationSender, type InvitationRequest } from './invitation-emails';
 import { createShareLinks } from './share-links';
 
 const emailsBody = z.object({ emails: z.array(emailAddress).min(1).max(100) });
@@ -18,19 +18,19 @@ const notifyBody = emailsBody.extend({ message: z.string().max(5000).nullish() }
 
 export interface SharingServices {
   context: CloudContext;
-  accounts: Accounts;
+  accounts: AccountStore;
   conversations: ConversationStore;
-  records: ConversationRecords;
-  access: AccessChanges;
+  records: ConversationRecordBuilder;
+  access: AccessNotifier;
   actors: Pick<ConversationActors, 'withdraw'>;
 }
 
 /** Invitations to one chat that belongs to no project: by address, or by a link that still asks for one. */
-export function createSharing(services: SharingServices): CloudArea {
+export function createChatSharingModule(services: SharingServices): CloudServiceModule {
   const { context, accounts, conversations } = services;
   const links = createShareLinks(context);
-  const guests = createGuestList(services);
-  const mail = createInvitationEmails(context, guests);
+  const guests = createChatInvitations(services);
+  const mail = createInvitationSender(context, guests);
 
   function hosted(c: Context<CloudEnvironment>): ConversationRow {
     const { id, role } = requireParticipant(context, c);

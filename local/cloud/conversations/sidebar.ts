@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { CloudError } from '../area';
-import type { SectionKind, SectionPlace } from './conversation-lists';
-import type { ConversationRecords } from './conversation-records';
+import type { SectionKind, SectionPosition } from './conversation-lists';
+import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationStore } from './conversation-store';
 
 /** The window's name for chats without a project. */
@@ -35,12 +35,12 @@ export interface SidebarRequest {
   limit: number;
 }
 
-export function createSidebar(conversations: ConversationStore, records: ConversationRecords) {
+export function createSidebarReader(conversations: ConversationStore, records: ConversationRecordBuilder) {
   function section(
     readerId: string,
     kind: SectionKind,
     group: string,
-    after: SectionPlace | null,
+    after: SectionPosition | null,
     limit: number,
   ) {
     const { rows, total } = conversations.section(readerId, kind, group, after, limit + 1);

@@ -4,8 +4,8 @@ import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import type { CloudEnvironment } from '../area';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
-import type { ConversationChanges, ConversationServices } from './conversation-changes';
-import type { RequestedConversation } from './requested-conversation';
+import type { ConversationEditor, ConversationServices } from './conversation-changes';
+import type { RequestedConversationFinder } from './requested-conversation';
 
 const MAKES_FOLDER = 'project.provision_worktree';
 const operationBody = z.object({ operation_name: z.string() });
@@ -22,11 +22,11 @@ const madeFolder = z.object({
 });
 
 /** Notes on which desktop and in which folder a chat is worked on, from the requests that settle it. */
-export function noteWorkingPlaces(
+export function registerChatCheckoutRecording(
   app: Hono<CloudEnvironment>,
   { context, projects, conversations }: ConversationServices,
-  { conversationOf }: RequestedConversation,
-  { change }: ConversationChanges,
+  { conversationOf }: RequestedConversationFinder,
+  { change }: ConversationEditor,
 ): void {
   // A chat without a folder stays on the desktop that sends its first prompt.
   app.use('/agents/conversation-actors/:id/commands', async (c, next) => {

@@ -1,6 +1,6 @@
 import type { CloudContext } from '../area';
-import { type ConversationActors, requestTurnOf } from '../conversation-actor';
-import { type Delegation, type DelegationStore, resultId } from './delegation-store';
+import { type ConversationActors, getRequestTurnId } from '../conversation-actor';
+import { type Delegation, type DelegationStore, getResultCommandId } from './delegation-store';
 
 const AGAIN_MS = 10_000;
 
@@ -13,7 +13,7 @@ function textOf({ state, answer, error }: Delegation): string {
 }
 
 /** Brings what delegated agents found to those who asked for it, also after a restart. */
-export function createDelegationResults(
+export function createDelegationResultSender(
   context: Pick<CloudContext, 'conversationRole' | 'now'>,
   store: Pick<DelegationStore, 'ofChild' | 'untold'>,
   actors: Pick<ConversationActors, 'accept' | 'authorOfTurn' | 'command' | 'onEnded'>,
@@ -29,7 +29,7 @@ export function createDelegationResults(
     if (!delegation.author_had_left && !context.conversationRole(author_id, parent_id)) return;
     const turn = actors.command(parent_id, request_turn_id);
     await actors.accept({
-      command_id: resultId(id),
+      command_id: getResultCommandId(id),
       conversation_id: parent_id,
       kind: 'send',
       author_id,
@@ -37,7 +37,7 @@ export function createDelegationResults(
       created_at: new Date(context.now()).toISOString(),
       metadata: {
         actor_origin: 'delegation_completion',
-        ...(turn && { request_turn_id: requestTurnOf(turn) }),
+        ...(turn && { request_turn_id: getRequestTurnId(turn) }),
         delegation: { title, failed: state !== 'processed' },
         ...(model_selection && { model_selection: JSON.parse(model_selection) }),
       },

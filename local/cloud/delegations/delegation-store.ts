@@ -31,7 +31,7 @@ export interface Delegation extends NewDelegation {
   updated_at: string;
 }
 
-/** SQL for what `requestTurnOf` says of a command. */
+/** SQL for what `getRequestTurnId` says of a command. */
 const requestOf = (command: string) =>
   `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
     ${command}.assistant_message_id)`;
@@ -53,7 +53,7 @@ const FROM = `delegations d JOIN conversation_commands c
   ON c.conversation_id = d.child_id AND c.command_id = d.command_id`;
 
 /** Its result reaches the parent as a command with this id, which comes once however often it is sent. */
-export const resultId = (id: string) => `delegation:${id}`;
+export const getResultCommandId = (id: string) => `delegation:${id}`;
 
 export function createDelegationStore(database: Database.Database) {
   const { one, all, run } = createStatements(database);
@@ -67,7 +67,7 @@ export function createDelegationStore(database: Database.Database) {
   const untold = all<{ child_id: string }>(
     `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
        AND NOT EXISTS (SELECT 1 FROM conversation_commands
-         WHERE conversation_id = d.parent_id AND command_id = '${resultId('')}' || d.id)
+         WHERE conversation_id = d.parent_id AND command_id = '${getResultCommandId('')}' || d.id)
        AND NOT ${IS_UNWANTED}`,
   );
   const AT_WORK = `SELECT ${COLUMNS} FROM ${FROM}

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { joinProject } from '../git-host/git-host-fixture';
+import { addTestProjectMember } from '../git-host/git-host-fixture';
 import {
-  checkoutFacts,
+  createCheckoutFacts,
   connectRuntime,
   startTestService,
   type TestCaller,
@@ -33,7 +33,7 @@ beforeEach(async () => {
   const project = await host.json<{ id: string; checkout_binding_id: string }>(
     'POST',
     '/projects',
-    { name: 'shop', checkout: checkoutFacts('desk', 'shop') },
+    { name: 'shop', checkout: createCheckoutFacts('desk', 'shop') },
   );
   projectId = project.id;
   const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {
@@ -234,7 +234,7 @@ it('belongs to the readers of the chat, and to whoever asked for it', async () =
   for (const path of [child, `/agents/conversations/${chat}/delegations/run`]) {
     expect((await guest.request('GET', path)).status).toBe(404);
   }
-  await joinProject(host, guest, projectId);
+  await addTestProjectMember(host, guest, projectId);
   expect((await guest.request('GET', child)).status).toBe(200);
 
   await runtime.next('turn.start');
@@ -247,7 +247,7 @@ it('belongs to the readers of the chat, and to whoever asked for it', async () =
 });
 
 it('is a guest’s from his first word to the agent on', async () => {
-  await joinProject(host, guest, projectId);
+  await addTestProjectMember(host, guest, projectId);
   const run = await delegate();
   const child = run.child_conversation_id;
   const { command } = await runtime.next('turn.start');
@@ -283,7 +283,7 @@ it('is a guest’s from his first word to the agent on', async () => {
 });
 
 it('does not come back where its guest has left before it began', async () => {
-  await joinProject(host, guest, projectId);
+  await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'turn');
   await runtime.next('turn.start');
   runtime.report(chat, 'turn', 1, 'streaming');
@@ -301,7 +301,7 @@ it('does not come back where its guest has left before it began', async () => {
 });
 
 it('comes back to the host who lets the agent of a guest who has left go on', async () => {
-  await joinProject(host, guest, projectId);
+  await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');
   runtime.report(chat, 'first', 1, 'completed');

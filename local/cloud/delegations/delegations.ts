@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
-import { type CommandState, type ConversationActors, cancelCommand } from '../conversation-actor';
+import { type CommandState, type ConversationActors, createCancelCommand } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody, readQuery } from '../request-body';
 import { optional } from '../request-fields';
-import { createDelegationResults } from './delegation-results';
+import { createDelegationResultSender } from './delegation-results';
 import { createDelegationStore, type Delegation } from './delegation-store';
 
 const PREVIEW_LENGTH = 200;
@@ -68,13 +68,13 @@ const childOf = (parentId: string, id: string) =>
   `conv_${createHash('sha256').update(`${parentId}\n${id}`).digest('hex').slice(0, 24)}`;
 
 /** Agents that work for other agents, each in a conversation of its own under that of its parent. */
-export function createDelegations(
+export function createSubagentModule(
   context: CloudContext,
   conversations: ConversationStore,
   actors: ConversationActors,
-): CloudArea {
+): CloudServiceModule {
   const store = createDelegationStore(context.database);
-  const results = createDelegationResults(context, store, actors);
+  const results = createDelegationResultSender(context, store, actors);
 
   const notFound = () =>
     new CloudError(404, 'delegation_not_found', 'This agent run no longer exists.');
@@ -128,7 +128,7 @@ export function createDelegations(
   }
 
   const stop = ({ child_id, command_id }: Delegation, author_id: string) =>
-    actors.accept(cancelCommand(child_id, command_id, author_id, context.now()));
+    actors.accept(createCancelCommand(child_id, command_id, author_id, context.now()));
 
   /** Whoever stops an agent means those, too, that work for it. */
   function stopUnwanted(parentId?: string): void {

@@ -2,9 +2,9 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { joinProject } from '../git-host/git-host-fixture';
-import { checkoutFacts } from '../test-service';
-import { type Run, startPublishingService, visit } from './deployment-fixture';
+import { addTestProjectMember } from '../git-host/git-host-fixture';
+import { createCheckoutFacts } from '../test-service';
+import { type Run, startPublishingService, requestLikeBrowser } from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService();
 afterAll(close);
@@ -64,7 +64,7 @@ it('a publish waits for what the app needs, holds up no other, and shows no valu
   const answer = await give(run, { GREETING_KEY: secret });
   expect(await answer.text()).not.toContain('sésame');
   const live = await shop.until(run, 'live');
-  expect((await visit(String(live.cloud_run_uri))).text).toBe(`${secret} Hello 1`);
+  expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe(`${secret} Hello 1`);
   expect(live.runner_output).toContain('key=[REDACTED]');
   expect(live.runner_output).not.toMatch(/same 100/);
   const { modules, verified_version } = await inventory(shop.id);
@@ -91,7 +91,7 @@ it('asks for what has a mere placeholder, unless the version went live with it',
   // As an earlier version of the service has taken it.
   writeFileSync(join(service.dataFolder, 'deployments', id, '.env.example'), placeholder);
   await service.restart();
-  expect((await visit(String(cloud_run_uri))).text).toBe('your-key-here  2');
+  expect((await requestLikeBrowser(String(cloud_run_uri))).text).toBe('your-key-here  2');
   const { modules } = await inventory(shop.id);
   expect(modules[0]?.variables[0]).toMatchObject({ name: 'GREETING_KEY', configured: false });
   await waiting(shop, await shop.publish(shop.commit(greeter(placeholder))));
@@ -118,7 +118,7 @@ it.each([
     }),
   );
   const { cloud_run_uri } = await shop.until(run, 'live');
-  const { text } = await visit(String(cloud_run_uri));
+  const { text } = await requestLikeBrowser(String(cloud_run_uri));
   expect(text).toMatch(form);
   expect(cloud_run_uri).toContain(text);
 });
@@ -143,7 +143,7 @@ it('a default address at which the project is developed becomes the live one, an
   });
   const { cloud_run_uri } = await shop.until(await shop.publish(commit), 'live');
   const url = String(cloud_run_uri);
-  expect(JSON.parse((await visit(url)).text)).toEqual({
+  expect(JSON.parse((await requestLikeBrowser(url)).text)).toEqual({
     ...defaults,
     APP_URL: `${url}/auth/callback?from=mail`,
     ORIGINS: `${url},${url.replace('http', 'ws')}`,
@@ -156,7 +156,7 @@ it('new values count once the app runs with them, and of two that save one is to
   await waiting(shop, run);
   await give(run, { GREETING_KEY: 'one' });
   const url = String((await shop.until(run, 'live')).cloud_run_uri);
-  const seen = async () => (await visit(url)).text;
+  const seen = async () => (await requestLikeBrowser(url)).text;
 
   const both = await Promise.all([
     save(shop.id, 1, { GREETING_KEY: 'wrong', WORDS: 'Hi' }),
@@ -195,7 +195,7 @@ it('new values count once the app runs with them, and of two that save one is to
   expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);
   expect((await save(shop.id, 3, { GREETING_KEY: 'late' })).status).toBe(409);
   expect(await inventory(shop.id)).toMatchObject({ verified_version: 4 });
-  expect((await visit(url)).status).toBe(404);
+  expect((await requestLikeBrowser(url)).status).toBe(404);
   await shop.until(await shop.publish(shop.commit({ ...greeter(), 'new.txt': '' })), 'live');
   expect(await seen()).toBe('new Bye 3');
   const appData = join(service.dataFolder, 'app-data', shop.id);
@@ -216,7 +216,7 @@ it('a new value goes to the newest version if that failed for lack of it, otherw
         response.end('${words} ' + env.MAIL_KEY)).listen(env.PORT, env.HOST);`,
   });
   const live = await shop.until(await shop.publish(shop.commit(needs('Old'))), 'live');
-  const seen = async () => (await visit(String(live.cloud_run_uri))).text;
+  const seen = async () => (await requestLikeBrowser(String(live.cloud_run_uri))).text;
   const add = async (name: string) => {
     const { verified_version } = await inventory(shop.id);
     const answer = await save(shop.id, verified_version, { [name]: 'given' }, name);
@@ -297,7 +297,7 @@ it('a value goes with the version that no longer asks for it, and what is too mu
 
 it('members see where an app answers, and only its owner decides what it runs', async () => {
   const shop = await open('Shared');
-  await joinProject(host, stranger, shop.id);
+  await addTestProjectMember(host, stranger, shop.id);
   const live = await shop.until(await shop.publish(shop.commit({ 'index.html': 'Own' })), 'live');
   const asking = await shop.publish(shop.commit(greeter()));
   await waiting(shop, asking);
@@ -305,7 +305,7 @@ it('members see where an app answers, and only its owner decides what it runs', 
   // Any folder of this computer can be named as one's own of the project.
   const other = await open('Another project');
   const foreign = other.commit({ 'index.html': 'Foreign' });
-  const checkout = { ...checkoutFacts('laptop', 'other'), local_path: other.folder };
+  const checkout = { ...createCheckoutFacts('laptop', 'other'), local_path: other.folder };
   await stranger.json('POST', `/chat/conversations/project-checkouts/${shop.id}`, { checkout });
   const project = { project_id: shop.id };
   const values = { NODE_OPTIONS: '--import=x', GREETING_KEY: 'x' };
@@ -323,7 +323,7 @@ it('members see where an app answers, and only its owner decides what it runs', 
   }
   const seen = await stranger.json<{ runs: Run[] }>('GET', `/deployments?project_id=${shop.id}`);
   expect(seen.runs).toMatchObject([{ id: asking.id }, { id: live.id, deployed: true }]);
-  expect((await visit(String(live.cloud_run_uri))).text).toBe('Own');
+  expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
 it('an agent says which names an app reads, and a newer publish takes the place of one that waits', async () => {

@@ -5,19 +5,19 @@ import { usesPackage } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { MAX_SECRETS } from '../../../base/node/redaction';
-import { onceUnlocked } from '../locked-database';
-import { openText, sealText } from '../sealed-text';
-import { DATA_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
+import { retryWhileLocked } from '../locked-database';
+import { decryptText, encryptText } from '../sealed-text';
+import { DATA_FOLDER_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
-import { ownAddresses } from './own-address';
-import { removeForgotten } from './remove-folder';
+import { createLiveAddressReplacer } from './own-address';
+import { removeFoldersOfDeletedProjects } from './remove-folder';
 
-export type Values = Record<string, string>;
+export type AppValues = Record<string, string>;
 
 /** What the programs of one version get. */
 interface AppEnvironment {
-  variables: Values;
+  variables: AppValues;
   /** The user's own values: no log may show them. */
   secrets: string[];
 }
@@ -46,15 +46,15 @@ export function createAppEnvironments(options: EnvironmentOptions) {
   const { store, known, key, versions, appData } = options;
   /** Where the app of a project saves what is to last. */
   const dataFolderOf = (projectId: string) => join(appData, projectId);
-  const seal = (runId: string, values: Values) => sealText(key, runId, JSON.stringify(values));
+  const seal = (runId: string, values: AppValues) => encryptText(key, runId, JSON.stringify(values));
 
-  function valuesOf(run: Deployment | null): Values {
-    const text = run?.environment && openText(key, run.id, run.environment);
+  function valuesOf(run: Deployment | null): AppValues {
+    const text = run?.environment && decryptText(key, run.id, run.environment);
     return text ? JSON.parse(text) : {};
   }
 
   /** The former values, without those that only the former version has asked for. */
-  function keptValues(former: Deployment | null, declared: readonly string[]): Values {
+  function keptValues(former: Deployment | null, declared: readonly string[]): AppValues {
     if (!former) return {};
     const formerly = declaredBy(former).map(({ name }) => name);
     const wanted = [...declared, ...known.addedNames(former.project_id)];
@@ -68,7 +68,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
    * Some servers answer for nothing but the address that they are told: SvelteKit's takes forms from there.
    * Hugo writes it into the links of each page.
    */
-  async function originOf({ id, project_id }: Deployment): Promise<Values> {
+  async function originOf({ id, project_id }: Deployment): Promise<AppValues> {
     const files = getProjectFiles(join(versions, id));
     const address = options.addressOf(project_id);
     const { build } = recordOrEmpty((await readPackageManifest(files))?.scripts);
@@ -83,7 +83,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([
       readDeclaredVariables(version),
-      ownAddresses(version, options.addressOf(run.project_id)),
+      createLiveAddressReplacer(version, options.addressOf(run.project_id)),
     ]);
     const fallbacks = declared.flatMap(({ name, fallback }) =>
       fallback === null ? [] : [[name, atLiveAddress(fallback)]],
@@ -96,7 +96,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
         ...Object.fromEntries(fallbacks),
         ...(await originOf(run)),
         ...values,
-        [DATA_VARIABLE]: folder,
+        [DATA_FOLDER_VARIABLE]: folder,
       },
       secrets: Object.values(values),
     };
@@ -110,19 +110,19 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     givenNames: (run: Deployment): string[] => Object.keys(valuesOf(run)),
 
     /** Whether a run has got these values already. */
-    has(run: Deployment, given: Values): boolean {
+    has(run: Deployment, given: AppValues): boolean {
       const values = valuesOf(run);
       return Object.entries(given).every(([name, value]) => values[name] === value);
     },
 
     /** Stores values for a run that hasn't been built yet, in addition to those of an earlier run or its own. */
-    give(runId: string, given: Values, earlier = store.read(runId)): Deployment | null {
+    give(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
       const environment = seal(runId, { ...valuesOf(earlier), ...given });
       return store.change(runId, { environment, awaited_names: null });
     },
 
     /** Changes the values of a version that is offline: the next one begins with them. */
-    keep(offline: Deployment, given: Values): Deployment | null {
+    keep(offline: Deployment, given: AppValues): Deployment | null {
       const environment = seal(offline.id, { ...valuesOf(offline), ...given });
       const environment_version = known.highestVersion(offline.project_id) + 1;
       return store.change(offline.id, { environment, environment_version });
@@ -151,14 +151,14 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       }
       if (missing.length > 0) {
         const awaited_names = JSON.stringify(missing.map(({ name }) => name));
-        await onceUnlocked(() => store.change(runId, { awaited_names, attempts: 0 }));
+        await retryWhileLocked(() => store.change(runId, { awaited_names, attempts: 0 }));
         return null;
       }
       const highest = known.highestVersion(run.project_id);
       const isSame = former?.environment_version === highest && Object.keys(given).length === 0;
       const environment_version = isSame ? highest : highest + 1;
       const environment = seal(runId, values);
-      const settled = await onceUnlocked(() =>
+      const settled = await retryWhileLocked(() =>
         store.change(runId, {
           environment,
           environment_version,
@@ -185,12 +185,12 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       }));
       return [
         ...variables,
-        { name: DATA_VARIABLE, required: false, source: 'provisioned', configured: true },
+        { name: DATA_FOLDER_VARIABLE, required: false, source: 'provisioned', configured: true },
       ];
     },
 
     /** Removes what the apps of projects have saved that are no more. */
-    tidy: (isKnown: (projectId: string) => boolean) => removeForgotten(appData, isKnown),
+    tidy: (isKnown: (projectId: string) => boolean) => removeFoldersOfDeletedProjects(appData, isKnown),
   };
 }
 

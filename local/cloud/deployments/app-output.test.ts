@@ -1,6 +1,6 @@
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { startPublishingService, visit } from './deployment-fixture';
+import { startPublishingService, requestLikeBrowser } from './deployment-fixture';
 
 const { service, host, open, close } = await startPublishingService();
 afterAll(close);
@@ -22,12 +22,12 @@ it('goes on with the log of an app that is live, without its secrets, until afte
   await host.json('POST', `/deployments/${run.id}/environment-input`, { values });
   const url = String((await shop.until(run, 'live')).cloud_run_uri);
 
-  await visit(`${url}/crash`).catch(() => {});
+  await requestLikeBrowser(`${url}/crash`).catch(() => {});
   const crash =
     /^begins\n[\s\S]*no date for \[REDACTED\]\n[\s\S]*The app ended with exit code 1\.\n/m;
   const log = async () => String((await shop.list())[0]?.runner_output);
   await eventually(async () => expect(await log()).toMatch(crash));
-  expect((await visit(url)).text).toBe('open');
+  expect((await requestLikeBrowser(url)).text).toBe('open');
   await eventually(async () =>
     expect(await log()).toMatch(/The app starts\.\n\$ node server\.js\nbegins\n$/),
   );

@@ -1,9 +1,9 @@
-import { createOperatingSystem } from '../../../base/node/system/create-operating-system';
+import { createProcessFunctions } from '../../../base/node/system/create-operating-system';
 
-const system = createOperatingSystem();
+const system = createProcessFunctions();
 
 /** On which a program listens, with all that it has started. */
-export async function portsOf(pid: number | undefined): Promise<number[]> {
+export async function getPortsOfProcessTree(pid: number | undefined): Promise<number[]> {
   if (!pid) return [];
   const listeners = await system.previewListeners().catch(() => []);
   const ports = new Set<number>();

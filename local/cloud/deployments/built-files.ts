@@ -1,7 +1,7 @@
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
-import { digestOfFile } from '../../../base/node/file-digest';
+import { getSha256OfFile } from '../../../base/node/file-digest';
 import { readFileStatus } from '../../../base/node/file-status';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 
@@ -23,7 +23,7 @@ const NOTE = '.git/built-files.json';
 /** Folders of packages and of what programs make of them: nobody's own files. */
 export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
 /** What frameworks write anew whenever it is missing. */
-export const CACHES: readonly string[] = [
+export const CACHE_FOLDERS: readonly string[] = [
   '.next',
   '.nuxt',
   '.svelte-kit',
@@ -63,11 +63,11 @@ export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
 }
 
 const digestOf = (folder: string, path: string) =>
-  digestOfFile(join(folder, path)).catch(() => undefined);
+  getSha256OfFile(join(folder, path)).catch(() => undefined);
 
 async function writeNote(folder: string, built: BuiltFiles): Promise<void> {
   for (const [path, file] of built) {
-    const isCache = path.split('/').some((name) => CACHES.includes(name));
+    const isCache = path.split('/').some((name) => CACHE_FOLDERS.includes(name));
     if (file.modified !== CHANGED && !isCache) file.digest ??= await digestOf(folder, path);
   }
   await writeFileAtomically(join(folder, NOTE), JSON.stringify([...built]), 0o600);
@@ -77,7 +77,7 @@ async function writeNote(folder: string, built: BuiltFiles): Promise<void> {
  * Once, after the build: from then on the app itself writes, and copies of the version have other times.
  * `brought` is what was there before it.
  */
-export async function noteBuiltFiles(folder: string, brought: BuiltFiles): Promise<void> {
+export async function recordBuiltFiles(folder: string, brought: BuiltFiles): Promise<void> {
   const built = await findBuiltFiles(folder);
   for (const [path, { size, modified }] of brought) {
     const now = built.get(path);
@@ -90,8 +90,8 @@ export async function noteBuiltFiles(folder: string, brought: BuiltFiles): Promi
  * Before anybody has come: an app may also be built by nothing but its start. What the version before has
  * alike is written anew with each.
  */
-export async function noteFirstStart(folder: string, former: string | null): Promise<void> {
-  const [noted, found] = await Promise.all([readBuiltFiles(folder), findBuiltFiles(folder)]);
+export async function recordFilesOfFirstStart(folder: string, former: string | null): Promise<void> {
+  const [noted, found] = await Promise.all([readOrFindBuiltFiles(folder), findBuiltFiles(folder)]);
   const isWrittenAnew = async (path: string, { size }: BuiltFile) => {
     const before = former && (await lstat(join(former, path)).catch(() => null));
     if (!before || before.size !== size) return false;
@@ -108,7 +108,7 @@ export async function noteFirstStart(folder: string, former: string | null): Pro
 }
 
 /** Whether a file is as the build has left it, or would leave it again. */
-export async function isAsBuilt(folder: string, path: string, built: BuiltFile): Promise<boolean> {
+export async function hasRecordedContent(folder: string, path: string, built: BuiltFile): Promise<boolean> {
   const now = await readFileStatus(join(folder, path));
   if (now?.size !== built.size) return false;
   if (now.mtimeMs === built.modified) return true;
@@ -116,7 +116,7 @@ export async function isAsBuilt(folder: string, path: string, built: BuiltFile):
 }
 
 /** For a version that has none and went live then: what was written later counts as changed. */
-export async function noteFormerFiles(folder: string, liveSince: number): Promise<void> {
+export async function recordFilesOfOlderVersion(folder: string, liveSince: number): Promise<void> {
   const built = await findBuiltFiles(folder);
   for (const [path, file] of built) {
     const { ctimeMs } = await lstat(join(folder, path));
@@ -126,18 +126,18 @@ export async function noteFormerFiles(folder: string, liveSince: number): Promis
 }
 
 /** Null for versions of former services. */
-export async function readBuildNote(folder: string): Promise<BuiltFiles | null> {
+export async function readBuildRecord(folder: string): Promise<BuiltFiles | null> {
   const note = await readFile(join(folder, NOTE), 'utf8').catch(() => null);
   return note === null ? null : new Map(JSON.parse(note));
 }
 
 /** Where there is no note, the times count. */
-export const readBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
-  (await readBuildNote(folder)) ?? findBuiltFiles(folder);
+export const readOrFindBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
+  (await readBuildRecord(folder)) ?? findBuiltFiles(folder);
 
 /** The version, as far as its build has written it. */
-export async function builtPart(folder: string): Promise<ProjectFiles> {
-  const [built, root] = await Promise.all([readBuiltFiles(folder), realpath(folder)]);
+export async function getFilesOfBuild(folder: string): Promise<ProjectFiles> {
+  const [built, root] = await Promise.all([readOrFindBuiltFiles(folder), realpath(folder)]);
   // A build may leave a mere link to its pages.
   const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);
   return {

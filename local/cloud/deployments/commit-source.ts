@@ -1,7 +1,7 @@
 import { canonicalFolder, canonicalPathKey } from '../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
-import { commonGitFolderOf, gitFolderOf, topLevelOf } from '../../../base/node/git';
-import { createRepositories, repositoriesIn } from '../git-host/repositories';
+import { resolveCommonGitFolder, findGitFolder, getCheckoutRoot } from '../../../base/node/git';
+import { createRepositoryStore, getRepositoriesFolder } from '../git-host/repositories';
 import type { ProjectStore } from '../projects/project-store';
 import type { Deployment } from './deployment-store';
 import { hasCommit } from './fetch-commit';
@@ -15,18 +15,18 @@ interface CommitSource {
 
 /** Git's own folder of the repository that a folder is part of, the same for each of its worktrees. */
 async function repositoryAt(folder: string): Promise<string | null> {
-  const gitFolder = gitFolderOf(folder);
-  return gitFolder && canonicalPathKey(await commonGitFolderOf(gitFolder));
+  const gitFolder = findGitFolder(folder);
+  return gitFolder && canonicalPathKey(await resolveCommonGitFolder(gitFolder));
 }
 
 /** Finds the repository that has the commit of a run. */
-export function createCommitSource(
+export function createRepositoryFinder(
   dataFolder: string,
   projects: Pick<ProjectStore, 'checkoutsOf' | 'owner' | 'projectsOf'>,
   /** The account Host, to whom this computer belongs. */
   host: string,
 ) {
-  const { pathOf } = createRepositories(repositoriesIn(dataFolder));
+  const { pathOf } = createRepositoryStore(getRepositoriesFolder(dataFolder));
   const foldersOf = (projectId: string, owner: string) =>
     projects.checkoutsOf(projectId, owner).map(({ local_path }) => local_path);
 
@@ -35,7 +35,7 @@ export function createCommitSource(
     const ofHost = projects.projectsOf(host).flatMap(({ id }) => foldersOf(id, host));
     const find = (folder: string) => repositoryAt(folder).catch(() => null);
     const taken = await Promise.all(ofHost.map(find));
-    const folders = named.map((folder) => topLevelOf(canonicalFolder(folder)));
+    const folders = named.map((folder) => getCheckoutRoot(canonicalFolder(folder)));
     const found = await Promise.all(folders.map(find));
     return folders.filter((_, place) => {
       const repository = found[place];

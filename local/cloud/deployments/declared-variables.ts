@@ -11,9 +11,9 @@ export interface DeclaredVariable {
 }
 
 /** Names the folder for what an app saves. */
-export const DATA_VARIABLE = 'DATA_DIR';
+export const DATA_FOLDER_VARIABLE = 'DATA_DIR';
 /** What every app gets from the service itself, whatever its files say. */
-export const OWN_VARIABLES: readonly string[] = [DATA_VARIABLE, 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
+export const SERVICE_VARIABLES: readonly string[] = [DATA_FOLDER_VARIABLE, 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
 
 /** What is written where everybody has a value of his own. */
 const PLACEHOLDER = new RegExp(
@@ -40,7 +40,7 @@ export function parseDeclaredVariables(text: string): DeclaredVariable[] {
   for (const [, name = ''] of text.matchAll(OPTIONAL)) {
     if (!declared.has(name)) declared.set(name, { name, isRequired: false, fallback: null });
   }
-  return [...declared.values()].filter(({ name }) => !OWN_VARIABLES.includes(name));
+  return [...declared.values()].filter(({ name }) => !SERVICE_VARIABLES.includes(name));
 }
 
 /** What a version says about its environment, in the file that other people are given as an example. */

@@ -1,5 +1,5 @@
 import { runCommand } from '../../../base/node/git';
-import { hostGitPath } from '../git-host/host-git';
+import { getHostGitPath } from '../git-host/host-git';
 
 /** A port or local address that applies if a variable isn't set, such as `process.env.PORT ?? 3000`. */
 const DEFAULT = String.raw`env(\.|\[.)[A-Z][A-Z0-9_]*(.\])? *(\?\?|\|\|) *['"]?(http://localhost:)?[0-9]+`;
@@ -17,7 +17,7 @@ export async function adviseOnDefaultAddress(
   address: string,
 ): Promise<string | null> {
   const args = ['grep', '-hoIE', DEFAULT, '--', '*.js', '*.mjs', '*.cjs', '*.ts', ...OTHERS];
-  const { stdout } = await runCommand(hostGitPath(), args, folder);
+  const { stdout } = await runCommand(getHostGitPath(), args, folder);
   const defaults = stdout.split('\n').flatMap((line) => {
     const [, name = '', start = '', port = ''] = PARTS.exec(line) ?? [];
     return name ? [{ name, start, port }] : [];

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
-import { checkoutFacts, startTestService, type TestCaller } from '../test-service';
+import { createCheckoutFacts, startTestService, type TestCaller } from '../test-service';
 
 export interface Run {
   id: string;
@@ -21,7 +21,7 @@ export interface Run {
 }
 
 /** A server that says who it is, in plain Node. */
-export const serverSaying = (words: string) => ({
+export const createServerFiles = (words: string) => ({
   'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
   'server.js': `require('node:http').createServer((request, response) => {
     response.setHeader('Content-Type', 'text/plain');
@@ -33,7 +33,7 @@ export const serverSaying = (words: string) => ({
 });
 
 /** A project with a folder on this computer, of which commits can be published. */
-export async function openPublishedProject(owner: Pick<TestCaller, 'json'>, name: string) {
+export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, name: string) {
   const folder = mkdtempSync(join(tmpdir(), 'published-'));
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', ...args], {
@@ -44,7 +44,7 @@ export async function openPublishedProject(owner: Pick<TestCaller, 'json'>, name
   const { id } = await owner.json<{ id: string }>('POST', '/projects', {
     name,
     source_provider: 'github',
-    checkout: { ...checkoutFacts('laptop', name), local_path: folder },
+    checkout: { ...createCheckoutFacts('laptop', name), local_path: folder },
   });
   const list = async () =>
     (await owner.json<{ runs: Run[] }>('GET', `/deployments?project_id=${id}`)).runs;
@@ -102,7 +102,7 @@ export async function startPublishingService({ checksPages = false } = {}) {
     host,
     stranger,
     async open(name: string) {
-      const project = await openPublishedProject(host, name);
+      const project = await createPublishableProject(host, name);
       opened.push(project);
       return project;
     },
@@ -113,14 +113,14 @@ export async function startPublishingService({ checksPages = false } = {}) {
   };
 }
 
-export interface Visit {
+export interface BrowserResponse {
   status: number;
   text: string;
   headers: Record<string, unknown>;
 }
 
 /** What a browser gets: it finds such names on this computer by itself, which Node does not. */
-export function visit(url: string, headers: Record<string, string> = {}): Promise<Visit> {
+export function requestLikeBrowser(url: string, headers: Record<string, string> = {}): Promise<BrowserResponse> {
   const { host, port, pathname } = new URL(url);
   return new Promise((resolve, reject) => {
     request(
@@ -143,7 +143,7 @@ export function visit(url: string, headers: Record<string, string> = {}): Promis
 }
 
 /** Says something to an app over a connection that both keep open; answers what comes back. */
-export function echo(url: string, words: string): Promise<string> {
+export function sendOverUpgradedConnection(url: string, words: string): Promise<string> {
   const { host, port } = new URL(url);
   const headers = { Host: host, Connection: 'Upgrade', Upgrade: 'echo' };
   return new Promise((resolve, reject) => {

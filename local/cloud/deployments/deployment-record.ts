@@ -14,7 +14,7 @@ const LONGEST_LOG = 64 * 1024;
 const LONGEST_LIVE_LOG = 256 * 1024;
 
 /** A run as the project's members see it. */
-export const deploymentRecord = (
+export const createDeploymentRecord = (
   deployment: Deployment,
   { projectName, address, log, savedFiles }: DeploymentView,
 ) => ({

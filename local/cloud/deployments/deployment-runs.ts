@@ -1,37 +1,37 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { onceUnlocked } from '../locked-database';
+import { retryWhileLocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import type { AppOutput } from './app-output';
 import { buildVersion } from './build-version';
-import { builtPart, findBuiltFiles, noteBuiltFiles, noteFirstStart } from './built-files';
-import type { createCommitSource } from './commit-source';
+import { getFilesOfBuild, findBuiltFiles, recordBuiltFiles, recordFilesOfFirstStart } from './built-files';
+import type { createRepositoryFinder } from './commit-source';
 import { adviseOnDefaultAddress } from './default-address';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
-import { fetchVersion } from './fetch-version';
+import { checkOutCommitWithSubmodules } from './fetch-version';
 import { prepareFirstPageCheck } from './first-page';
-import { type LiveSites, LONG_ANSWERS_MS } from './live-sites';
-import { lostSessions } from './lost-sessions';
+import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './live-sites';
+import { adviseOnLostSessions } from './lost-sessions';
 import { replaceVersion } from './replace-version';
-import { describeRunFailure } from './run-failure';
+import { describeDeploymentFailure } from './run-failure';
 import { RunLog } from './run-log';
-import { type Site, startSite } from './site';
-import { unstartedServer } from './unstarted-server';
+import { type Site, startVersion } from './site';
+import { adviseOnUnstartedServer } from './unstarted-server';
 import type { OnOutput, StartCommand } from './version-commands';
 import type { VersionFolders } from './version-folders';
 
 interface DeploymentRunOptions {
   store: DeploymentStore;
-  sites: LiveSites;
+  sites: AppRunner;
   startCommand: StartCommand;
   environments: AppEnvironments;
   folders: VersionFolders;
   output: AppOutput;
   /** Where the commit is; fails with a sentence for the user. */
-  findSource: ReturnType<typeof createCommitSource>;
+  findSource: ReturnType<typeof createRepositoryFinder>;
   /** The name and port under which the app will be found. */
-  hostOf(projectId: string): string;
+  getAppHost(projectId: string): string;
   /** Keeps the service from ending; answers how to give that up. */
   holdService(): () => void;
 }
@@ -61,7 +61,7 @@ async function orEnd(site: Site, work: () => Promise<void>): Promise<Site> {
 }
 
 /** Takes runs from their commits to their addresses. One is built at a time, while others start. */
-export function createDeploymentRuns(options: DeploymentRunOptions) {
+export function createDeploymentRunner(options: DeploymentRunOptions) {
   const { store, sites, startCommand, environments, folders, output } = options;
   /** One for each project, so that its runs keep their order. */
   const underWay = new Map<string, RunUnderWay>();
@@ -82,13 +82,13 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     const version = folders.of(run.id);
     const enter = async (status: Stage) => {
       signal.throwIfAborted();
-      await onceUnlocked(() => store.change(run.id, { status }));
+      await retryWhileLocked(() => store.change(run.id, { status }));
     };
     await enter('preparing');
-    const host = options.hostOf(run.project_id);
+    const host = options.getAppHost(run.project_id);
     await using firstPage = await prepareFirstPageCheck(host, folders.of(`${run.id}.browser`));
     const { repository, folders: ownFolders } = await options.findSource(run);
-    await fetchVersion(repository, run.commit_sha, version, ownFolders, signal);
+    await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
       // It waits for the user.
@@ -102,7 +102,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     await enter('building');
     const brought = await findBuiltFiles(version);
     await buildVersion({ ...started, log, signal });
-    await noteBuiltFiles(version, brought);
+    await recordBuiltFiles(version, brought);
 
     await enter('deploying');
     // An app may take minutes to answer.
@@ -118,23 +118,23 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
           printed.append(...text);
           hear(...text);
         };
-        const site = await startSite({ ...started, signal: limit, onOutput });
+        const site = await startVersion({ ...started, signal: limit, onOutput });
         return orEnd(site, async () => {
           await enter('verifying');
-          await noteFirstStart(version, former && folders.of(former.id));
+          await recordFilesOfFirstStart(version, former && folders.of(former.id));
           const files = getProjectFiles(version);
           const found = [
             await firstPage.check(site, files, limit),
-            await lostSessions(version),
+            await adviseOnLostSessions(version),
             await adviseOnDefaultAddress(version, environment.variables, `http://${host}`),
-            await unstartedServer(site, files, await builtPart(version)),
+            await adviseOnUnstartedServer(site, files, await getFilesOfBuild(version)),
           ];
           missing = found.filter(Boolean).join(' ') || null;
         });
       },
       async goLive(site) {
         await orEnd(site, () =>
-          onceUnlocked(() => {
+          retryWhileLocked(() => {
             signal.throwIfAborted();
             store.goLive(run.id, log.text, missing);
           }),
@@ -143,7 +143,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         printed = output.of(run.id);
         printed.hide(environment.secrets);
         sites.take(run.id, site);
-        if (former) void removeVersion(former.id, LONG_ANSWERS_MS);
+        if (former) void removeVersion(former.id, REPLACED_VERSION_TIMEOUT_MS);
       },
     });
   }
@@ -159,7 +159,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
     const { log, controller } = running;
     try {
       if (run.attempts >= MOST_ATTEMPTS) throw new Error(INTERRUPTED);
-      await onceUnlocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
+      await retryWhileLocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
       await build(run, running);
     } catch (error) {
       // The next start begins it anew, and in an empty folder.
@@ -172,7 +172,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
       const former = store.deployedOf(run.project_id);
       const live = former && { folder: folders.of(former.id), log: former.log };
       const failed = { folder: folders.of(run.id), log: log.text, given, live };
-      const reason = isCancelled ? null : await describeRunFailure(error, failed);
+      const reason = isCancelled ? null : await describeDeploymentFailure(error, failed);
       await removeVersion(run.id);
       const ending = {
         status: isCancelled ? 'cancelled' : 'failed',
@@ -180,7 +180,7 @@ export function createDeploymentRuns(options: DeploymentRunOptions) {
         error: reason,
         log: log.text,
       } as const;
-      await onceUnlocked(() => store.change(run.id, ending));
+      await retryWhileLocked(() => store.change(run.id, ending));
     }
   }
 

@@ -51,7 +51,7 @@ const UNDER_WAY = `status IN (${STAGES.map((stage) => `'${stage}'`).join(', ')})
 const WITHOUT_LOG =
   'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, missing, is_deployed, is_cancelled, attempts, environment_version, environment, declared_names, awaited_names, created_at, updated_at';
 
-export const isUnderWay = ({ status }: Pick<Deployment, 'status'>) =>
+export const isInProgress = ({ status }: Pick<Deployment, 'status'>) =>
   (STAGES as readonly string[]).includes(status);
 
 export function createDeploymentStore(database: Database.Database, now: () => number) {
@@ -122,7 +122,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
       next.environment_version,
       next.status === 'cancelled' ? null : next.environment,
       next.declared_names,
-      isUnderWay(next) ? next.awaited_names : null,
+      isInProgress(next) ? next.awaited_names : null,
       time(),
       id,
     );

@@ -15,13 +15,13 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it, onTestFinished } from 'vitest';
 import { isAlive } from '../../../tests/is-alive';
-import { checkoutFacts } from '../test-service';
+import { createCheckoutFacts } from '../test-service';
 import {
-  echo,
-  openPublishedProject,
-  serverSaying,
+  sendOverUpgradedConnection,
+  createPublishableProject,
+  createServerFiles,
   startPublishingService,
-  visit,
+  requestLikeBrowser,
 } from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService({
@@ -38,19 +38,19 @@ const versions = () => readdirSync(join(service.dataFolder, 'deployments'));
 it('an app keeps its address from version to version, and goes offline when asked to', async () => {
   const shop = await open('Café & Söhne');
   const port = new URL(service.address).port;
-  const first = await shop.until(await shop.publish(shop.commit(serverSaying('first'))), 'live');
+  const first = await shop.until(await shop.publish(shop.commit(createServerFiles('first'))), 'live');
   expect(first).toMatchObject({
     deployed: true,
     cloud_run_uri: `http://cafe-sohne.localhost:${port}`,
   });
   const address = String(first.cloud_run_uri);
-  const seen = await visit(`${address}/basket`);
+  const seen = await requestLikeBrowser(`${address}/basket`);
   expect(seen.text).toMatch(/^first \d+ \/basket$/);
-  expect(await echo(address, 'Anybody there?')).toBe('Anybody there?');
+  expect(await sendOverUpgradedConnection(address, 'Anybody there?')).toBe('Anybody there?');
 
   // A version that doesn't build, and one that doesn't start, leave the old one where it is.
   const unbuilt = {
-    ...serverSaying('second'),
+    ...createServerFiles('second'),
     'package.json': JSON.stringify({
       scripts: { build: 'echo "Error: no such module"; exit 3', start: 'node server.js' },
     }),
@@ -60,26 +60,26 @@ it('an app keeps its address from version to version, and goes offline when aske
     error: 'npm run build ended with exit code 3: Error: no such module',
     runner_output: expect.stringContaining('$ npm run build'),
   });
-  const broken = { ...serverSaying(''), 'server.js': 'throw new Error("no database")' };
+  const broken = { ...createServerFiles(''), 'server.js': 'throw new Error("no database")' };
   expect(await shop.until(await shop.publish(shop.commit(broken)), 'failed')).toMatchObject({
     failure_stage: 'deploying',
     runner_output: expect.stringContaining('no database'),
   });
-  expect((await visit(address)).text).toContain('first');
+  expect((await requestLikeBrowser(address)).text).toContain('first');
 
-  const second = await shop.until(await shop.publish(shop.commit(serverSaying('second'))), 'live');
+  const second = await shop.until(await shop.publish(shop.commit(createServerFiles('second'))), 'live');
   expect(second.cloud_run_uri).toBe(address);
-  expect((await visit(address)).text).toContain('second');
+  expect((await requestLikeBrowser(address)).text).toContain('second');
   await untilGone(pidIn(seen.text));
 
   // After a restart the program is started by the first visitor.
   await service.restart();
-  const again = await visit(address);
+  const again = await requestLikeBrowser(address);
   expect(again.text).toContain('second');
   while (versions().join() !== second.id) await wait(20);
 
   await host.json('POST', `/deployments/${second.id}/undeploy`);
-  expect(await visit(address)).toMatchObject({ status: 404 });
+  expect(await requestLikeBrowser(address)).toMatchObject({ status: 404 });
   await untilGone(pidIn(again.text));
   expect((await shop.list()).map(({ status, deployed }) => `${status} ${deployed}`)).toEqual([
     'live false',
@@ -119,10 +119,10 @@ it('serves the files of a project without a server, and only those', async () =>
     ['/..%2fREADME.md', 404, 'Not found.\n'],
   ];
   for (const [path, status, text] of cases) {
-    expect(await visit(address + path), path).toMatchObject({ status, text });
+    expect(await requestLikeBrowser(address + path), path).toMatchObject({ status, text });
   }
-  expect((await visit(`${address}/style.css`)).headers['content-type']).toContain('text/css');
-  const part = await visit(`${address}/style.css`, { Range: 'bytes=3-5' });
+  expect((await requestLikeBrowser(`${address}/style.css`)).headers['content-type']).toContain('text/css');
+  const part = await requestLikeBrowser(`${address}/style.css`, { Range: 'bytes=3-5' });
   expect(part).toMatchObject({ status: 206, text: '{ c' });
 
   const empty = await page.until(await page.publish(page.commit({ 'notes.txt': 'x' })), 'failed');
@@ -143,8 +143,8 @@ it('refuses a page with a server beside it, and goes on to show one that is live
     'This project has a server in main.py.',
   );
   const address = String(first.cloud_run_uri);
-  expect(await visit(`${address}/`)).toMatchObject({ status: 200, text: 'Hi' });
-  expect(await visit(`${address}/main.py`)).toMatchObject({ status: 404 });
+  expect(await requestLikeBrowser(`${address}/`)).toMatchObject({ status: 200, text: 'Hi' });
+  expect(await requestLikeBrowser(`${address}/main.py`)).toMatchObject({ status: 404 });
 });
 
 it('takes what the build left before what shows it, and before older pages', async () => {
@@ -152,7 +152,7 @@ it('takes what the build left before what shows it, and before older pages', asy
   const seen = async (files: Record<string, string>, scripts: object) => {
     const commit = site.commit({ ...files, 'package.json': JSON.stringify({ scripts }) });
     const live = await site.until(await site.publish(commit), 'live');
-    return (await visit(String(live.cloud_run_uri))).text;
+    return (await requestLikeBrowser(String(live.cloud_run_uri))).text;
   };
   const old = { 'dist/index.html': 'Old', 'index.html': 'Source' };
   const write = (file: string) => `mkdir -p $(dirname ${file}) && mv next ${file}`;
@@ -169,7 +169,7 @@ it('takes what the build left before what shows it, and before older pages', asy
   rmSync(folder, { recursive: true });
   renameSync(`${folder}.copy`, folder);
   utimesSync(join(folder, '.git/HEAD'), new Date(), new Date());
-  expect((await visit(`http://site.localhost:${new URL(service.address).port}`)).text).toBe(
+  expect((await requestLikeBrowser(`http://site.localhost:${new URL(service.address).port}`)).text).toBe(
     'Source',
   );
 
@@ -203,9 +203,9 @@ it('brings submodules and large files from the folders of the user alone', async
   part.remove();
   const run = await page.publish(page.git('rev-parse', 'HEAD'));
   const address = String((await page.until(run, 'live')).cloud_run_uri);
-  expect((await visit(`${address}/part/`)).text).toBe('The part');
-  expect((await visit(`${address}/film.txt`)).text).toBe(large);
-  expect((await visit(`${address}/lost.txt`)).text).toBe(pointer('0'.repeat(64)));
+  expect((await requestLikeBrowser(`${address}/part/`)).text).toBe('The part');
+  expect((await requestLikeBrowser(`${address}/film.txt`)).text).toBe(large);
+  expect((await requestLikeBrowser(`${address}/lost.txt`)).text).toBe(pointer('0'.repeat(64)));
 });
 
 it("publishes nothing of the host's for somebody else, who may name any folder as his", async () => {
@@ -213,12 +213,12 @@ it("publishes nothing of the host's for somebody else, who may name any folder a
   const commit = shop.commit({ 'index.html': 'For the host', 'src/a.txt': 'a' });
   const worktree = join(shop.folder, '.git/chat');
   shop.git('worktree', 'add', '--quiet', '--detach', worktree);
-  const other = await openPublishedProject(stranger, 'detour');
+  const other = await createPublishableProject(stranger, 'detour');
   onTestFinished(other.remove);
   const places = [shop.folder, join(shop.folder, 'src'), join(shop.folder, '.git'), worktree];
   const name = (local_path: string) =>
     stranger.json('POST', `/chat/conversations/project-checkouts/${other.id}`, {
-      checkout: { ...checkoutFacts('laptop', local_path), local_path },
+      checkout: { ...createCheckoutFacts('laptop', local_path), local_path },
     });
   for (const place of places) {
     await name(place);
@@ -240,10 +240,10 @@ it('builds other projects while an app takes its time to start', async () => {
       clearInterval(timer);
       require('node:http').createServer((_, answer) => answer.end('late')).listen(process.env.PORT);
     }, 20);`;
-  const first = await slow.publish(slow.commit({ ...serverSaying(''), 'server.js': server }));
+  const first = await slow.publish(slow.commit({ ...createServerFiles(''), 'server.js': server }));
   const second = await slow.publish(slow.commit({ 'index.html': 'second' }));
   const live = await quick.until(await quick.publish(quick.commit({ 'index.html': 'x' })), 'live');
-  expect((await visit(String(live.cloud_run_uri))).text).toBe('x');
+  expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('x');
   // Its own next version comes after it.
   expect((await slow.list()).map(({ status }) => status)).toEqual(['queued', 'deploying']);
   writeFileSync(go, '');
@@ -256,12 +256,12 @@ it('a cancelled build leaves no process, and the next run begins', async () => {
   const slow = await open('slow');
   const note = join(slow.folder, '..', `${slow.id}.pid`);
   const build = `echo $$ > ${note}; sleep 1000 & sleep 1000`;
-  const endless = { ...serverSaying('x'), 'package.json': JSON.stringify({ scripts: { build } }) };
+  const endless = { ...createServerFiles('x'), 'package.json': JSON.stringify({ scripts: { build } }) };
   const commit = slow.commit(endless);
   const run = await slow.publish(commit);
   // Whoever did not hear the answer asks again.
   expect((await slow.publish(commit)).id).toBe(run.id);
-  const next = await slow.publish(slow.commit(serverSaying('next')));
+  const next = await slow.publish(slow.commit(createServerFiles('next')));
   while (!existsSync(note)) await wait(20);
 
   // Others neither see nor end it.
@@ -314,10 +314,10 @@ it('an app can not use the service in the name of its visitor', async () => {
   });
   expect(asked.status).toBe(403);
   // Nor does the service answer under the app's name.
-  expect((await visit(`${origin}/health`, { Accept: '*/*' })).status).toBe(404);
+  expect((await requestLikeBrowser(`${origin}/health`, { Accept: '*/*' })).status).toBe(404);
 
   await host.json('DELETE', `/projects/${app.id}`);
-  expect(await visit(origin)).toMatchObject({ status: 404 });
+  expect(await requestLikeBrowser(origin)).toMatchObject({ status: 404 });
   while (versions().includes(run.id)) await wait(20);
 });
 

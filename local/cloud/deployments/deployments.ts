@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import {
-  type CloudArea,
+  type CloudServiceModule,
   type CloudContext,
   type CloudEnvironment,
   CloudError,
@@ -12,25 +12,25 @@ import {
 } from '../area';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody, readQuery } from '../request-body';
-import type { Accounts } from '../sign-in/accounts';
+import type { AccountStore } from '../sign-in/accounts';
 import { createAppEnvironments } from './app-environments';
 import { createAppOutput } from './app-output';
-import { createCommitSource } from './commit-source';
-import { deploymentRecord } from './deployment-record';
-import { createDeploymentRuns } from './deployment-runs';
-import { createDeploymentStore, type Deployment, isUnderWay } from './deployment-store';
+import { createRepositoryFinder } from './commit-source';
+import { createDeploymentRecord } from './deployment-record';
+import { createDeploymentRunner } from './deployment-runs';
+import { createDeploymentStore, type Deployment, isInProgress } from './deployment-store';
 import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentStore } from './environment-store';
-import { createLiveSites } from './live-sites';
-import { followRequests } from './quiet-requests';
-import { startSite } from './site';
-import { labelFrom, labelOfHost } from './site-label';
+import { createAppRunner } from './live-sites';
+import { watchWindowRequests } from './quiet-requests';
+import { startVersion } from './site';
+import { createAppLabel, parseAppLabel } from './site-label';
 import { createVersionCommands } from './version-commands';
 import { createVersionFolders } from './version-folders';
 
 interface DeploymentServices {
   context: CloudContext;
-  accounts: Accounts;
+  accounts: AccountStore;
   projects: ProjectStore;
   dataFolder: string;
   /** Keeps the service from ending; answers how to give that up. */
@@ -45,7 +45,7 @@ const publishBody = z.object({
 });
 
 /** Builds projects, and brings them to addresses of their own on this computer. */
-export function createDeployments(services: DeploymentServices) {
+export function createDeploymentModule(services: DeploymentServices) {
   const { context, accounts, projects, dataFolder, holdService } = services;
   const store = createDeploymentStore(context.database, context.now);
   const startCommand = createVersionCommands();
@@ -65,9 +65,9 @@ export function createDeployments(services: DeploymentServices) {
     key: context.keyFor('app-environments'),
   });
 
-  const requests = followRequests();
+  const requests = watchWindowRequests();
   const output = createAppOutput(folders.of);
-  const sites = createLiveSites({
+  const sites = createAppRunner({
     store,
     async start(run, signal) {
       const { variables, secrets } = await environments.of(run);
@@ -75,33 +75,33 @@ export function createDeployments(services: DeploymentServices) {
       log.hide(secrets);
       log.note('The app starts.');
       const version = { folder: folders.of(run.id), variables, wasLive: true as const };
-      return startSite({ ...version, startCommand, signal, onOutput: log.append });
+      return startVersion({ ...version, startCommand, signal, onOutput: log.append });
     },
     onEnded: (id, reason) => output.of(id).note(reason),
   });
-  const runs = createDeploymentRuns({
+  const runs = createDeploymentRunner({
     store,
     sites,
     startCommand,
     environments,
     folders,
     output,
-    hostOf,
+    getAppHost: hostOf,
     holdService,
-    findSource: createCommitSource(dataFolder, projects, accounts.byProfile('host').id),
+    findSource: createRepositoryFinder(dataFolder, projects, accounts.byProfile('host').id),
   });
 
   /** The address stays the same whatever the project is called later. */
   function settleAddress(projectId: string): void {
     if (store.label(projectId)) return;
-    const label = labelFrom(projects.project(projectId)?.name ?? '');
+    const label = createAppLabel(projects.project(projectId)?.name ?? '');
     for (let count = 1; ; count += 1) {
       if (store.takeLabel(projectId, count === 1 ? label : `${label}-${count}`)) return;
     }
   }
 
   const describe = (run: Deployment, folder?: string) =>
-    deploymentRecord(run, {
+    createDeploymentRecord(run, {
       projectName: projects.project(run.project_id)?.name ?? '',
       address: addressOf(run.project_id),
       log: runs.logOf(run),
@@ -136,11 +136,11 @@ export function createDeployments(services: DeploymentServices) {
     await folders.tidy(isKnown);
   }
 
-  const area: CloudArea = {
+  const area: CloudServiceModule = {
     name: 'deployments',
     start() {
       void tidy().finally(runs.wake);
-      void requests.atRest().then(sites.wake);
+      void requests.waitUntilLoaded().then(sites.wake);
     },
     routes(app) {
       addEnvironmentRoutes(app, {
@@ -210,7 +210,7 @@ export function createDeployments(services: DeploymentServices) {
       app.post('/deployments/:run/cancel', (c) => {
         const run = requestedRun(c);
         requireOwner(c, run.project_id);
-        if (!isUnderWay(run)) {
+        if (!isInProgress(run)) {
           throw new CloudError(409, 'deployment_ended', 'This publish has ended already.');
         }
         runs.cancel(run);
@@ -239,13 +239,13 @@ export function createDeployments(services: DeploymentServices) {
     tidy: () => void tidy(),
     /** False for requests to the service itself. */
     answer(request: IncomingMessage, response: ServerResponse): boolean {
-      const label = labelOfHost(request.headers.host, port());
+      const label = parseAppLabel(request.headers.host, port());
       if (label) void sites.answer(label, request, response);
       else requests.note(request);
       return label !== null;
     },
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
-      const label = labelOfHost(request.headers.host, port());
+      const label = parseAppLabel(request.headers.host, port());
       if (label) void sites.upgrade(label, request, socket, head);
       return label !== null;
     },

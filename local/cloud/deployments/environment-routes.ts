@@ -3,9 +3,9 @@ import { z } from 'zod';
 import { MAX_SECRET_BYTES, MAX_SECRETS } from '../../../base/node/redaction';
 import { type CloudEnvironment, CloudError } from '../area';
 import { readBody, readQuery } from '../request-body';
-import type { AppEnvironments, Values } from './app-environments';
-import { OWN_VARIABLES } from './declared-variables';
-import { type Deployment, type DeploymentStore, isUnderWay } from './deployment-store';
+import type { AppEnvironments, AppValues } from './app-environments';
+import { SERVICE_VARIABLES } from './declared-variables';
+import { type Deployment, type DeploymentStore, isInProgress } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
 
 interface EnvironmentRouteOptions {
@@ -28,7 +28,7 @@ const refuse = (code: string, message: string) => new CloudError(422, code, mess
 
 /** Why a variable can't have this name; null for one that can. */
 function nameFault(name: string): string | null {
-  if (OWN_VARIABLES.includes(name)) return `Vostrel sets ${name} itself.`;
+  if (SERVICE_VARIABLES.includes(name)) return `Vostrel sets ${name} itself.`;
   if (/^[A-Za-z_]\w{0,255}$/.test(name)) return null;
   return 'Use letters, numbers, and underscores in the names of variables.';
 }
@@ -42,7 +42,7 @@ function valueFault(name: string, value: string): string | null {
   return value.includes('\0') ? `The value of ${name} has a character that can’t be used.` : null;
 }
 
-function requireUsable(given: Values): void {
+function requireUsable(given: AppValues): void {
   const all = Object.entries(given);
   if (all.length === 0) throw refuse('value_missing', 'Give at least one value.');
   for (const [name, value] of all) {
@@ -84,7 +84,7 @@ export function addEnvironmentRoutes(
   }
 
   /** Returns the newest version if it failed and its error names one of the variables, otherwise the live one. */
-  function versionToPublish(live: Deployment, given: Values): Deployment {
+  function versionToPublish(live: Deployment, given: AppValues): Deployment {
     const runs = store.shown(live.project_id);
     // After the newest version failed, the live one may have been published again with another new value.
     const isLive = ({ commit_sha }: Deployment) => commit_sha === live.commit_sha;
@@ -95,7 +95,7 @@ export function addEnvironmentRoutes(
   }
 
   /** Names that the project has not known come only on purpose. */
-  async function requireKnown(live: Deployment, given: Values, added: string[]): Promise<void> {
+  async function requireKnown(live: Deployment, given: AppValues, added: string[]): Promise<void> {
     const declared = (await environments.describe(live)).map((one) => one.name);
     const repeated = added.find((one) => declared.includes(one));
     if (repeated) throw new CloudError(409, 'name_declared', `${repeated} is already declared.`);
@@ -171,7 +171,7 @@ export function addEnvironmentRoutes(
     requireUsable(given);
     const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
     if (awaited.length === 0) {
-      if (isUnderWay(run) && environments.has(run, given)) return c.json(describe(run));
+      if (isInProgress(run) && environments.has(run, given)) return c.json(describe(run));
       throw new CloudError(409, 'no_input_awaited', 'This publish waits for no values any more.');
     }
     const missing = awaited.find((one) => !(one in given));

@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isConfirmedByGit, runGit } from '../../../base/node/git';
+import { hasGitCommandSucceeded, runGit } from '../../../base/node/git';
 import { removeTree } from '../../../base/node/remove-tree';
-import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
+import { createHostGitEnvironment, getHostGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
 
@@ -14,11 +14,11 @@ export async function hasCommit(
 ): Promise<boolean> {
   const place = isBare ? [`--git-dir=${repository}`] : [];
   const args = [...place, 'cat-file', '-e', `${commit}^{commit}`];
-  return isConfirmedByGit(runGit(args, repository, { gitPath: hostGitPath() }));
+  return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getHostGitPath() }));
 }
 
 /** Puts the files of one commit into a new folder. Nobody's hooks, filters or settings take part. */
-export async function fetchCommit(
+export async function checkOutCommit(
   repository: string,
   commit: string,
   folder: string,
@@ -27,8 +27,8 @@ export async function fetchCommit(
   await removeTree(folder);
   await mkdir(folder, { recursive: true });
   const options = {
-    gitPath: hostGitPath(),
-    env: hostGitEnvironment(join(folder, '.git', 'no-hooks')),
+    gitPath: getHostGitPath(),
+    env: createHostGitEnvironment(join(folder, '.git', 'no-hooks')),
     timeoutMs: TIMEOUT_MS,
     signal,
   };

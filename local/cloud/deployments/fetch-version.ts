@@ -10,8 +10,8 @@ import {
   runGit,
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
-import { hostGitPath } from '../git-host/host-git';
-import { fetchCommit, hasCommit } from './fetch-commit';
+import { getHostGitPath } from '../git-host/host-git';
+import { checkOutCommit, hasCommit } from './fetch-commit';
 
 const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1';
 
@@ -28,7 +28,7 @@ async function withWorktrees(folders: readonly string[]): Promise<string[]> {
 async function listPointers(version: string): Promise<string[]> {
   const search = async (text: string, ...files: string[]) => {
     const args = ['grep', '-l', '-z', '--fixed-strings', text, '--', ...files];
-    const found = await runCommand(hostGitPath(), args, version);
+    const found = await runCommand(getHostGitPath(), args, version);
     const { code, stdout, stderr, spawnError } = found;
     // 1 stands for nothing found.
     if (spawnError || code > 1) throw new Error(stderr.trim() || 'git grep failed.');
@@ -65,14 +65,14 @@ async function bringLargeFiles(version: string, checkouts: readonly string[]): P
  * come from the user's own checkouts, as the addresses that a commit names may be anybody's. What was never
  * fetched there isn't missed.
  */
-export async function fetchVersion(
+export async function checkOutCommitWithSubmodules(
   repository: string,
   commit: string,
   folder: string,
   ownFolders: readonly string[],
   signal: AbortSignal,
 ): Promise<void> {
-  await fetchCommit(repository, commit, folder, signal);
+  await checkOutCommit(repository, commit, folder, signal);
   const checkouts = await withWorktrees(ownFolders);
   await bringLargeFiles(folder, checkouts);
   for (const entry of await listWithGit(['ls-tree', '-r', '-z', 'HEAD'], folder)) {
@@ -82,7 +82,7 @@ export async function fetchVersion(
     const found = await Promise.all(fetched.map((place) => hasCommit(place, inner, false)));
     const source = fetched[found.indexOf(true)];
     if (source)
-      await fetchVersion(await realpath(source), inner, join(folder, path), fetched, signal);
+      await checkOutCommitWithSubmodules(await realpath(source), inner, join(folder, path), fetched, signal);
     else if (fetched.length > 0) {
       throw new Error(
         `The submodule ${path} lacks the commit that this version uses. Run git submodule update in the project's folder, then publish again.`,

@@ -4,10 +4,10 @@ import { withDeadline } from '../../../base/common/deadline';
 import { BrowserProcess } from '../../../base/node/browser-process';
 import { findBrowser } from '../../../base/node/find-browser';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
-import { HERE } from './forward';
-import { LOG_SAYS_MORE } from './lost-start';
+import { LOOPBACK_ADDRESS } from './forward';
+import { REASON_IN_LOG } from './lost-start';
 import { openTab, visitPage } from './page-visit';
-import { removeFolder } from './remove-folder';
+import { tryRemoveFolder } from './remove-folder';
 import type { Site } from './site';
 
 export const EMPTY_PAGE = 'The first page is empty.';
@@ -38,9 +38,9 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   const holdRequests = () => void door.removeAllListeners('request');
   // Some servers would open a websocket although its request was forwarded as an ordinary one.
   door.on('upgrade', (_request, socket) => socket.destroy());
-  await once(door.listen(0, HERE), 'listening');
+  await once(door.listen(0, LOOPBACK_ADDRESS), 'listening');
   const { port } = door.address() as { port: number };
-  const rules = `--host-resolver-rules=MAP * ${HERE}:${port}, ${LIBRARY_SITES}`;
+  const rules = `--host-resolver-rules=MAP * ${LOOPBACK_ADDRESS}:${port}, ${LIBRARY_SITES}`;
   const launching = findBrowser().then((executable) =>
     BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
   );
@@ -54,7 +54,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       door.removeAllListeners('request').on('request', (request, response) => {
         const { method = '', url, headers } = request;
         // The function "ask" can't send another host, because "fetch" sets it.
-        if (headers.host === `${HERE}:${port}`) headers.host = host;
+        if (headers.host === `${LOOPBACK_ADDRESS}:${port}`) headers.host = host;
         // The browser requests an icon by itself, but some apps store something at each address.
         const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';
         if (isRead && headers.host === host)
@@ -64,9 +64,9 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       const inTime = <Result>(work: () => Promise<Result>) =>
         withDeadline(work, FIRST_PAGE_MS, 'The page took too long.', parent);
       const options = { headers: { accept: 'text/html' }, redirect: 'manual' } as const;
-      const ask = (path: string) => inTime(() => fetch(`http://${HERE}:${port}${path}`, options));
+      const ask = (path: string) => inTime(() => fetch(`http://${LOOPBACK_ADDRESS}:${port}${path}`, options));
       const response = await ask('/').catch(() => null);
-      if (!response) throw new Error(`The first page of the app did not load. ${LOG_SAYS_MORE}`);
+      if (!response) throw new Error(`The first page of the app did not load. ${REASON_IN_LOG}`);
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
         // Unlike a sign-in on another site, a wrong address in the settings keeps the path of each page.
@@ -110,7 +110,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       // Unlike a browser that is killed, one that closes removes its temporary files.
       await browser?.close();
       browser?.kill();
-      await removeFolder(profileFolder);
+      await tryRemoveFolder(profileFolder);
     },
   };
 }

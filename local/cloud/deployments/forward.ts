@@ -6,24 +6,24 @@ import {
   type ServerResponse,
 } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { connectToOwn } from '../is-own-program';
-import { messageHead, refuseWebsocket } from '../websockets';
-import type { AnswerCheck } from './withheld-answers';
+import { connectToOwnProgram } from '../is-own-program';
+import { formatHttpHead, refuseWebsocket } from '../websockets';
+import type { ResponseCheck } from './withheld-answers';
 
-export const HERE = '127.0.0.1';
+export const LOOPBACK_ADDRESS = '127.0.0.1';
 /** Where an app listens, and the process that was started for it. */
-export interface AppPlace {
+export interface AppServer {
   port: number;
   pid?: number;
 }
 
 class OwnAgent extends Agent {
   override createConnection(
-    { port, pid }: AppPlace,
+    { port, pid }: AppServer,
     callback?: (error: Error | null, socket: Duplex) => void,
   ): undefined {
     const tell = callback as (error: Error | null, socket?: Duplex) => void;
-    connectToOwn(port, pid).then((socket) => tell(null, socket), tell);
+    connectToOwnProgram(port, pid).then((socket) => tell(null, socket), tell);
   }
 }
 
@@ -61,7 +61,7 @@ function sendAnswer(answer: IncomingMessage, response: ServerResponse, read?: Bu
 async function sendUnlessPrivate(
   answer: IncomingMessage,
   response: ServerResponse,
-  check: AnswerCheck,
+  check: ResponseCheck,
 ): Promise<void> {
   const read = await check(answer);
   if (read) return sendAnswer(answer, response, read);
@@ -73,10 +73,10 @@ async function sendUnlessPrivate(
 
 /** Sends a request to the app, and the app's answer back if it passes the check. Rejects only before an answer. */
 export function forwardRequest(
-  app: AppPlace,
+  app: AppServer,
   request: IncomingMessage,
   response: ServerResponse,
-  check: AnswerCheck | null = null,
+  check: ResponseCheck | null = null,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     // Nobody waits any more: the app took its time to start.
@@ -84,7 +84,7 @@ export function forwardRequest(
     const forwarded = ask(
       {
         ...app,
-        host: HERE,
+        host: LOOPBACK_ADDRESS,
         agent,
         // An answer to HEAD has nothing to compare.
         method: check && request.method === 'HEAD' ? 'GET' : request.method,
@@ -121,14 +121,14 @@ export function forwardRequest(
  * answer could be a private file, and further requests on the same connection would reach the app unchecked.
  */
 export function forwardUpgrade(
-  app: AppPlace,
+  app: AppServer,
   request: IncomingMessage,
   socket: Duplex,
   head: Buffer,
 ): Promise<void> {
   return new Promise((resolve) => {
     const { method, url: path, headers } = request;
-    const forwarded = ask({ ...app, host: HERE, agent: new OwnAgent(), method, path, headers });
+    const forwarded = ask({ ...app, host: LOOPBACK_ADDRESS, agent: new OwnAgent(), method, path, headers });
     const end = () => {
       forwarded.destroy();
       socket.destroy();
@@ -141,7 +141,7 @@ export function forwardUpgrade(
     });
     forwarded.once('upgrade', ({ statusCode, statusMessage, rawHeaders }, appSocket, appHead) => {
       appSocket.once('error', end).once('close', end);
-      socket.write(messageHead(`HTTP/1.1 ${statusCode} ${statusMessage}`, rawHeaders), 'latin1');
+      socket.write(formatHttpHead(`HTTP/1.1 ${statusCode} ${statusMessage}`, rawHeaders), 'latin1');
       socket.write(appHead);
       appSocket.write(head);
       appSocket.pipe(socket).pipe(appSocket);

@@ -5,7 +5,7 @@ import { listProcesses } from '../../../base/node/processes';
 const WAITING_SHARE = 0.005;
 
 /** Measures how long a program and its child processes have neither printed anything nor used the processor. */
-export class IdleTime {
+export class IdleTimer {
   private since = performance.now();
   private processorMs = Number.NaN;
 
@@ -16,7 +16,7 @@ export class IdleTime {
   }
 
   /** Whether the program has been idle for so long. */
-  async hasLasted(milliseconds: number): Promise<boolean> {
+  async isIdleFor(milliseconds: number): Promise<boolean> {
     const processes = await listProcesses().catch(() => null);
     const tree = processes && this.pid ? getProcessTree(this.pid, processes) : [];
     const processorMs = tree.reduce((sum, one) => sum + one.processorMs, 0);

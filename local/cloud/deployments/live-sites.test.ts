@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Deployment } from './deployment-store';
-import { createLiveSites } from './live-sites';
+import { createAppRunner } from './live-sites';
 import type { Site } from './site';
 
 beforeEach(() => vi.useFakeTimers());
@@ -16,7 +16,7 @@ function openSites(...names: string[]) {
   let order = names;
   let finish = () => {};
   const deployment = (id: string) => ({ id, project_id: id, is_deployed: 1 }) as Deployment;
-  const sites = createLiveSites({
+  const sites = createAppRunner({
     store: {
       read: (id) => deployment(String(id)),
       deployedAt: deployment,

@@ -3,7 +3,7 @@ import type { Duplex } from 'node:stream';
 import { html } from 'hono/html';
 import { messageOf } from '../../../base/common/message-of';
 import { succeeds } from '../../../base/common/succeeds';
-import { servicePage, servicePageHeaders } from '../service-page';
+import { renderServicePage, createServicePageHeaders } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
 
@@ -45,7 +45,7 @@ const FIRST_PAUSE_MS = 10_000;
 /** For answers that are under way while their version ends. */
 const LAST_ANSWERS_MS = 5000;
 /** Where another version answers already, nobody has to hurry. */
-export const LONG_ANSWERS_MS = 5 * 60_000;
+export const REPLACED_VERSION_TIMEOUT_MS = 5 * 60_000;
 
 /** A page that listens for news never stops by itself, and comes back when it is cut off. */
 const isEndless = ({ method, headers }: IncomingMessage) =>
@@ -53,16 +53,16 @@ const isEndless = ({ method, headers }: IncomingMessage) =>
 
 async function explain(response: ServerResponse, status: number, title: string, text: string) {
   if (response.headersSent) return response.destroy();
-  const page = await servicePage(title, html`<p>${text}</p>`);
+  const page = await renderServicePage(title, html`<p>${text}</p>`);
   response.writeHead(status, {
-    ...servicePageHeaders(),
+    ...createServicePageHeaders(),
     'Content-Type': 'text/html; charset=utf-8',
   });
   response.end(String(page));
 }
 
 /** The published apps. Most of their programs run only while somebody uses them. */
-export function createLiveSites({ store, start, onEnded }: LiveSiteOptions) {
+export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
   const sites = new Map<string, LiveSite>();
   /** By project. */
   const visitedAt = new Map<string, number>();
@@ -275,4 +275,4 @@ export function createLiveSites({ store, start, onEnded }: LiveSiteOptions) {
   };
 }
 
-export type LiveSites = ReturnType<typeof createLiveSites>;
+export type AppRunner = ReturnType<typeof createAppRunner>;

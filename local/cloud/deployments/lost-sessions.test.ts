@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { lostSessions } from './lost-sessions';
+import { adviseOnLostSessions } from './lost-sessions';
 
 it.each([
   ['cookie: { secure: true }', true],
@@ -18,5 +18,5 @@ it.each([
   writeFileSync(join(folder, 'mail.js'), 'const settings = { secure: true };');
   execFileSync('git', ['init', '--quiet'], { cwd: folder });
   execFileSync('git', ['add', '.'], { cwd: folder });
-  expect((await lostSessions(folder))?.includes('app.js') ?? false).toBe(isLost);
+  expect((await adviseOnLostSessions(folder))?.includes('app.js') ?? false).toBe(isLost);
 });

@@ -17,7 +17,7 @@ const NO_ENVIRONMENT_FILE = /^node: (\S+): not found$/m;
 const NO_PROGRAM = /Cannot find module '([^'\n]+)'\n(?:.*\n)*?\s*requireStack: \[\]/;
 
 /** Says how to get the program that the "start" script runs, if it is missing. */
-export async function missingBuild(folder: string, log: string): Promise<string | null> {
+export async function adviseOnMissingBuild(folder: string, log: string): Promise<string | null> {
   const [, program] = NO_PROGRAM.exec(log) ?? [];
   if (!program) return null;
   const path = relative(await realpath(folder), program);
@@ -33,7 +33,7 @@ export async function missingBuild(folder: string, log: string): Promise<string 
 }
 
 /** What to write where an app ended since it looks for something that only its author's own folder has. */
-export async function missingFile(folder: string, log: string): Promise<string | null> {
+export async function adviseOnMissingFile(folder: string, log: string): Promise<string | null> {
   const [, environment] = NO_ENVIRONMENT_FILE.exec(log) ?? [];
   if (environment) {
     return `The file ${environment} is not published: take it out of the "start" script, and write the names of its values into the file .env.example. The next publish then asks for them.`;

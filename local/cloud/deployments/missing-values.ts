@@ -1,6 +1,6 @@
 import { runCommand } from '../../../base/node/git';
-import { hostGitPath } from '../git-host/host-git';
-import { OWN_VARIABLES } from './declared-variables';
+import { getHostGitPath } from '../git-host/host-git';
+import { SERVICE_VARIABLES } from './declared-variables';
 
 const IS_MISSING =
   /missing|required|undefined|not (?:set|found|defined|provided|specified)|neither .* provided|must (?:be|have|provide)|invalid|empty/i;
@@ -13,14 +13,14 @@ const READ = String.raw`(process|import\.meta)\.env(\.|\[.)[A-Z][A-Z0-9_]+`;
 
 async function namesInCode(folder: string): Promise<string[]> {
   const args = ['grep', '--no-index', '--exclude-standard', '-hoIE', READ, '--', '.'];
-  const { stdout } = await runCommand(hostGitPath(), [...args, ':!*node_modules*'], folder);
+  const { stdout } = await runCommand(getHostGitPath(), [...args, ':!*node_modules*'], folder);
   return stdout.split('\n').flatMap((line) => /[A-Z][A-Z\d_]+$/.exec(line)?.[0] ?? []);
 }
 
 /** The variables for whose lack a version has ended, as far as its last words and its code tell. */
 async function missingNames(folder: string, log: string, given: readonly string[]) {
   const lines = log.split('\n').filter((line) => IS_MISSING.test(line) && !FRAME.test(line));
-  const isLacking = (name: string) => ![...OWN_VARIABLES, ...given].includes(name);
+  const isLacking = (name: string) => ![...SERVICE_VARIABLES, ...given].includes(name);
   const read = (await namesInCode(folder)).filter(isLacking);
   const named = lines.flatMap((line) => {
     const isOfEnvironment = /environment|\benv\b/i.test(line);
@@ -37,7 +37,7 @@ async function missingNames(folder: string, log: string, given: readonly string[
 }
 
 /** What to write so that the next publish asks for the values that this one seems to lack. */
-export async function missingValues(
+export async function adviseOnMissingValues(
   folder: string,
   log: string,
   given: readonly string[],

@@ -17,7 +17,7 @@ const LACKS: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** What a version that did not work asks for, where another Node.js is installed. */
-export async function neededNode(folder: string, log: string): Promise<string | null> {
+export async function adviseOnNewerNode(folder: string, log: string): Promise<string | null> {
   const { default: semver } = await import('semver');
   const { stdout } = await runCommand('node', ['--version'], folder);
   const installed = semver.clean(stdout);

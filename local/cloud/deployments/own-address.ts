@@ -13,7 +13,7 @@ const IN_EXAMPLE = /^(?:# *)?PORT=["']?(\d+)/gm;
 const HERE = /\b(http|ws)s?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\]):(\d+)(?!\d)/gi;
 
 /** Tells addresses at which a project is developed from those of other programs on this computer. */
-export async function ownAddresses(folder: string, liveAddress: string) {
+export async function createLiveAddressReplacer(folder: string, liveAddress: string) {
   const files = getProjectFiles(folder);
   const parts = (await readMonorepoPackages(files)).map(({ manifest }) => manifest);
   const manifests = [await readPackageManifest(files), ...parts];

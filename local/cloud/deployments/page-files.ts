@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
-import { HIDDEN, type PrivateFiles } from './private-files';
+import { HIDDEN_PATH, type PrivateFileCheck } from './private-files';
 
 /** Returns null for an address that can't be a file's. */
 const pathOf = (request: IncomingMessage): string | null => {
@@ -70,9 +70,9 @@ function answerText(response: ServerResponse, status: number, text: string): voi
 }
 
 /** Answers a request with a file of the version. */
-export async function answerWithFile(
+export async function respondWithFile(
   pages: string,
-  { isPrivate }: Pick<PrivateFiles, 'isPrivate'>,
+  { isPrivate }: Pick<PrivateFileCheck, 'isPrivate'>,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
@@ -81,7 +81,7 @@ export async function answerWithFile(
     return;
   }
   const path = pathOf(request);
-  if (path === null || HIDDEN.test(path)) {
+  if (path === null || HIDDEN_PATH.test(path)) {
     answerText(response, 404, 'Not found.');
     return;
   }

@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { visit } from './deployment-fixture';
-import { startSite } from './site';
+import { requestLikeBrowser } from './deployment-fixture';
+import { startVersion } from './site';
 import { createVersionCommands } from './version-commands';
 
 const SECRET = 'sesame';
@@ -55,7 +55,7 @@ async function openSite(files: Record<string, string>) {
   }
   const { signal } = new AbortController();
   const startCommand = createVersionCommands();
-  const site = await startSite({ folder, variables: {}, startCommand, signal, onOutput() {} });
+  const site = await startVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
   const door = createServer((request, response) => void site.answer(request, response));
   await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve));
   onTestFinished(async () => {
@@ -65,7 +65,7 @@ async function openSite(files: Record<string, string>) {
   });
   const { port } = door.address() as AddressInfo;
   return async (path: string) => {
-    const { status, text } = await visit(`http://127.0.0.1:${port}/${path}`, { Accept: '*/*' });
+    const { status, text } = await requestLikeBrowser(`http://127.0.0.1:${port}/${path}`, { Accept: '*/*' });
     return { status, text };
   };
 }

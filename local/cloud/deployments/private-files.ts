@@ -6,7 +6,7 @@ import { isServerSource } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 
 /** A name that begins with a dot, such as `.git` or `.env`. Browsers may ask for `.well-known`. */
-export const HIDDEN = /(?:^|\/)\.(?!well-known(?:\/|$))/;
+export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))/;
 /** Databases, code and settings, which usually belong to a server. Pages name the files that they need. */
 const SERVER_FILE =
   /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:db|sqlite3?|sql|ini|py|[cm]?ts|go|java|cs|rs|kt)$/i;
@@ -36,12 +36,12 @@ const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
 
 /** Returns a file's name without the differences that some file systems ignore. */
-export const plainName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
+export const normalizeFileName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
 
 /** Returns whether a name suggests a secret, or a file that belongs to a server. */
 export function hasPrivateName(name: string): boolean {
   const path = name.replace(APPENDED, '');
-  return HIDDEN.test(path) || SERVER_FILE.test(path) || isSensitiveEvenIfCommitted(path);
+  return HIDDEN_PATH.test(path) || SERVER_FILE.test(path) || isSensitiveEvenIfCommitted(path);
 }
 
 /** Lists files, links, and hidden folders, but not what hidden folders contain. */
@@ -50,7 +50,7 @@ export async function listFiles(root: string, folder = ''): Promise<string[]> {
   const found = entries.map(async (entry) => {
     if (entry.name === 'node_modules') return [];
     const path = folder ? `${folder}/${entry.name}` : entry.name;
-    if (entry.isDirectory() && !HIDDEN.test(entry.name)) return listFiles(root, path);
+    if (entry.isDirectory() && !HIDDEN_PATH.test(entry.name)) return listFiles(root, path);
     return entry.isFIFO() ? [] : [path];
   });
   return (await Promise.all(found)).flat();
@@ -66,7 +66,7 @@ const namesIn = (text: string, form: RegExp) =>
  * Decides which files of a folder no visitor may read: secrets, and the code and data of servers. `built` has the
  * files that a build has written, and `start` is the script that starts the app's server.
  */
-export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'>, start = '') {
+export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, 'has'>, start = '') {
   const started = start.split(/[\s;&|'"]+/).map(normalize);
 
   async function read(path: string): Promise<string> {
@@ -84,7 +84,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
     const dataNames = new Set<string>();
     const follow = async (path: string, text: string): Promise<void> => {
       for (const name of namesIn(text, LOADED)) {
-        if (DATA.test(name)) dataNames.add(plainName(name));
+        if (DATA.test(name)) dataNames.add(normalizeFileName(name));
         else if (!name.startsWith('.')) continue;
         const file = findModule(files, join(dirname(path), name)) ?? findModule(files, join(name));
         if (!file || loaded.has(file)) continue;
@@ -102,7 +102,7 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
       servers.add(path);
       await follow(path, isTemplate ? (text.match(SERVER_CODE) ?? []).join('\n') : text);
     });
-    const names = [...servers, ...loaded, ...dataNames].map(plainName);
+    const names = [...servers, ...loaded, ...dataNames].map(normalizeFileName);
     return { files, servers, loaded, dataNames, names };
   })();
 
@@ -134,14 +134,14 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
   /** Judges a symbolic link by its own path. */
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
-    if (HIDDEN.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path)) return true;
+    if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path)) return true;
     // Pages without any server code can have such names, too.
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const { servers, loaded, dataNames } = await serverParts;
     const isForBrowsers = PUBLIC_FOLDER.test(path) || (await built.has(path));
     if (servers.has(path) && !isForBrowsers) return true;
     const isUsed = servers.has(path) || loaded.has(path) || SERVER_FILE.test(path);
-    if (!isUsed && (isForBrowsers || !dataNames.has(plainName(path)))) return false;
+    if (!isUsed && (isForBrowsers || !dataNames.has(normalizeFileName(path)))) return false;
     namesInPages ??= findNamesInPages();
     const named = await namesInPages;
     return !named.has(path) && !named.has(fullPath);
@@ -150,4 +150,4 @@ export function createPrivateFiles(root: string, built: Pick<ProjectFiles, 'has'
   return { isPrivate, serverParts };
 }
 
-export type PrivateFiles = ReturnType<typeof createPrivateFiles>;
+export type PrivateFileCheck = ReturnType<typeof createPrivateFileCheck>;

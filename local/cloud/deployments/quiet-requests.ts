@@ -6,7 +6,7 @@ const QUIET_MS = 3000;
 const LONGEST_MS = 60_000;
 
 /** Tells by what the application asks whether its window is still being drawn. */
-export function followRequests() {
+export function watchWindowRequests() {
   const begun = performance.now();
   let askedAt: number | null = null;
   return {
@@ -14,7 +14,7 @@ export function followRequests() {
       // Only pages say so. All other programs ask long before there is a window.
       if (headers['sec-fetch-mode']) askedAt = performance.now();
     },
-    async atRest(): Promise<void> {
+    async waitUntilLoaded(): Promise<void> {
       for (;;) {
         const now = performance.now();
         if (askedAt !== null && now - askedAt >= QUIET_MS) return;

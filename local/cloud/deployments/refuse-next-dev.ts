@@ -1,14 +1,14 @@
 import { getProcessTree } from '../../../base/node/process-tree';
 import { listProcesses } from '../../../base/node/processes';
-import { createOperatingSystem } from '../../../base/node/system/create-operating-system';
+import { createProcessFunctions } from '../../../base/node/system/create-operating-system';
 
-const system = createOperatingSystem();
+const system = createProcessFunctions();
 
 /**
  * Throws an error if an app has started the development server of Next.js. Usually, its production server is started
  * instead, but some scripts start other scripts in ways that can't be read from package.json.
  */
-export async function refuseNextDev(pid: number | undefined): Promise<void> {
+export async function assertNotNextDevServer(pid: number | undefined): Promise<void> {
   const tree = pid ? getProcessTree(pid, await listProcesses().catch(() => [])) : [];
   const programs = await Promise.all(tree.map((one) => system.previewProcess(one.pid)));
   if (!programs.some((program) => /\bnext dev\b/.test(program?.command ?? ''))) return;

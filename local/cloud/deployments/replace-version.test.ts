@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it } from 'vitest';
 import { findFreePort } from '../../../base/node/free-port';
-import { startPublishingService, visit } from './deployment-fixture';
+import { startPublishingService, requestLikeBrowser } from './deployment-fixture';
 
 const { service, open, close } = await startPublishingService();
 afterAll(close);
@@ -13,7 +13,7 @@ function keepAsking(address: string) {
   const ask = async () => {
     for (let isLast = false; !isLast; ) {
       isLast = isOver;
-      const { status, text } = await visit(address);
+      const { status, text } = await requestLikeBrowser(address);
       seen.add(`${status} ${text}`);
       await wait(5);
     }
@@ -42,7 +42,7 @@ it('loses no request while a new version takes the place of one that answers slo
   const first = await shop.until(await shop.publish(shop.commit(server('first'))), 'live');
   const address = String(first.cloud_run_uri);
   const stop = keepAsking(address);
-  const long = visit(`${address}/long`);
+  const long = requestLikeBrowser(`${address}/long`);
   await shop.until(await shop.publish(shop.commit(server('second'))), 'live');
   expect(await stop()).toEqual(['200 first', '200 second']);
   expect(await long).toMatchObject({ status: 200, text: 'first' });
@@ -92,7 +92,7 @@ it('ends the live version first where the new one needs its port or database, an
   await service.restart();
   const slow = await resting.publish(resting.commit(withDatabase('slow')));
   await resting.until(slow, 'verifying');
-  expect(await visit(address)).toMatchObject({ status: 200, text: 'slow' });
+  expect(await requestLikeBrowser(address)).toMatchObject({ status: 200, text: 'slow' });
 
   const shop = await open('Broken');
   const first = await shop.until(await shop.publish(shop.commit(withDatabase('first'))), 'live');

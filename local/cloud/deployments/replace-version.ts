@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Deployment } from './deployment-store';
-import type { LiveSites } from './live-sites';
+import type { AppRunner } from './live-sites';
 import type { RunLog } from './run-log';
 import type { Site } from './site';
-import { TakenPlace } from './taken-place';
+import { ResourceConflict } from './taken-place';
 import type { OnOutput } from './version-commands';
 
 interface NewVersion {
@@ -41,21 +41,21 @@ async function opensPorts(site: Site, count: number, isOver: () => boolean): Pro
  * former one ends before, and is there again if this one fails.
  */
 export async function replaceVersion(
-  sites: LiveSites,
+  sites: AppRunner,
   former: Deployment | null,
   { start, goLive, signal, log }: NewVersion,
 ): Promise<void> {
   if (!former) return goLive(await start(() => {}, signal));
   await sites.succeed(former, async (takeTurn) => {
-    const taken = new TakenPlace();
+    const taken = new ResourceConflict();
     let failure: unknown;
-    const next = await start(taken.heard, signal).catch((error) => {
+    const next = await start(taken.readOutput, signal).catch((error) => {
       failure = error;
       return null;
     });
     const running = await sites.running(former.id);
     const ports = (await running?.otherPorts()) ?? [];
-    const saysSo = () => running !== null && taken.mayBeOf(ports);
+    const saysSo = () => running !== null && taken.mayBeCausedByPorts(ports);
     const isOver = () => signal.aborted || saysSo();
     // Some servers give up without a word when their port is taken.
     const isWhole = !next || (await opensPorts(next, ports.length, isOver));

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { DISK_FULL, describeRunFailure } from './run-failure';
+import { DISK_FULL, describeDeploymentFailure } from './run-failure';
 
 function folderWith(files: Record<string, string>): string {
   const folder = mkdtempSync(join(tmpdir(), 'failed-'));
@@ -38,7 +38,7 @@ it.each([
   ],
 ])('tells the user: %s', async (error, log, text) => {
   const failed = { folder: folderWith({}), log, given: [], live: null };
-  expect(await describeRunFailure(error, failed)).toBe(text);
+  expect(await describeDeploymentFailure(error, failed)).toBe(text);
 });
 
 const ENDED = 'The app ended before it answered. The log says more.';
@@ -68,7 +68,7 @@ it.each([
   async (code, words, named) => {
     const folder = folderWith({ 'server.js': code });
     const failed = { folder, log: `${words}\n    at x\n`, given: ['GIVEN_KEY'], live: null };
-    const text = await describeRunFailure(new Error(ENDED), failed);
+    const text = await describeDeploymentFailure(new Error(ENDED), failed);
     if (named) expect(text).toContain(named);
     else expect(text).toBe(ENDED);
     expect(text).not.toMatch(/GIVEN_KEY|GREETING|ADMIN/);
@@ -86,12 +86,12 @@ it.each([
 ])('says that an app for Node.js %s needs a newer one', async (node, log, named) => {
   const folder = folderWith({ 'package.json': JSON.stringify({ engines: { node } }) });
   const failed = { folder, log, given: [], live: null };
-  const text = await describeRunFailure(new Error(ENDED), failed);
+  const text = await describeDeploymentFailure(new Error(ENDED), failed);
   if (named) expect(text).toContain(named);
   else expect(text).toBe(ENDED);
   // The live version does without.
   const live = { folder, log };
-  expect(await describeRunFailure(new Error(ENDED), { ...failed, live })).toBe(ENDED);
+  expect(await describeDeploymentFailure(new Error(ENDED), { ...failed, live })).toBe(ENDED);
 });
 
 it.each([
@@ -102,7 +102,7 @@ it.each([
   const folder = folderWith({ [name]: code });
   const { status, stderr } = spawnSync('node', [join(folder, name)], { encoding: 'utf8' });
   const failed = { folder, log: stderr, given: [], live: null };
-  const text = await describeRunFailure(new Error(ENDED), failed);
+  const text = await describeDeploymentFailure(new Error(ENDED), failed);
   if (status === 0) expect(text).toBe(ENDED);
   else expect(text).toContain(needed);
 });
@@ -117,7 +117,7 @@ it.each([
   mkdirSync(join(folder, 'data'));
   const log = words.replace('@', folder);
   const failed = { folder, log, given: [], live: null };
-  const text = await describeRunFailure(new Error(ENDED), failed);
+  const text = await describeDeploymentFailure(new Error(ENDED), failed);
   if (named) expect(text).toContain(named);
   else expect(text).toBe(ENDED);
 });
@@ -127,7 +127,7 @@ it('says how a program comes about that nothing has built', async () => {
   const folder = folderWith({ 'package.json': JSON.stringify(manifest) });
   const { stderr } = spawnSync('node', ['lib/'], { cwd: folder, encoding: 'utf8' });
   const failed = { folder, log: stderr, given: [], live: null };
-  const text = await describeRunFailure(new Error(ENDED), failed);
+  const text = await describeDeploymentFailure(new Error(ENDED), failed);
   expect(text).toContain('“lib” has to be built first: write "build": "tsc"');
 });
 
@@ -139,7 +139,7 @@ it('says how to start a program that the build puts into the folder "build"', as
   writeFileSync(join(folder, 'build/bin/server.js'), '');
   const { stderr } = spawnSync('node', ['bin/server.js'], { cwd: folder, encoding: 'utf8' });
   const failed = { folder, log: stderr, given: [], live: null };
-  const text = await describeRunFailure(new Error(ENDED), failed);
+  const text = await describeDeploymentFailure(new Error(ENDED), failed);
   expect(text).toContain('write "start": "cd build && node bin/server.js" into the scripts');
 });
 
@@ -147,7 +147,7 @@ it('names the value that an empty first page needs, by the error in the browser'
   const folder = folderWith({ 'main.js': 'createClient(import.meta.env.VITE_SUPABASE_URL)' });
   const failed = { folder, log: 'Error: API_TOKEN is missing', given: [], live: null };
   const error = new Error('The first page is empty. Error: supabaseUrl is required.');
-  expect(await describeRunFailure(error, failed)).toContain(
+  expect(await describeDeploymentFailure(error, failed)).toContain(
     `${error.message} The app seems to lack a value: write “VITE_SUPABASE_URL=”`,
   );
 });

@@ -2,10 +2,10 @@ import { findErrorReason } from '../../../base/common/error-reason';
 import { isDiskFullMessage } from '../../../base/common/full-disk';
 import { messageOf } from '../../../base/common/message-of';
 import { EMPTY_PAGE } from './first-page';
-import { LOG_SAYS_MORE } from './lost-start';
-import { missingBuild, missingFile } from './missing-file';
-import { missingValues } from './missing-values';
-import { neededNode } from './needed-node';
+import { REASON_IN_LOG } from './lost-start';
+import { adviseOnMissingBuild, adviseOnMissingFile } from './missing-file';
+import { adviseOnMissingValues } from './missing-values';
+import { adviseOnNewerNode } from './needed-node';
 
 export const DISK_FULL = 'The disk is full. Make room, then publish again.';
 
@@ -33,8 +33,8 @@ function missingProgram(message: string, log: string): string | null {
 
 /** Nothing where the live version asks for the same: it works without. */
 async function missingNode({ folder, log, live }: FailedVersion): Promise<string | null> {
-  const needed = await neededNode(folder, log);
-  return needed && live && (await neededNode(live.folder, live.log)) === needed ? null : needed;
+  const needed = await adviseOnNewerNode(folder, log);
+  return needed && live && (await adviseOnNewerNode(live.folder, live.log)) === needed ? null : needed;
 }
 
 /** Of the last command that was run, as its own words say it. */
@@ -45,11 +45,11 @@ function reasonOfEnd(folder: string, log: string): string | null {
 }
 
 /** Why a run failed, for the user, and what would help. */
-export async function describeRunFailure(error: unknown, failed: FailedVersion): Promise<string> {
+export async function describeDeploymentFailure(error: unknown, failed: FailedVersion): Promise<string> {
   const { folder, log, given } = failed;
   const said = messageOf(error) || 'The publish stopped before it became live.';
-  const reason = said.endsWith(LOG_SAYS_MORE) && reasonOfEnd(folder, log);
-  const message = reason ? said.replace(LOG_SAYS_MORE, () => reason) : said;
+  const reason = said.endsWith(REASON_IN_LOG) && reasonOfEnd(folder, log);
+  const message = reason ? said.replace(REASON_IN_LOG, () => reason) : said;
   const end = log.slice(-4096);
   if (isDiskFullMessage(message) || isDiskFullMessage(end)) return DISK_FULL;
   const program = missingProgram(message, end);
@@ -57,10 +57,10 @@ export async function describeRunFailure(error: unknown, failed: FailedVersion):
   const isEmptyPage = message.startsWith(EMPTY_PAGE);
   if (!isEmptyPage && (!PROGRAM_ENDED.test(message) || FAULT_IN_CODE.test(message))) return message;
   const advice = isEmptyPage
-    ? await missingValues(folder, message, given)
-    : ((await missingBuild(folder, end)) ??
+    ? await adviseOnMissingValues(folder, message, given)
+    : ((await adviseOnMissingBuild(folder, end)) ??
       (await missingNode(failed)) ??
-      (await missingFile(folder, end)) ??
-      (await missingValues(folder, end, given)));
+      (await adviseOnMissingFile(folder, end)) ??
+      (await adviseOnMissingValues(folder, end, given)));
   return advice ? `${message.replace(/(?<![.!?])$/, '.')} ${advice}` : message;
 }

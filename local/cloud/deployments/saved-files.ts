@@ -4,10 +4,10 @@ import { isNotFoundError } from '../../../base/node/file-status';
 import { listWithGit, returnOnGitError } from '../../../base/node/git';
 import { findApp } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { hostGitEnvironment, hostGitPath } from '../git-host/host-git';
-import { builtPart, CACHES, isAsBuilt, PACKAGE_FOLDERS, readBuildNote } from './built-files';
+import { createHostGitEnvironment, getHostGitPath } from '../git-host/host-git';
+import { getFilesOfBuild, CACHE_FOLDERS, hasRecordedContent, PACKAGE_FOLDERS, readBuildRecord } from './built-files';
 
-const LEFT_OUT = [...PACKAGE_FOLDERS, ...CACHES];
+const LEFT_OUT = [...PACKAGE_FOLDERS, ...CACHE_FOLDERS];
 /** Names a process, which ends with its version. */
 const PROCESS_FILE = /\.pid$/;
 /** Beside a database, for as long as it is open or was not closed well. */
@@ -40,9 +40,9 @@ async function ownFiles(version: string): Promise<string[]> {
 
 /** Which of its files are as they were committed. */
 async function committedFiles(version: string): Promise<Set<string>> {
-  const env = hostGitEnvironment(join(version, '.git', 'no-hooks'));
+  const env = createHostGitEnvironment(join(version, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
-    listWithGit([...args, '-z'], version, { gitPath: hostGitPath(), env }).catch(
+    listWithGit([...args, '-z'], version, { gitPath: getHostGitPath(), env }).catch(
       returnOnGitError([]),
     );
   const [all, changed] = await Promise.all([
@@ -59,18 +59,18 @@ async function committedFiles(version: string): Promise<Set<string>> {
  * told from the app's own counts as one: it is better kept for nothing than lost.
  */
 export async function findSavedFiles(version: string): Promise<string[]> {
-  const app = await findApp(getProjectFiles(version), await builtPart(version)).catch(() => null);
+  const app = await findApp(getProjectFiles(version), await getFilesOfBuild(version)).catch(() => null);
   // Nothing writes beside mere pages.
   if (app && 'pages' in app) return [];
   const [files, built, committed] = await Promise.all([
     ownFiles(version),
-    readBuildNote(version),
+    readBuildRecord(version),
     committedFiles(version),
   ]);
   const written = new Set<string>();
   for (const path of files) {
     const before = built?.get(path);
-    if (before ? await isAsBuilt(version, path, before) : committed.has(path)) continue;
+    if (before ? await hasRecordedContent(version, path, before) : committed.has(path)) continue;
     written.add(path);
   }
   // A database is more than its youngest files.
@@ -87,6 +87,6 @@ export async function findSavedFiles(version: string): Promise<string[]> {
 }
 
 /** As people know them: by the first folder or file. */
-export const namesOfSaved = (paths: readonly string[]): string[] => [
+export const getTopLevelNames = (paths: readonly string[]): string[] => [
   ...new Set(paths.map((path) => firstFolder(path) ?? path.replace(JOURNAL, ''))),
 ];

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { startSite } from './site';
+import { startVersion } from './site';
 import { createVersionCommands } from './version-commands';
 
 const listen = (port: string) => `require('node:http').createServer().listen(${port}, '127.0.0.1')`;
@@ -30,7 +30,7 @@ it.each([
   const { signal } = new AbortController();
   const startCommand = createVersionCommands();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
-  await expect(startSite({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
+  await expect(startVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
 it('gives up an app that does nothing, but not one whose child process works silently', async () => {
@@ -44,7 +44,7 @@ it('gives up an app that does nothing, but not one whose child process works sil
     const { signal } = new AbortController();
     const startCommand = createVersionCommands();
     const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
-    return startSite({ ...started, lostAfterMs: 2000 });
+    return startVersion({ ...started, lostAfterMs: 2000 });
   };
   await expect(start('sleep 100')).rejects.toThrow(/accepts no connections/);
   const site = await start('node build.js && node server.js', {
@@ -62,7 +62,7 @@ it('waits for an app that has another server before its own', async () => {
   writeFileSync(join(folder, 'server.js'), late);
   const { signal } = new AbortController();
   const startCommand = createVersionCommands();
-  const site = await startSite({ folder, variables: {}, startCommand, signal, onOutput() {} });
+  const site = await startVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
   await site.end();
 });
 
@@ -78,5 +78,5 @@ it('refuses an app that starts the development server of Next.js in its own way'
   const { signal } = new AbortController();
   const startCommand = createVersionCommands();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
-  await expect(startSite(started)).rejects.toThrow('Have it run “next start” instead.');
+  await expect(startVersion(started)).rejects.toThrow('Have it run “next start” instead.');
 });

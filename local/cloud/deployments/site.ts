@@ -8,15 +8,15 @@ import { getProgramEnvironment } from '../../../base/node/project/project-comman
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
 import { isOwnProgram } from '../is-own-program';
-import { portsOf } from './app-ports';
-import { builtPart } from './built-files';
-import { forwardRequest, forwardUpgrade, HERE } from './forward';
-import { LostStart } from './lost-start';
-import { answerWithFile } from './page-files';
-import { createPrivateFiles } from './private-files';
-import { refuseNextDev } from './refuse-next-dev';
+import { getPortsOfProcessTree } from './app-ports';
+import { getFilesOfBuild } from './built-files';
+import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './forward';
+import { FailedStartDetector } from './lost-start';
+import { respondWithFile } from './page-files';
+import { createPrivateFileCheck } from './private-files';
+import { assertNotNextDevServer } from './refuse-next-dev';
 import type { OnOutput, StartCommand } from './version-commands';
-import { createAnswerChecks } from './withheld-answers';
+import { createResponseChecks } from './withheld-answers';
 
 /** One version that answers requests. */
 export interface Site {
@@ -50,20 +50,20 @@ const LOOK_EVERY_MS = 50;
 async function startApp(script: string, built: ProjectFiles, options: SiteStart): Promise<Site> {
   const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
   const port = await findFreePort();
-  let start: LostStart | null = null;
+  let start: FailedStartDetector | null = null;
   onOutput(`$ ${script}\n`);
   const app = startCommand({
     script,
     folder,
     onOutput(text, stream) {
       onOutput(text, stream);
-      start?.heard(text);
+      start?.readOutput(text);
     },
     env: {
       ...options.variables,
       ...getProgramEnvironment(folder),
       NODE_ENV: 'production',
-      HOST: HERE,
+      HOST: LOOPBACK_ADDRESS,
       PORT: String(port),
     },
   });
@@ -71,7 +71,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   void app.ended.then(() => {
     hasEnded = true;
   });
-  start = new LostStart({ pid: app.pid, port, patienceMs: lostAfterMs });
+  start = new FailedStartDetector({ pid: app.pid, port, patienceMs: lostAfterMs });
   const deadline = performance.now() + START_MS;
   try {
     for (;;) {
@@ -80,7 +80,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
       if (isOwn === false) {
         throw new Error('Another user of this computer has taken the port of the app. Try again.');
       }
-      if (hasEnded) throw new Error(start.ending);
+      if (hasEnded) throw new Error(start.describeEnd);
       if (performance.now() > deadline) {
         throw new Error('The app did not answer. Its "start" script has to listen on PORT.');
       }
@@ -89,14 +89,14 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
       await wait(LOOK_EVERY_MS, undefined, { signal });
     }
     // An app that is already live this way stays live.
-    if (!options.wasLive) await refuseNextDev(app.pid);
+    if (!options.wasLive) await assertNotNextDevServer(app.pid);
   } catch (error) {
     await app.end();
     throw error;
   }
-  const checkFor = createAnswerChecks(folder, createPrivateFiles(folder, built, script));
+  const checkFor = createResponseChecks(folder, createPrivateFileCheck(folder, built, script));
   return {
-    otherPorts: async () => (await portsOf(app.pid)).filter((other) => other !== port),
+    otherPorts: async () => (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),
     ended: app.ended,
     end: app.end,
     async answer(request, response) {
@@ -109,20 +109,20 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
 }
 
 /** Brings a built version to life: by its own server, or by its files. */
-export async function startSite(options: SiteStart): Promise<Site> {
+export async function startVersion(options: SiteStart): Promise<Site> {
   const files = getProjectFiles(options.folder);
-  const built = await builtPart(options.folder);
+  const built = await getFilesOfBuild(options.folder);
   const shown = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   const app = (await findApp(files, built)) ?? shown;
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
-  const privateFiles = createPrivateFiles(pages, {
+  const privateFiles = createPrivateFileCheck(pages, {
     has: (path) => built.has(join(app.pages, path)),
   });
   return {
     isMerePages: true,
-    answer: (request, response) => answerWithFile(pages, privateFiles, request, response),
+    answer: (request, response) => respondWithFile(pages, privateFiles, request, response),
     async upgrade(_request, socket) {
       socket.destroy();
     },

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { TakenPlace } from './taken-place';
+import { ResourceConflict } from './taken-place';
 
 it.each([
   ['Error: listen EADDRINUSE: address already in use :::3001', true],
@@ -16,7 +16,7 @@ it.each([
   ['IO Error: Could not set lock on file "/data/a.duckdb": Conflicting lock is held', true],
   ['Error: Cannot find module "lock"', false],
 ])('knows from “%s” whether a program with port 3001 may have it: %s', (text, mayBe) => {
-  const taken = new TakenPlace();
-  taken.heard(`Starting\n${text}\n    at start\n`);
-  expect(taken.mayBeOf([3001])).toBe(mayBe);
+  const taken = new ResourceConflict();
+  taken.readOutput(`Starting\n${text}\n    at start\n`);
+  expect(taken.mayBeCausedByPorts([3001])).toBe(mayBe);
 });

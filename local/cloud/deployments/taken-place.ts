@@ -7,17 +7,17 @@ const DATABASE =
   /database is locked|SQLITE_BUSY|LEVEL_LOCKED|conflicting lock|\block\b.{0,200}(?:temporarily unavailable|already held|in use)|(?:cannot|could not|unable to) (?:acquire|get|obtain|set) .{0,80}lock/i;
 
 /** What an app says that it can't have, since another program has it. */
-export class TakenPlace {
+export class ResourceConflict {
   private port: string | null = null;
   private isDatabase = false;
 
-  heard = (text: string): void => {
+  readOutput = (text: string): void => {
     this.port = PORT.exec(text)?.[0] ?? this.port;
     this.isDatabase ||= DATABASE.test(text);
   };
 
   /** Whether a program that listens on these ports may be the other one. */
-  mayBeOf(ports: readonly number[]): boolean {
+  mayBeCausedByPorts(ports: readonly number[]): boolean {
     if (this.isDatabase) return true;
     if (this.port === null) return false;
     const named = [...this.port.matchAll(NAMED)].map(([, port]) => Number(port));

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
-import { unstartedServer } from './unstarted-server';
+import { adviseOnUnstartedServer } from './unstarted-server';
 
 it('tells of a server beside mere pages, which nobody starts', async () => {
   const files = createProjectFiles({
@@ -8,10 +8,10 @@ it('tells of a server beside mere pages, which nobody starts', async () => {
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
   });
   const nothing = createProjectFiles({});
-  expect(await unstartedServer({ isMerePages: true }, files, nothing)).toMatch(
+  expect(await adviseOnUnstartedServer({ isMerePages: true }, files, nothing)).toMatch(
     /^Only the pages are shown\. .*"start": "cd backend && node api.js" .* answer “\/” with index\.html\.$/,
   );
-  expect(await unstartedServer({}, files, nothing)).toBeNull();
+  expect(await adviseOnUnstartedServer({}, files, nothing)).toBeNull();
 });
 
 it('tells how json-server, which no source names, answers with the pages', async () => {
@@ -25,7 +25,7 @@ it('tells how json-server, which no source names, answers with the pages', async
     'package.json': JSON.stringify({ scripts }),
     ...built,
   });
-  expect(await unstartedServer({ isMerePages: true }, files, createProjectFiles(built))).toContain(
+  expect(await adviseOnUnstartedServer({ isMerePages: true }, files, createProjectFiles(built))).toContain(
     '"start": "json-server --watch db.json --routes routes.json --static dist --port $PORT"',
   );
 });

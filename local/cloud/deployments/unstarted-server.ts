@@ -24,7 +24,7 @@ async function tellJsonServer(files: ProjectFiles, built: ProjectFiles): Promise
  * Of a version that shows mere pages: the server beside them, which nobody starts. `built` has only those of
  * its files that its build has written.
  */
-export async function unstartedServer(
+export async function adviseOnUnstartedServer(
   { isMerePages }: Pick<Site, 'isMerePages'>,
   files: ProjectFiles,
   built: ProjectFiles,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { startCommandGroup } from '../../../base/node/command-group';
 import { CommandGuard } from '../../../base/node/command-guard';
-import { versionEnvironment } from './version-environment';
+import { createVersionEnvironment } from './version-environment';
 
 export type OnOutput = (text: string, stream?: 'stdout' | 'stderr') => void;
 
@@ -26,7 +26,7 @@ export function createVersionCommands() {
       folder,
       guard,
       mark: `${MARK}=${id}`,
-      env: { ...versionEnvironment(env ?? {}), [MARK]: id },
+      env: { ...createVersionEnvironment(env ?? {}), [MARK]: id },
     });
     child.once('error', (error) => onOutput(`${error.message}\n`));
     for (const name of ['stdout', 'stderr'] as const) {

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { startPublishingService, visit } from './deployment-fixture';
+import { startPublishingService, requestLikeBrowser } from './deployment-fixture';
 
 const { service, host, open, close } = await startPublishingService();
 afterAll(close);
@@ -67,14 +67,14 @@ it('puts aside what an app has saved beside its code before its version goes', a
 
   const first = await publish('first');
   const address = String(first.cloud_run_uri);
-  await visit(`${address}/ann`);
+  await requestLikeBrowser(`${address}/ann`);
   const savedNames = async () => {
     const asked = `/deployments/saved-files?project_id=${book.id}`;
     return (await host.json<{ names: string[] }>('GET', asked)).names.sort();
   };
   expect(await savedNames()).toEqual(['count.json', 'guests.db', 'pages', 'store', 'uploads']);
   const second = await publish('second');
-  expect((await visit(address)).text).toBe('second: ');
+  expect((await requestLikeBrowser(address)).text).toBe('second: ');
   // Each version writes the same pages.
   expect(await savedNames()).toEqual(['guests.db']);
   await eventually(() => expect(readdirSync(versions)).toEqual([second.id]));
@@ -88,7 +88,7 @@ it('puts aside what an app has saved beside its code before its version goes', a
   rmSync(note);
   await service.restart();
   await eventually(() => expect(existsSync(note)).toBe(true));
-  await visit(`${address}/bob`);
+  await requestLikeBrowser(`${address}/bob`);
   await host.json('POST', `/deployments/${second.id}/undeploy`);
   await eventually(() => expect(readdirSync(versions)).toEqual([]));
   expect(keptOf(second)).toEqual(saved('bob'));

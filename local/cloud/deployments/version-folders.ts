@@ -1,10 +1,10 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pathExists } from '../../../base/node/path-exists';
-import { noteFormerFiles, readBuildNote } from './built-files';
+import { recordFilesOfOlderVersion, readBuildRecord } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
-import { removeFolder, removeForgotten } from './remove-folder';
-import { findSavedFiles, namesOfSaved } from './saved-files';
+import { tryRemoveFolder, removeFoldersOfDeletedProjects } from './remove-folder';
+import { findSavedFiles, getTopLevelNames } from './saved-files';
 
 interface VersionFolderOptions {
   store: Pick<DeploymentStore, 'read'>;
@@ -37,12 +37,12 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     const folder = folderOf(id);
     const run = store.read(id);
     // Nobody has used a version that never went live.
-    if (run?.status !== 'live') return removeFolder(folder);
+    if (run?.status !== 'live') return tryRemoveFolder(folder);
     await putAside(run);
     // No run has this name: whatever a kill leaves of it isn't looked at again.
     const rest = `${folder}.rest`;
     await rename(folder, rest);
-    await removeFolder(rest);
+    await tryRemoveFolder(rest);
   }
 
   return {
@@ -61,8 +61,8 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     /** Versions of former services lack the note by which is known what their apps save. */
     async completeNote({ id, updated_at }: Deployment): Promise<void> {
       const folder = folderOf(id);
-      if (await readBuildNote(folder)) return;
-      await noteFormerFiles(folder, Date.parse(updated_at)).catch((error) =>
+      if (await readBuildRecord(folder)) return;
+      await recordFilesOfOlderVersion(folder, Date.parse(updated_at)).catch((error) =>
         console.error('[deployments] the files of a version could not be noted', error),
       );
     },
@@ -71,7 +71,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
 
     /** What the next version will begin without. */
     savedBy: async (run: Deployment): Promise<string[]> =>
-      namesOfSaved(await findSavedFiles(folderOf(run.id))),
+      getTopLevelNames(await findSavedFiles(folderOf(run.id))),
 
     /** Where the files are that former versions of a project have left, by the ids of these. */
     async savedBefore(projectId: string): Promise<Map<string, string>> {
@@ -80,7 +80,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     },
 
     /** What apps have saved goes with their projects. */
-    tidy: (isKnown: (projectId: string) => boolean) => removeForgotten(savedFiles, isKnown),
+    tidy: (isKnown: (projectId: string) => boolean) => removeFoldersOfDeletedProjects(savedFiles, isKnown),
   };
 }
 

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { type Site, startSite } from './site';
+import { type Site, startVersion } from './site';
 import { createVersionCommands } from './version-commands';
 
 /** Offers its own folder to visitors, as `express.static(__dirname)` does. */
@@ -69,7 +69,7 @@ describe('an app whose server offers its own folder', () => {
     mkdirSync(join(folder, 'app/data'));
     const { signal } = new AbortController();
     const startCommand = createVersionCommands();
-    site = await startSite({ folder, variables: {}, startCommand, signal, onOutput() {} });
+    site = await startVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
     door = createServer((asked, response) => void site.answer(asked, response));
     await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve));
   });

@@ -4,10 +4,10 @@ import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
-import { HIDDEN, hasPrivateName, listFiles, type PrivateFiles, plainName } from './private-files';
+import { HIDDEN_PATH, hasPrivateName, listFiles, type PrivateFileCheck, normalizeFileName } from './private-files';
 
 /** Returns what had to be read of an answer, or null if that reveals a private file. */
-export type AnswerCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
+export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
 /** In bytes. An answer that begins with so much of a private file is withheld. */
 const COMPARED = 64 * 1024;
@@ -25,7 +25,7 @@ function decode(url: string): string {
 }
 
 /** Recognizes answers in which an app sends its private files. Many servers offer their whole folder. */
-export function createAnswerChecks(root: string, { isPrivate, serverParts }: PrivateFiles) {
+export function createResponseChecks(root: string, { isPrivate, serverParts }: PrivateFileCheck) {
   /** Returns how the private files that an address may mean begin. Every answer begins with ''. */
   async function privateStarts(address: string, askedAt: number) {
     if (NEVER_PUBLIC.test(address)) return [''];
@@ -34,9 +34,9 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
     const { servers, loaded } = await serverParts;
     // Secrets and data can be created at any time.
     for (const path of await listFiles(root)) {
-      const name = plainName(path);
+      const name = normalizeFileName(path);
       if (!address.includes(name)) continue;
-      if (HIDDEN.test(name) && address.includes(`/${name}`)) return [''];
+      if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
       const starts = (await isPrivate(path)) ? secret : shown;
       // Some servers translate source code for browsers, which no comparison recognizes.
       const isCode = starts === shown || servers.has(path) || loaded.has(path);
@@ -53,7 +53,7 @@ export function createAnswerChecks(root: string, { isPrivate, serverParts }: Pri
   }
 
   /** Returns null if no private file can be at an address. */
-  return async (url: string): Promise<AnswerCheck | null> => {
+  return async (url: string): Promise<ResponseCheck | null> => {
     // File systems round the times of changes down, by up to 10 ms.
     const askedAt = Date.now() - 20;
     const address = decode(url);

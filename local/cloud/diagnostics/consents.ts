@@ -30,7 +30,7 @@ const UNDECIDED: ConsentRow = {
 };
 
 /** What each account has decided on the logs of each of its computers. */
-export function createConsents({ database }: Pick<CloudContext, 'database'>) {
+export function createLogConsentStore({ database }: Pick<CloudContext, 'database'>) {
   const { one, run } = createStatements(database);
   const select = one<ConsentRow>(
     `SELECT state, revision, policy_version, consent_epoch, change_id

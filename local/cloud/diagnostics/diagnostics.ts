@@ -1,8 +1,8 @@
 import type { Context } from 'hono';
-import { type CloudArea, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
-import { consentChange, createConsents } from './consents';
-import { createSharedLogs } from './shared-logs';
+import { consentChange, createLogConsentStore } from './consents';
+import { createSharedLogStore } from './shared-logs';
 
 /** How long a computer may go on without asking again. */
 const PROOF_TTL_SECONDS = 24 * 60 * 60;
@@ -17,9 +17,9 @@ function deviceOf(c: Context<CloudEnvironment>): string {
 }
 
 /** Logs that users share. Without a folder nobody would read them, and none are taken. */
-export function createDiagnostics(context: CloudContext, folder: string | null): CloudArea {
-  const consents = createConsents(context);
-  const logs = folder === null ? null : createSharedLogs(folder, context.now);
+export function createDiagnosticsModule(context: CloudContext, folder: string | null): CloudServiceModule {
+  const consents = createLogConsentStore(context);
+  const logs = folder === null ? null : createSharedLogStore(folder, context.now);
 
   const answer = (consent: ReturnType<typeof consents.read>) => ({
     state: consent.state,

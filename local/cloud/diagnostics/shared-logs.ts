@@ -9,7 +9,7 @@ const KEPT_MS = 30 * DAY_MS;
 const BATCH_NAME = /^[0-9a-f]{64}\.otlp$/;
 
 /** The folder with the batches that were sent, each for thirty days. */
-export function createSharedLogs(folder: string, now: () => number) {
+export function createSharedLogStore(folder: string, now: () => number) {
   // One that is there may be for others, too; the files in it never are.
   const makeFolder = () => mkdir(folder, { recursive: true, mode: 0o700 });
 

@@ -45,7 +45,7 @@ function parse(text: string | null, now: number): HostCertificate | null {
 }
 
 /** Made once, and anew when it is damaged or does not hold today: the applications then learn the new one from the service. */
-export async function openCertificate(folder: string, now: number): Promise<HostCertificate> {
+export async function loadOrCreateCertificate(folder: string, now: number): Promise<HostCertificate> {
   const path = join(folder, 'certificate.json');
   const known = parse(await readFileIfPresent(path), now);
   if (known) return known;

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { checkoutFacts, type TestCaller } from '../test-service';
+import { createCheckoutFacts, type TestCaller } from '../test-service';
 
 const run = promisify(execFile);
 
@@ -16,7 +16,7 @@ interface Place {
   certificate: string;
 }
 
-export async function joinProject(owner: TestCaller, guest: TestCaller, projectId: string) {
+export async function addTestProjectMember(owner: TestCaller, guest: TestCaller, projectId: string) {
   await owner.json('POST', `/projects/${projectId}/members`, {
     email: 'collaborator@vostrel.localhost',
   });
@@ -28,7 +28,7 @@ export async function joinProject(owner: TestCaller, guest: TestCaller, projectI
 }
 
 /** A new project of the caller, and git on his computer that knows where it is kept. */
-export async function openHostedProject(caller: TestCaller, name: string, more = {}) {
+export async function createHostedTestProject(caller: TestCaller, name: string, more = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'hosted-'));
   const { push_base_url, certificate } = await caller.json<Place>('GET', '/forge/custody');
   const trusted = join(folder, 'certificate.pem');
@@ -36,7 +36,7 @@ export async function openHostedProject(caller: TestCaller, name: string, more =
   const { id } = await caller.json<{ id: string }>('POST', '/projects', {
     name,
     project_origin: 'new',
-    checkout: checkoutFacts('laptop', name),
+    checkout: createCheckoutFacts('laptop', name),
     ...more,
   });
   const work = join(folder, 'work');
@@ -112,4 +112,4 @@ export async function openHostedProject(caller: TestCaller, name: string, more =
   };
 }
 
-export type HostedProject = Awaited<ReturnType<typeof openHostedProject>>;
+export type HostedProject = Awaited<ReturnType<typeof createHostedTestProject>>;

@@ -6,9 +6,9 @@ import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { generate } from 'selfsigned';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
-import { linkRuntime } from '../test-clients';
+import { connectTestRuntime } from '../test-clients';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
-import { type HostedProject, joinProject, openHostedProject } from './git-host-fixture';
+import { type HostedProject, addTestProjectMember, createHostedTestProject } from './git-host-fixture';
 
 let service: TestService;
 let owner: TestCaller;
@@ -24,7 +24,7 @@ afterEach(() => Promise.all(opened.splice(0).map((project) => project.remove()))
 afterAll(() => service.close());
 
 async function open(name: string, more = {}) {
-  const project = await openHostedProject(owner, name, more);
+  const project = await createHostedTestProject(owner, name, more);
   opened.push(project);
   return project;
 }
@@ -114,7 +114,7 @@ describe('Vostrel Git', () => {
       return [answer.status, error?.code];
     };
     expect(await ask(guest, project.id)).toEqual([404, 'project_not_found']);
-    await joinProject(owner, guest, project.id);
+    await addTestProjectMember(owner, guest, project.id);
     expect(await ask(guest, project.id)).toEqual([403, 'owner_only']);
     await owner.json('DELETE', `/projects/${project.id}`);
     await expect(list(token)).rejects.toThrow('Repository not found');
@@ -159,7 +159,7 @@ describe('Vostrel Git', () => {
       mkdirSync(join(folder, 'repositories'));
       writeFileSync(join(folder, 'repositories', 'certificate.json'), old);
     });
-    const project = await openHostedProject(await restored.signIn('host'), 'restored');
+    const project = await createHostedTestProject(await restored.signIn('host'), 'restored');
     expect(await project.git('ls-remote', project.address(await project.mint()))).toBe('');
     await project.remove();
     await restored.close();
@@ -216,8 +216,8 @@ describe('Vostrel Git', () => {
     const refusal = (code: string) => ({ detail: { code } });
     expect(await ask(owner, 'prepare')).toMatchObject(refusal('AUTHENTICATION_REQUIRED'));
     const runtimes = [
-      await linkRuntime(service.address, owner.token, 'runtime', [], digest),
-      await linkRuntime(service.address, guest.token, 'runtime', [], digest),
+      await connectTestRuntime(service.address, owner.token, 'runtime', [], digest),
+      await connectTestRuntime(service.address, guest.token, 'runtime', [], digest),
     ];
     expect(await ask(owner, 'prepare', 'other')).toMatchObject(refusal('AUTHENTICATION_REQUIRED'));
     expect(await ask(guest, 'credential')).toMatchObject(refusal('ACCESS_DENIED'));
@@ -228,7 +228,7 @@ describe('Vostrel Git', () => {
     Object.assign(address, { username, password });
     expect(await project.git('ls-remote', address.href)).toBe('');
 
-    await joinProject(owner, guest, project.id);
+    await addTestProjectMember(owner, guest, project.id);
     const { password: token } = await ask(guest, 'credential');
     expect((await project.askWithToken(token, { action: 'list' })).status).toBe(200);
     await expect(project.git('ls-remote', project.address(token))).rejects.toThrow('403');

@@ -1,16 +1,16 @@
 import { z } from 'zod';
-import { type CloudArea, type CloudContext, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, CloudError } from '../area';
 import { requireParticipant } from '../caller-checks';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
-import type { Accounts } from '../sign-in/accounts';
-import { createGitListener } from './git-listener';
-import { createGitRequests } from './git-requests';
+import type { AccountStore } from '../sign-in/accounts';
+import { createGitServer } from './git-listener';
+import { createGitRequestHandler } from './git-requests';
 import { createGitTokens } from './git-tokens';
-import { createHostedProjects, type HostedProjectServices } from './hosted-projects';
-import { createPullRequests, type PullRequestServices } from './pull-requests/pull-requests';
-import { createRepositories, repositoriesIn } from './repositories';
+import { createRepositoryOpener, type HostedProjectServices } from './hosted-projects';
+import { createPullRequestRequestHandler, type PullRequestServices } from './pull-requests/pull-requests';
+import { createRepositoryStore, getRepositoriesFolder } from './repositories';
 import {
   commandSessionBody,
   createRepositorySessions,
@@ -20,7 +20,7 @@ import {
 
 interface GitHostServices extends Omit<HostedProjectServices, 'context' | 'repositories'> {
   context: CloudContext;
-  accounts: Accounts;
+  accounts: AccountStore;
   conversations: ConversationStore;
   actors: ConversationActors;
   dataFolder: string;
@@ -32,23 +32,23 @@ const tokenBody = z.object({ project_id: z.string(), scope: z.enum(['read', 'wri
 const pullRequestBody = z.looseObject({ project_id: z.string(), action: z.string() });
 
 /** Vostrel Git: holds the history and the backups of projects that have no other home. */
-export function createGitHost({
+export function createGitHostModule({
   dataFolder,
   ...services
-}: GitHostServices): CloudArea & { address(): Promise<string> } {
+}: GitHostServices): CloudServiceModule & { address(): Promise<string> } {
   const { context } = services;
   const tokens = createGitTokens(context);
-  const repositories = createRepositories(repositoriesIn(dataFolder));
-  const openRepository = createHostedProjects({ ...services, repositories });
+  const repositories = createRepositoryStore(getRepositoriesFolder(dataFolder));
+  const openRepository = createRepositoryOpener({ ...services, repositories });
 
   async function address(): Promise<string> {
     const place = await listener.place();
     if (place) return place.address;
     throw new CloudError(503, 'git_host_unavailable', 'Vostrel Git is not available now.', true);
   }
-  const pullRequests = createPullRequests({ ...services, repositories, address });
-  const requests = createGitRequests({ context, tokens, repositories, pullRequests });
-  const listener = createGitListener({ requests, repositories, dataFolder, now: context.now });
+  const pullRequests = createPullRequestRequestHandler({ ...services, repositories, address });
+  const requests = createGitRequestHandler({ context, tokens, repositories, pullRequests });
+  const listener = createGitServer({ requests, repositories, dataFolder, now: context.now });
   const sessions = createRepositorySessions({ ...services, repositories, tokens, address });
 
   return {

@@ -1,13 +1,13 @@
 import { createServer, type Server } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { listenOnOwnPort } from '../own-port';
-import { openCertificate } from './certificate';
-import type { GitRequests } from './git-requests';
-import type { Repositories } from './repositories';
+import { listenOnStoredPort } from '../own-port';
+import { loadOrCreateCertificate } from './certificate';
+import type { GitRequestHandler } from './git-requests';
+import type { RepositoryStore } from './repositories';
 
-export interface GitListenerOptions {
-  requests: GitRequests;
-  repositories: Repositories;
+export interface GitServerOptions {
+  requests: GitRequestHandler;
+  repositories: RepositoryStore;
   dataFolder: string;
   now(): number;
 }
@@ -15,18 +15,18 @@ export interface GitListenerOptions {
 const originOf = (server: Server) => `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
 /** Git's own way into the service: an address of its own, since clients accept only https for it. */
-export function createGitListener({ requests, repositories, dataFolder, now }: GitListenerOptions) {
+export function createGitServer({ requests, repositories, dataFolder, now }: GitServerOptions) {
   let server: Server | undefined;
 
   async function open() {
     await repositories.open();
-    const { certificate, key } = await openCertificate(repositories.folder, now());
+    const { certificate, key } = await loadOrCreateCertificate(repositories.folder, now());
     const opened = createServer({ cert: certificate, key }, (request, response) => {
       void requests.answer(originOf(opened), request, response);
     });
     // The first push of a large project takes as long as it takes.
     opened.requestTimeout = 0;
-    await listenOnOwnPort(opened, { folder: dataFolder, name: 'git-port' });
+    await listenOnStoredPort(opened, { folder: dataFolder, name: 'git-port' });
     server = opened;
     return { address: originOf(opened), certificate };
   }

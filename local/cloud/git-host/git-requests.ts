@@ -1,19 +1,19 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { type CloudContext, CloudError } from '../area';
-import { describeFailure } from '../failure-answer';
-import type { GitTokens, TokenHolder } from './git-tokens';
-import { pullRequestsAt, readPullRequestAction } from './pull-requests/pull-request-door';
+import { describeErrorResponse } from '../failure-answer';
+import type { GitTokens, GitTokenHolder } from './git-tokens';
+import { parsePullRequestPath, readPullRequestAction } from './pull-requests/pull-request-door';
 import type { PullRequests } from './pull-requests/pull-requests';
-import type { Repositories } from './repositories';
-import { createSmartHttp, readGitRequest } from './smart-http';
+import type { RepositoryStore } from './repositories';
+import { createGitHttpHandler, parseGitRequest } from './smart-http';
 
 // Clients look for these words.
 const noRepository = () => new CloudError(404, 'not_found', 'Repository not found.');
 
 /** Git shows a plain text to its user; all others read JSON. */
 function refuse(request: IncomingMessage, response: ServerResponse, error: unknown): void {
-  const { status, body } = describeFailure(error);
-  const isPlain = !pullRequestsAt(request.url ?? '');
+  const { status, body } = describeErrorResponse(error);
+  const isPlain = !parsePullRequestPath(request.url ?? '');
   response.writeHead(status, {
     'Content-Type': isPlain ? 'text/plain' : 'application/json',
     'Cache-Control': 'no-store',
@@ -27,24 +27,24 @@ function refuse(request: IncomingMessage, response: ServerResponse, error: unkno
 interface GitRequestServices {
   context: CloudContext;
   tokens: GitTokens;
-  repositories: Repositories;
+  repositories: RepositoryStore;
   pullRequests: PullRequests;
 }
 
 /** Answers git, and whoever asks for a repository's pull requests with a git token. */
-export function createGitRequests({
+export function createGitRequestHandler({
   context,
   tokens,
   repositories,
   pullRequests,
 }: GitRequestServices) {
-  const smartHttp = createSmartHttp(repositories);
+  const smartHttp = createGitHttpHandler(repositories);
 
   async function holderOf(
     request: IncomingMessage,
     projectId: string,
     onlyReads = false,
-  ): Promise<TokenHolder> {
+  ): Promise<GitTokenHolder> {
     const [, login = ''] = /^Basic (.+)$/i.exec(request.headers.authorization ?? '') ?? [];
     const [, token = ''] = /^[^:]*:(.*)$/s.exec(Buffer.from(login, 'base64').toString()) ?? [];
     const holder = await tokens.read(token);
@@ -70,7 +70,7 @@ export function createGitRequests({
       throw new CloudError(403, 'origin_refused', 'Only git may use this address.');
     }
     const { method = '', url = '' } = request;
-    const proposing = method === 'POST' ? pullRequestsAt(url) : null;
+    const proposing = method === 'POST' ? parsePullRequestPath(url) : null;
     if (proposing) {
       const holder = await holderOf(request, proposing);
       const answer = await pullRequests.perform(
@@ -83,7 +83,7 @@ export function createGitRequests({
       return;
     }
 
-    const wanted = readGitRequest(method, url);
+    const wanted = parseGitRequest(method, url);
     if (!wanted) throw noRepository();
     const { projectId, service, isAdvertisement } = wanted;
     const { userId } = await holderOf(request, projectId, service === 'git-upload-pack');
@@ -117,4 +117,4 @@ export function createGitRequests({
   };
 }
 
-export type GitRequests = ReturnType<typeof createGitRequests>;
+export type GitRequestHandler = ReturnType<typeof createGitRequestHandler>;

@@ -6,7 +6,7 @@ const TOKEN_SECONDS = 60 * 60;
 const AUDIENCE = 'vostrel-git';
 
 /** Whoever shows a token, and the one project that it is for. */
-export interface TokenHolder extends Caller {
+export interface GitTokenHolder extends Caller {
   projectId: string;
   /** True unless it was asked for to read alone. */
   mayPush?: boolean;
@@ -23,7 +23,7 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
   const key = keyFor('git-tokens');
 
   return {
-    async issue({ userId, sessionId, projectId, mayPush = true }: TokenHolder): Promise<GitToken> {
+    async issue({ userId, sessionId, projectId, mayPush = true }: GitTokenHolder): Promise<GitToken> {
       const issuedAt = Math.floor(now() / 1000);
       const expiresAt = issuedAt + TOKEN_SECONDS;
       const token = await new SignJWT({ sid: sessionId, project: projectId, push: mayPush })
@@ -41,7 +41,7 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
     },
 
     /** Null when the token is wrong, has expired, or its session has ended. */
-    async read(token: string): Promise<TokenHolder | null> {
+    async read(token: string): Promise<GitTokenHolder | null> {
       const verified = await jwtVerify(token, key, {
         algorithms: ['HS256'],
         audience: AUDIENCE,

@@ -1,11 +1,11 @@
 import { devNull } from 'node:os';
 import { SETTING } from '../../../base/common/setting-names';
-import { gitSettingsForHost, withGitSettings } from '../../../base/node/git';
+import { getVostrelGitServerSettings, withGitSettings } from '../../../base/node/git';
 
-export const hostGitPath = () => process.env[SETTING.gitPath] || 'git';
+export const getHostGitPath = () => process.env[SETTING.gitPath] || 'git';
 
 /** Git with the host's settings alone, whatever the user's own files and variables say. */
-export function hostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
+export function createHostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !name.startsWith('GIT_') || name === 'GIT_EXEC_PATH',
   );
@@ -16,5 +16,5 @@ export function hostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
     GIT_CONFIG_GLOBAL: devNull,
     GIT_ATTR_NOSYSTEM: '1',
   };
-  return withGitSettings(env, gitSettingsForHost(hooks));
+  return withGitSettings(env, getVostrelGitServerSettings(hooks));
 }

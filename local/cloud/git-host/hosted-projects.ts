@@ -1,17 +1,17 @@
-import type { AccessChanges } from '../access-changes';
+import type { AccessNotifier } from '../access-changes';
 import { type CloudContext, CloudError } from '../area';
 import type { ProjectStore } from '../projects/project-store';
-import type { Repositories } from './repositories';
+import type { RepositoryStore } from './repositories';
 
 export interface HostedProjectServices {
   context: Pick<CloudContext, 'projectRole'>;
   projects: ProjectStore;
-  access: AccessChanges;
-  repositories: Repositories;
+  access: AccessNotifier;
+  repositories: RepositoryStore;
 }
 
 /** Which projects are kept here, and for whom. */
-export function createHostedProjects(services: HostedProjectServices) {
+export function createRepositoryOpener(services: HostedProjectServices) {
   const { context, projects, access, repositories } = services;
 
   /** Projects that had no home have one with their first repository. */

@@ -12,7 +12,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { hostGitEnvironment, hostGitPath } from './host-git';
+import { createHostGitEnvironment, getHostGitPath } from './host-git';
 
 /**
  * Backups are only ever added to, whatever a push does to the branches. The first branch becomes the one
@@ -30,36 +30,36 @@ echo "Backups can only be added to." >&2
 exit 1
 `;
 
-export const repositoriesIn = (dataFolder: string) => join(dataFolder, 'repositories');
+export const getRepositoriesFolder = (dataFolder: string) => join(dataFolder, 'repositories');
 
 /** One bare repository for each project. Those of removed projects stay: somebody may want them back. */
-export function createRepositories(folder: string) {
+export function createRepositoryStore(folder: string) {
   const hooks = join(folder, 'hooks');
   const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
 
   const exists = (projectId: string) => pathExists(join(pathOf(projectId), 'HEAD'));
   const hostGit = () => ({
-    gitPath: hostGitPath(),
-    env: hostGitEnvironment(hooks),
+    gitPath: getHostGitPath(),
+    env: createHostGitEnvironment(hooks),
   });
 
   return {
     folder,
     pathOf,
-    environment: () => hostGitEnvironment(hooks),
+    environment: () => createHostGitEnvironment(hooks),
 
     /** Where a merge finds the project's commits. */
     forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): MergeRepository => ({
-      gitPath: hostGitPath(),
+      gitPath: getHostGitPath(),
       gitFolder: pathOf(projectId),
-      env: { ...hostGitEnvironment(hooks), ...person },
+      env: { ...createHostGitEnvironment(hooks), ...person },
     }),
 
     /** The commit at which two histories parted, or null for histories that were begun apart. */
     async commonCommit(projectId: string, one: string, other: string): Promise<string | null> {
       const args = [`--git-dir=${pathOf(projectId)}`, 'merge-base', one, other];
-      const env = hostGitEnvironment(hooks);
-      const { code, stdout, stderr, spawnError } = await runCommand(hostGitPath(), args, folder, {
+      const env = createHostGitEnvironment(hooks);
+      const { code, stdout, stderr, spawnError } = await runCommand(getHostGitPath(), args, folder, {
         env,
       });
       if (code === 0) return stdout.trim();
@@ -93,4 +93,4 @@ export function createRepositories(folder: string) {
   };
 }
 
-export type Repositories = ReturnType<typeof createRepositories>;
+export type RepositoryStore = ReturnType<typeof createRepositoryStore>;

@@ -8,7 +8,7 @@ import type { ConversationStore } from '../conversations/conversation-store';
 import type { GetRepositoryCredential } from '../github/repository-credential';
 import type { ProjectStore } from '../projects/project-store';
 import type { GitTokens } from './git-tokens';
-import type { Repositories } from './repositories';
+import type { RepositoryStore } from './repositories';
 
 const question = {
   phase: z.enum(['prepare', 'credential']),
@@ -35,7 +35,7 @@ export interface RepositorySessionServices {
   projects: Pick<ProjectStore, 'project'>;
   conversations: Pick<ConversationStore, 'conversation'>;
   actors: Pick<ConversationActors, 'speaksForRuntime' | 'speaksForCommand'>;
-  repositories: Repositories;
+  repositories: RepositoryStore;
   tokens: GitTokens;
   githubCredential: GetRepositoryCredential;
   /** Where the host is found. */

@@ -3,10 +3,10 @@ import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
-import { forgeRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
-import { flushAfterGit } from '../../../base/node/git';
-import { hostGitPath } from './host-git';
-import type { Repositories } from './repositories';
+import { getVostrelGitRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
+import { flushAfterGitCommand } from '../../../base/node/git';
+import { getHostGitPath } from './host-git';
+import type { RepositoryStore } from './repositories';
 
 export type GitService = 'git-upload-pack' | 'git-receive-pack';
 
@@ -21,11 +21,11 @@ const isService = (name: string | null | undefined): name is GitService =>
   name === 'git-upload-pack' || name === 'git-receive-pack';
 
 /** Null for whatever git doesn't ask. */
-export function readGitRequest(method: string, address: string): GitRequest | null {
+export function parseGitRequest(method: string, address: string): GitRequest | null {
   const [path = '', query] = address.split('?');
   const [, repository, projectId = '', place] =
     /^\/([^/]+\/([^/]+)\.git)\/(info\/refs|git-[a-z-]+)$/.exec(path) ?? [];
-  if (!isProjectId(projectId) || repository !== forgeRepositoryPath(projectId)) return null;
+  if (!isProjectId(projectId) || repository !== getVostrelGitRepositoryPath(projectId)) return null;
   const isAdvertisement = place === 'info/refs';
   const service = isAdvertisement ? new URLSearchParams(query).get('service') : place;
   if (!isService(service) || method !== (isAdvertisement ? 'GET' : 'POST')) return null;
@@ -35,13 +35,13 @@ export function readGitRequest(method: string, address: string): GitRequest | nu
 /** A line as git counts it: its length comes first, with the four digits that say it. */
 const packetLine = (text: string) => `${(text.length + 4).toString(16).padStart(4, '0')}${text}`;
 
-export function createSmartHttp(repositories: Repositories) {
+export function createGitHttpHandler(repositories: RepositoryStore) {
   const running = new Set<ChildProcessWithoutNullStreams>();
 
   async function start({ projectId, service, isAdvertisement }: GitRequest, protocol: unknown) {
     const path = repositories.pathOf(projectId);
     const child = spawn(
-      hostGitPath(),
+      getHostGitPath(),
       [
         `--git-dir=${path}`,
         service.replace('git-', ''),
@@ -98,7 +98,7 @@ export function createSmartHttp(repositories: Repositories) {
       // Only then the client hears that its push is there.
       if (!isAdvertisement && service === 'git-receive-pack') {
         const place = [`--git-dir=${repositories.pathOf(projectId)}`];
-        await flushAfterGit(repositories.folder, since, place);
+        await flushAfterGitCommand(repositories.folder, since, place);
       }
       response.end();
     },

@@ -55,7 +55,7 @@ const reasonOf = (error: unknown) =>
   error instanceof Error ? ((error.cause as { code?: string })?.code ?? error.name) : 'unknown';
 
 /** What the service asks GitHub, as the App and in its users' names. */
-export function createGitHubQuestions(
+export function createGitHubClient(
   { clientId, loginUrl, apiUrl }: GitHubApp,
   now: () => number,
 ) {
@@ -159,4 +159,4 @@ export function createGitHubQuestions(
   };
 }
 
-export type GitHubQuestions = ReturnType<typeof createGitHubQuestions>;
+export type GitHubClient = ReturnType<typeof createGitHubClient>;

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { type CloudContext, CloudError } from '../area';
-import { openText, sealText } from '../sealed-text';
+import { decryptText, encryptText } from '../sealed-text';
 import { createStatements } from '../statements';
-import type { GitHubQuestions, GitHubTokens, GitHubUser } from './ask-github';
+import type { GitHubClient, GitHubTokens, GitHubUser } from './ask-github';
 import type { GitHubApp } from './github-app';
 
 interface ConnectionRow {
@@ -25,14 +25,14 @@ const IN_USE_MS = 2 * 60_000;
 const LEAST_TOLD_MS = 75_000;
 const TOLD_WITHOUT_END_MS = 60 * 60_000;
 
-export const reconnectFirst = () =>
+export const createGitHubConnectionRequiredError = () =>
   new CloudError(409, 'GITHUB_CONNECTION_REQUIRED', 'GitHub is not connected.');
 
 /** The accounts' connections with GitHub, by way of the user's own App. */
 export function createGitHubConnections(
   { database, keyFor, now }: CloudContext,
   app: GitHubApp,
-  github: Pick<GitHubQuestions, 'renew' | 'user'>,
+  github: Pick<GitHubClient, 'renew' | 'user'>,
 ) {
   const key = keyFor('github-tokens');
   const { one, run } = createStatements(database);
@@ -50,11 +50,11 @@ export function createGitHubConnections(
   const givenAt = new Map<string, number>();
 
   const seal = (accountId: string, tokens: GitHubTokens) =>
-    sealText(key, accountId, JSON.stringify(tokens));
+    encryptText(key, accountId, JSON.stringify(tokens));
 
   /** Null when GitHub has to be asked for new ones. */
   function tokensOf({ account_id, client_id, tokens }: ConnectionRow): GitHubTokens | null {
-    const text = client_id === app.clientId && tokens && openText(key, account_id, tokens);
+    const text = client_id === app.clientId && tokens && decryptText(key, account_id, tokens);
     return text ? JSON.parse(text) : null;
   }
 
@@ -108,7 +108,7 @@ export function createGitHubConnections(
       if (held && isDue(accountId, held)) await renewals.run(accountId, () => renew(found, held));
       const row = read(accountId);
       const tokens = row && tokensOf(row);
-      if (!tokens) throw reconnectFirst();
+      if (!tokens) throw createGitHubConnectionRequiredError();
       givenAt.set(accountId, now());
       const { accessToken, expiresAt } = tokens;
       const told =

@@ -3,9 +3,9 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { GitHub, type User } from '../../../tests/github/github';
-import { linkRuntime } from '../test-clients';
+import { connectTestRuntime } from '../test-clients';
 import {
-  checkoutFacts,
+  createCheckoutFacts,
   startTestService,
   type TestCaller,
   type TestService,
@@ -23,7 +23,7 @@ beforeAll(async () => {
   service = await startTestService(undefined, { githubApp: readGitHubApp(github.settings) });
   ann = await service.signIn('host');
   const digest = createHash('sha256').update('proof').digest('hex');
-  await linkRuntime(service.address, ann.token, 'runtime', [], digest);
+  await connectTestRuntime(service.address, ann.token, 'runtime', [], digest);
   await github.createRepository('ada/shop');
 });
 afterEach(async () => {
@@ -151,7 +151,7 @@ it("opens a project's repository by the name that it has now", async () => {
     name: 'shop',
     project_origin: 'imported',
     source_provider: 'github',
-    checkout: checkoutFacts('laptop', 'shop'),
+    checkout: createCheckoutFacts('laptop', 'shop'),
     repository: identity,
   });
   const path = '/agents/sidecar/runtimes/repository-session';

@@ -1,15 +1,15 @@
 import { z } from 'zod';
-import { type Caller, type CloudArea, type CloudContext, CloudError } from '../area';
+import { type Caller, type CloudServiceModule, type CloudContext, CloudError } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
-import { createShortLived } from '../sign-in/short-lived';
-import { createGitHubQuestions, type GitHubTokens } from './ask-github';
-import { createGitHubConnections, reconnectFirst } from './connections';
+import { createExpiringStore } from '../sign-in/short-lived';
+import { createGitHubClient, type GitHubTokens } from './ask-github';
+import { createGitHubConnections, createGitHubConnectionRequiredError } from './connections';
 import type { GitHubApp } from './github-app';
 import {
-  createRepositoryCredential,
+  createRepositoryCredentials,
   credentialBody,
   type GetRepositoryCredential,
 } from './repository-credential';
@@ -46,10 +46,10 @@ const NOT_CONFIGURED = { configured: false, connected: false, state: 'disconnect
 const PREFLIGHT = { enabled: true, installed: true };
 
 /** Connects accounts with GitHub, by way of the user's own App. */
-export function createGitHub(
+export function createGitHubModule(
   services: GitHubServices,
   app: GitHubApp | null,
-): { area: CloudArea; credentialFor: GetRepositoryCredential } {
+): { area: CloudServiceModule; credentialFor: GetRepositoryCredential } {
   const { context, projects } = services;
   const connection = app && connectApp(context, projects, app);
   return {
@@ -62,25 +62,25 @@ export function createGitHub(
       },
     },
     async credentialFor(caller, request) {
-      if (!connection) throw reconnectFirst();
+      if (!connection) throw createGitHubConnectionRequiredError();
       return connection.credentialFor(caller, request);
     },
   };
 }
 
 function connectApp(context: CloudContext, projects: GitHubServices['projects'], app: GitHubApp) {
-  const github = createGitHubQuestions(app, context.now);
+  const github = createGitHubClient(app, context.now);
   const connections = createGitHubConnections(context, app, github);
-  const credentialFor = createRepositoryCredential(context, projects, connections, github);
+  const credentialFor = createRepositoryCredentials(context, projects, connections, github);
   return { app, github, connections, credentialFor };
 }
 
 function connectionRoutes(
   { context, actors }: GitHubServices,
   { app, github, connections, credentialFor }: ReturnType<typeof connectApp>,
-  routes: Parameters<NonNullable<CloudArea['routes']>>[0],
+  routes: Parameters<NonNullable<CloudServiceModule['routes']>>[0],
 ): void {
-  const flows = createShortLived<DeviceFlow>(LONGEST_FLOW_SECONDS * 1000, context.now);
+  const flows = createExpiringStore<DeviceFlow>(LONGEST_FLOW_SECONDS * 1000, context.now);
 
   const flowOf = (id: string, { userId }: Caller) => {
     const flow = flows.read(id);
@@ -158,12 +158,12 @@ function connectionRoutes(
     requireRuntime(caller, c.req.header('X-Vostrel-Runtime-Token'));
     const { access_token, refresh_token, expected_revision } = readBody(c, migrationBody);
     const isCurrent = () => connections.revision(userId) === expected_revision;
-    if (!isCurrent()) throw reconnectFirst();
+    if (!isCurrent()) throw createGitHubConnectionRequiredError();
     // Renewed at once, since nobody knows any more when the old ones end.
     const tokens = refresh_token
       ? await github.renew(refresh_token)
       : { accessToken: access_token, expiresAt: null };
-    if (!tokens || !(await connections.connect(userId, tokens, isCurrent))) throw reconnectFirst();
+    if (!tokens || !(await connections.connect(userId, tokens, isCurrent))) throw createGitHubConnectionRequiredError();
     return c.json(connections.status(userId));
   });
 }

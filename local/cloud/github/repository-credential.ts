@@ -3,8 +3,8 @@ import { type Caller, type CloudContext, CloudError } from '../area';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectStore } from '../projects/project-store';
 import { optional } from '../request-fields';
-import type { GitHubQuestions } from './ask-github';
-import { type GitHubConnections, reconnectFirst } from './connections';
+import type { GitHubClient } from './ask-github';
+import { type GitHubConnections, createGitHubConnectionRequiredError } from './connections';
 
 const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
 const fullName = z.string().regex(new RegExp(`^${PART}/${PART}$`));
@@ -29,11 +29,11 @@ const unavailable = () =>
 const denied = (message: string) => new CloudError(403, 'ACCESS_DENIED', message);
 
 /** Lets git and `gh` on the caller's desktop work on one repository for a while. */
-export function createRepositoryCredential(
+export function createRepositoryCredentials(
   context: CloudContext,
   projects: Pick<ProjectStore, 'project'>,
   connections: Pick<GitHubConnections, 'credential'>,
-  github: Pick<GitHubQuestions, 'repository'>,
+  github: Pick<GitHubClient, 'repository'>,
 ) {
   function repositoryOf({ userId }: Caller, target: CredentialRequest['target']) {
     if (target.kind === 'repository') return { name: target.full_name, id: target.repository_id };
@@ -52,14 +52,14 @@ export function createRepositoryCredential(
     const { token, refuse, ...credential } = await connections.credential(caller.userId);
     const answered = { password: token, ...credential };
     if (target.kind === 'setup' && target.github_user_id !== credential.github_user_id) {
-      throw reconnectFirst();
+      throw createGitHubConnectionRequiredError();
     }
     if (!wanted) return answered;
 
     const repository = await github.repository(token, wanted.name);
     if (repository === 'signed-out') {
       refuse();
-      throw reconnectFirst();
+      throw createGitHubConnectionRequiredError();
     }
     if (!repository || (wanted.id !== null && wanted.id !== String(repository.id))) {
       throw unavailable();
@@ -77,4 +77,4 @@ export function createRepositoryCredential(
   };
 }
 
-export type GetRepositoryCredential = ReturnType<typeof createRepositoryCredential>;
+export type GetRepositoryCredential = ReturnType<typeof createRepositoryCredentials>;

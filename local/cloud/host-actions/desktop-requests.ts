@@ -20,7 +20,7 @@ export type RequestDesktop = (
  * Sends requests to desktops. The answer may take its time for as long as the connection lasts that the
  * request went to; after that it can't come, also when the desktop has connected again.
  */
-export async function createDesktopRequests(
+export async function createDesktopRequestSender(
   connection: NatsConnection,
   /** Where the server tells who connects and who goes. */
   notices: string,

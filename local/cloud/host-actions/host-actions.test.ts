@@ -9,21 +9,21 @@ import {
 import {
   connectRuntime,
   type ServiceFixture,
-  startFixture,
-  temporaryFolder,
+  startTestActorService,
+  createTemporaryFolder,
 } from '../conversation-actor/service-fixture';
-import { createHostActions } from '.';
+import { createHostActionModule } from '.';
 import { MessageServerMissing } from './message-server';
 
 let service: ServiceFixture;
 const cleanUps: (() => unknown)[] = [];
 
 async function start(findProgram?: () => Promise<string>) {
-  const folder = temporaryFolder();
+  const folder = createTemporaryFolder();
   cleanUps.push(folder.remove);
-  service = await startFixture(folder.path, {
+  service = await startTestActorService(folder.path, {
     areas: (context, fixture) => [
-      createHostActions(context, {
+      createHostActionModule(context, {
         actors: {
           runtimeOf: (id) => fixture().actors.runtimeOf(id),
           runtimeSession: (user, id) => fixture().actors.runtimeSession(user, id),

@@ -8,7 +8,7 @@ import {
   HostActionRequest,
   HostActionResponse,
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { CloudArea, CloudContext } from '../area';
+import type { CloudServiceModule, CloudContext } from '../area';
 import { requireParticipant } from '../caller-checks';
 import type {
   ConversationActors,
@@ -91,10 +91,10 @@ function failure(
 }
 
 /** Takes operations from the window to the desktop that hosts the conversation, and its answers back. */
-export function createHostActions(
+export function createHostActionModule(
   context: Pick<CloudContext, 'now' | 'conversationRole'>,
   { actors, directory, sources, folder, findProgram }: HostActionServices,
-): CloudArea {
+): CloudServiceModule {
   const messages = createMessageServer(folder, findProgram);
 
   async function payloadFor(

@@ -1,1 +1,1 @@
-export { createHostActions } from './host-actions';
+export { createHostActionModule } from './host-actions';

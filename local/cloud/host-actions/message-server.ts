@@ -10,7 +10,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { createDesktopRequests, type RequestDesktop } from './desktop-requests';
+import { createDesktopRequestSender, type RequestDesktop } from './desktop-requests';
 
 // Its ES module signs much slower than this one, and whoever is connected waits meanwhile.
 const {
@@ -185,7 +185,7 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       return {
         url,
         connection,
-        request: await createDesktopRequests(connection, noticesOf(accountKey)),
+        request: await createDesktopRequestSender(connection, noticesOf(accountKey)),
         async desktopCredentials(subject, expiresAt) {
           const desktop = createUser();
           const desktopToken = await encodeUser(

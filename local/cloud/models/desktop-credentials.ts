@@ -78,5 +78,5 @@ export const readDesktopCredentials = (c: Context): DesktopCredentials => ({
   machine: readHeader(c, 'X-Vostrel-Machine-State', machineSchema) ?? EMPTY_MACHINE,
 });
 
-export const isValid = ({ providers }: DesktopCredentials, provider: ModelProvider) =>
+export const hasValidKey = ({ providers }: DesktopCredentials, provider: ModelProvider) =>
   providers[provider]?.validation_status === 'valid';

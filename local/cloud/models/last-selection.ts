@@ -3,7 +3,7 @@ import { createStatements } from '../statements';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 
 /** Which model was last chosen for a prompt of a conversation, as far as a person may know. */
-export function createLastSelection({
+export function createLastModelReader({
   database,
   conversationRole,
 }: Pick<CloudContext, 'database' | 'conversationRole'>) {

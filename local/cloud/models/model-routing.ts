@@ -1,7 +1,7 @@
 import { REHEARSAL_MODEL_ID } from '../../runtime-link';
 import type { DesktopCredentials } from './desktop-credentials';
 import { type CatalogModel, MODEL_CATALOG, type ModelSelection } from './model-catalog';
-import { isReachable } from './provider-configuration';
+import { isModelAccessible } from './provider-configuration';
 
 /** The one way of choosing that the window offers. */
 export const CLASSIFIER = 'jev';
@@ -14,21 +14,21 @@ const WORK =
   /\b(add|best|better|break|broken|bug|build|change|crash|create|design|error|fail|fix|implement|improve|issue|make|migrate|missing|need|plan|port|problem|refactor|remove|rename|rewrite|should|slow|test|update|write|wrong)/i;
 
 /** How much work the first prompt of a chat asks for. */
-export function categoryOf(prompt: string, attachments: number): Category {
+export function classifyPrompt(prompt: string, attachments: number): Category {
   const text = prompt.trim();
   const isSmall = attachments === 0 && SMALL_QUESTION.test(text) && !WORK.test(text);
   return isSmall ? 'question' : 'work';
 }
 
-export const reachableModels = (credentials: DesktopCredentials): CatalogModel[] =>
+export const listAccessibleModels = (credentials: DesktopCredentials): CatalogModel[] =>
   MODEL_CATALOG.filter(
-    (model) => model.id !== REHEARSAL_MODEL_ID && isReachable(model, credentials),
+    (model) => model.id !== REHEARSAL_MODEL_ID && isModelAccessible(model, credentials),
   );
 
-export const eligibleModels = (
+export const listEligibleModels = (
   credentials: DesktopCredentials,
   enabled: ReadonlySet<string>,
-): CatalogModel[] => reachableModels(credentials).filter((model) => enabled.has(model.id));
+): CatalogModel[] => listAccessibleModels(credentials).filter((model) => enabled.has(model.id));
 
 export interface RoutedChoice {
   model: CatalogModel;
@@ -60,7 +60,7 @@ export function chooseModel(
   const own = eligible.filter((model) => model.provider === provider);
   // The catalog lists each provider's models from the strongest to the fastest.
   const models = own.length > 0 ? own : eligible;
-  const isQuestion = categoryOf(text, attachments) === 'question';
+  const isQuestion = classifyPrompt(text, attachments) === 'question';
   const isForQuestions = same === models.at(-1) && last?.effort === 'low';
   if (same && (isQuestion || !isForQuestions)) {
     return { model: same, category: 'continued', effort: last?.effort ?? null };

@@ -1,20 +1,20 @@
 import { Hono } from 'hono';
 import { describe, expect, it } from 'vitest';
 import type { CloudEnvironment } from '../area';
-import { failureAnswer } from '../failure-answer';
+import { createErrorResponse } from '../failure-answer';
 import { MODEL_CATALOG, type ModelSelection } from './model-catalog';
-import { categoryOf } from './model-routing';
-import { createModels } from './models';
+import { classifyPrompt } from './model-routing';
+import { createModelModule } from './models';
 
 const app = new Hono<CloudEnvironment>();
-app.onError(failureAnswer);
+app.onError(createErrorResponse);
 app.use(async (c, next) => {
   c.set('body', Buffer.from(await c.req.arrayBuffer()));
   c.set('caller', { userId: 'ann', sessionId: 's' });
   await next();
 });
 const lastSelections = new Map<string, ModelSelection>();
-createModels({
+createModelModule({
   enabledModels: () => MODEL_CATALOG.map((model) => model.id),
   lastSelection: (_, conversationId) => lastSelections.get(conversationId) ?? null,
 }).routes?.(app);
@@ -177,6 +177,6 @@ describe('Auto', () => {
     ['Was macht diese Datei?', 0, 'work'],
     ['What is this? Rewrite it in Go.', 0, 'work'],
   ])('reads the work out of %.30s', (prompt, attachments, category) =>
-    expect(categoryOf(prompt, attachments)).toBe(category),
+    expect(classifyPrompt(prompt, attachments)).toBe(category),
   );
 });

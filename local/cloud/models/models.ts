@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudArea, type CloudEnvironment, CloudError } from '../area';
+import { type CloudServiceModule, type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
 import { type DesktopCredentials, readDesktopCredentials } from './desktop-credentials';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
-import { CLASSIFIER, chooseModel, eligibleModels, reachableModels } from './model-routing';
+import { CLASSIFIER, chooseModel, listEligibleModels, listAccessibleModels } from './model-routing';
 import {
-  credentialReadiness,
-  providerConfiguration,
-  restsOnOldCheck,
+  getCredentialReadiness,
+  getProviderConfiguration,
+  needsSubscriptionCheck,
 } from './provider-configuration';
 
 const availabilityBody = z.object({ current_selection: modelSelectionSchema });
@@ -36,22 +36,22 @@ export interface ModelServices {
 /** While nothing can be chosen from, the window leaves the choice to the user. */
 function readRoutingCredentials(c: Context<CloudEnvironment>): DesktopCredentials {
   const credentials = readDesktopCredentials(c);
-  if (reachableModels(credentials).length === 0) {
+  if (listAccessibleModels(credentials).length === 0) {
     throw new CloudError(404, 'auto_routing_disabled', NO_PROVIDER);
   }
   return credentials;
 }
 
 /** Which models there are, which of them the user's credentials reach, and which one suits a prompt. */
-export function createModels({ enabledModels, lastSelection }: ModelServices): CloudArea {
+export function createModelModule({ enabledModels, lastSelection }: ModelServices): CloudServiceModule {
   return {
     name: 'models',
     routes(app) {
       app.get('/config/credentials/providers', (c) =>
-        c.json(providerConfiguration(readDesktopCredentials(c))),
+        c.json(getProviderConfiguration(readDesktopCredentials(c))),
       );
       app.get('/config/credentials/readiness', (c) =>
-        c.json(credentialReadiness(readDesktopCredentials(c))),
+        c.json(getCredentialReadiness(readDesktopCredentials(c))),
       );
       // The desktop looks for itself; these answer what it found.
       app.on(
@@ -63,7 +63,7 @@ export function createModels({ enabledModels, lastSelection }: ModelServices): C
       app.post('/config/model-routing/local-availability', (c) => {
         readBody(c, availabilityBody);
         const enabled = new Set(enabledModels(c.get('caller').userId));
-        const eligible = eligibleModels(readRoutingCredentials(c), enabled);
+        const eligible = listEligibleModels(readRoutingCredentials(c), enabled);
         const available = eligible.length > 0;
         const detail = available ? null : NOTHING_ELIGIBLE;
         return c.json({
@@ -82,7 +82,7 @@ export function createModels({ enabledModels, lastSelection }: ModelServices): C
         }
         const { userId } = c.get('caller');
         const credentials = readRoutingCredentials(c);
-        const eligible = eligibleModels(credentials, new Set(enabledModels(userId)));
+        const eligible = listEligibleModels(credentials, new Set(enabledModels(userId)));
         const prompt = {
           text: body.prompt,
           attachments: body.attachment_filenames?.length ?? 0,
@@ -92,7 +92,7 @@ export function createModels({ enabledModels, lastSelection }: ModelServices): C
         const choice = chooseModel(prompt, eligible);
         if (!choice) throw new CloudError(409, 'no_eligible_model', NOTHING_ELIGIBLE);
         const { model, category, effort } = choice;
-        if (restsOnOldCheck(model, credentials, Date.now())) {
+        if (needsSubscriptionCheck(model, credentials, Date.now())) {
           throw new CloudError(409, 'subscription_check_expired', OLD_SUBSCRIPTION_CHECK, true);
         }
         return c.json({

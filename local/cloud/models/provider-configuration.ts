@@ -1,5 +1,5 @@
 import { REHEARSAL_MODEL_ID } from '../../runtime-link';
-import { type DesktopCredentials, isValid } from './desktop-credentials';
+import { type DesktopCredentials, hasValidKey } from './desktop-credentials';
 import {
   type CatalogModel,
   DEFAULT_MODEL,
@@ -25,17 +25,17 @@ const paidBySubscription = (model: CatalogModel, { machine: { codex } }: Desktop
 const SUBSCRIPTION_CHECK_LASTS_MS = 300_000;
 
 /** Whether a ChatGPT subscription pays for the model that nobody has looked at for a while. */
-export function restsOnOldCheck(model: CatalogModel, credentials: DesktopCredentials, now: number) {
+export function needsSubscriptionCheck(model: CatalogModel, credentials: DesktopCredentials, now: number) {
   const { last_successful_model_discovery_at: succeededAt, checked_at } = credentials.machine.codex;
   const age = now - Date.parse(succeededAt ?? checked_at ?? '');
   return paidBySubscription(model, credentials) && !(age <= SUBSCRIPTION_CHECK_LASTS_MS);
 }
 
 /** Whether the user's own credentials reach a model, as far as the desktop has found out. */
-export function isReachable(model: CatalogModel, credentials: DesktopCredentials): boolean {
+export function isModelAccessible(model: CatalogModel, credentials: DesktopCredentials): boolean {
   if (model.id === REHEARSAL_MODEL_ID) return true;
   return (
-    (isValid(credentials, model.provider) &&
+    (hasValidKey(credentials, model.provider) &&
       lists(credentials.providers[model.provider]?.available_model_ids, model)) ||
     paidBySubscription(model, credentials)
   );
@@ -44,7 +44,7 @@ export function isReachable(model: CatalogModel, credentials: DesktopCredentials
 function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   const ids = credentials.providers[model.provider]?.available_model_ids;
   // Without a key the window says itself what is missing.
-  const available = isReachable(model, credentials) || lists(ids, model);
+  const available = isModelAccessible(model, credentials) || lists(ids, model);
   return {
     model_selection: { provider: model.provider, model_id: model.id },
     model_id: model.id,
@@ -64,7 +64,7 @@ function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   };
 }
 
-export function providerConfiguration(credentials: DesktopCredentials) {
+export function getProviderConfiguration(credentials: DesktopCredentials) {
   const { providers, machine } = credentials;
   return {
     providers: PROVIDERS.map(([provider, label]) => {
@@ -92,17 +92,17 @@ function codingSource(credentials: DesktopCredentials): string {
   const { claude, codex } = credentials.machine;
   if (claude.detected && claude.valid) return 'machine-claude';
   if ((codex.detected && codex.valid) || codex.subscription_connected) return 'machine-codex';
-  const provider = PROVIDERS.find(([name]) => isValid(credentials, name))?.[0];
+  const provider = PROVIDERS.find(([name]) => hasValidKey(credentials, name))?.[0];
   return provider ? `account-${provider}` : 'none';
 }
 
 /** Whether the user can start, by the desktop's own rule: a sign-in found on the machine alone is not enough. */
-export function credentialReadiness(credentials: DesktopCredentials) {
+export function getCredentialReadiness(credentials: DesktopCredentials) {
   const subscription = credentials.machine.codex.subscription_connected === true;
-  const ready = subscription || PROVIDERS.some(([provider]) => isValid(credentials, provider));
+  const ready = subscription || PROVIDERS.some(([provider]) => hasValidKey(credentials, provider));
   const source = ready ? codingSource(credentials) : 'none';
   return {
-    ...providerConfiguration(credentials),
+    ...getProviderConfiguration(credentials),
     has_saved_credentials:
       subscription || PROVIDERS.some(([provider]) => credentials.providers[provider]),
     onboarding_complete: ready,

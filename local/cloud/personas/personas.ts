@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { type CloudArea, type CloudContext, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, CloudError } from '../area';
 import { readBody } from '../request-body';
 import { createStatements } from '../statements';
 import { BUILT_IN_PERSONAS, type PersonaForm } from './built-in-personas';
@@ -43,7 +43,7 @@ const BUILT_IN: Persona[] = Object.entries(BUILT_IN_PERSONAS).map(([name, person
 }));
 
 /** The reviewers of product requirement documents: those that come with the service, and each user's own. */
-export function createPersonas({ database }: CloudContext): CloudArea {
+export function createPersonaModule({ database }: CloudContext): CloudServiceModule {
   const { all, run } = createStatements(database);
   const own = all<PersonaRow>(
     'SELECT id, source, cloned_from, form FROM personas WHERE account_id = ? ORDER BY rowid',

@@ -3,23 +3,23 @@ import { z } from 'zod';
 import { type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
 import { emailAddress } from '../request-fields';
-import { createProjectMembers, invitationGone } from './project-members';
+import { createProjectMemberManager, createInvitationNotFoundError } from './project-members';
 import type { ProjectServices } from './projects';
-import type { RequestedProject } from './requested-project';
+import type { RequestedProjectFinder } from './requested-project';
 
 const memberBody = z.object({ email: emailAddress });
 
 const ownerStays = () =>
   new CloudError(409, 'owner_cannot_leave', 'The owner cannot leave the project.');
 
-export function membershipRoutes(
+export function registerMembershipRoutes(
   app: Hono<CloudEnvironment>,
   services: ProjectServices,
-  { projectOf, ownedProject }: RequestedProject,
+  { projectOf, ownedProject }: RequestedProjectFinder,
 ): void {
   const { accounts, projects, access } = services;
   const { removeMember, membershipsOf, invitationsFor, answerInvitation } =
-    createProjectMembers(services);
+    createProjectMemberManager(services);
 
   app.get('/projects/invitations/notifications', (c) =>
     c.json(invitationsFor(c.get('caller').userId)),
@@ -71,7 +71,7 @@ export function membershipRoutes(
     const { id } = ownedProject(c);
     const invitation = projects.invitation(c.req.param('invitation'));
     if (projects.revokeInvitation(c.req.param('invitation'), id) === 0) {
-      throw invitationGone();
+      throw createInvitationNotFoundError();
     }
     const account = accounts.byEmail(invitation?.email ?? '');
     // Nothing was granted and nothing is lost: the window reads its invitations again.

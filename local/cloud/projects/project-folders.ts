@@ -6,7 +6,7 @@ import { optional } from '../request-fields';
 import type { Checkout, CheckoutFacts } from './checkout-store';
 import type { ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';
-import type { RequestedProject } from './requested-project';
+import type { RequestedProjectFinder } from './requested-project';
 
 const text = z.string().min(1).max(4096);
 
@@ -44,7 +44,7 @@ const deviceBody = z.object({
 });
 
 /** A project's repository is what its owner's folder says; a folder that says nothing changes nothing. */
-export function noteRepository(
+export function updateProjectRepository(
   projects: ProjectStore,
   userId: string,
   projectId: string,
@@ -90,10 +90,10 @@ const bindingRecord = (checkout: Checkout) => ({
 });
 
 /** People's computers, and the folders on them that hold projects. */
-export function folderRoutes(
+export function registerFolderRoutes(
   app: Hono<CloudEnvironment>,
   { projects, actors }: ProjectServices,
-  { projectOf }: RequestedProject,
+  { projectOf }: RequestedProjectFinder,
 ): void {
   app.put('/projects/devices/:device', (c) => {
     const body = readBody(c, deviceBody);
@@ -113,7 +113,7 @@ export function folderRoutes(
     const { userId } = c.get('caller');
     const { checkout, repository } = readBody(c, registrationBody);
     const linked = linkFolder(projects, userId, id, checkout);
-    noteRepository(projects, userId, id, repository);
+    updateProjectRepository(projects, userId, id, repository);
     return c.json(bindingRecord(linked));
   });
 }

@@ -2,11 +2,11 @@ import { CloudError } from '../area';
 import type { ProjectInvitationRow } from './project-store';
 import type { ProjectServices } from './projects';
 
-export const invitationGone = () =>
+export const createInvitationNotFoundError = () =>
   new CloudError(404, 'invitation_not_found', 'This invitation is no longer available.');
 
 /** Who belongs to a project, who is invited, and how people come and go. */
-export function createProjectMembers({ accounts, projects, access, chats }: ProjectServices) {
+export function createProjectMemberManager({ accounts, projects, access, chats }: ProjectServices) {
   function removeMember(projectId: string, memberId: string): void {
     const others = projects.members(projectId).map((member) => member.account_id);
     chats.handOver(projectId, memberId, () => projects.removeMember(projectId, memberId));
@@ -60,7 +60,7 @@ export function createProjectMembers({ accounts, projects, access, chats }: Proj
     const invitation = projects.invitation(invitationId);
     const addressed = invitation?.email === accounts.byId(userId)?.primary_email;
     if (!invitation || !addressed || !projects.respond(invitation, userId, status)) {
-      throw invitationGone();
+      throw createInvitationNotFoundError();
     }
     const projectId = invitation.project_id;
     for (const member of projects.members(projectId)) {

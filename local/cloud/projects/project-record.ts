@@ -19,7 +19,7 @@ export const repositoryName = (project: ProjectRow): string | null =>
   project.repository ? JSON.parse(project.repository).repository_full_name : null;
 
 /** A project as one member sees it on one computer. */
-export function projectRecord(project: ProjectRow, view: ProjectView) {
+export function createProjectRecord(project: ProjectRow, view: ProjectView) {
   const { role, checkout } = view;
   const repository = repositoryName(project);
   const missingHere = view.deviceKnown && checkout === null;

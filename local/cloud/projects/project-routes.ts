@@ -1,15 +1,15 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { type CloudEnvironment, CloudError } from '../area';
-import { presenceOfFolders } from '../conversations/new-chat-host';
+import { createCheckoutPresenceCheck } from '../conversations/new-chat-host';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
 import type { Checkout } from './checkout-store';
-import { checkoutFacts, noteRepository, repositoryIdentity } from './project-folders';
-import { projectRecord } from './project-record';
+import { checkoutFacts, updateProjectRepository, repositoryIdentity } from './project-folders';
+import { createProjectRecord } from './project-record';
 import type { ProjectRow, ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';
-import type { RequestedProject } from './requested-project';
+import type { RequestedProjectFinder } from './requested-project';
 
 const projectName = z.string().trim().min(1).max(200);
 const createBody = z.object({
@@ -51,17 +51,17 @@ function openProject(
         (repository ? 'github' : project.project_origin === 'new' ? 'vostrel' : null),
       repository: repository && JSON.stringify(repository),
     });
-  if (known) noteRepository(projects, userId, projectId, repository);
+  if (known) updateProjectRepository(projects, userId, projectId, repository);
   return { projectId, checkout: checkout && projects.saveCheckout(userId, projectId, checkout) };
 }
 
-export function projectRoutes(
+export function registerProjectRoutes(
   app: Hono<CloudEnvironment>,
   services: ProjectServices,
-  { projectOf, ownedProject }: RequestedProject,
+  { projectOf, ownedProject }: RequestedProjectFinder,
 ): void {
   const { context, projects, conversations, access, chats } = services;
-  const isThere = presenceOfFolders(projects, services.actors);
+  const isThere = createCheckoutPresenceCheck(projects, services.actors);
 
   /** The caller's folder of a project on the computer that the request names, or says nothing about. */
   function checkoutFor(c: Context<CloudEnvironment>, projectId: string): Checkout | null {
@@ -81,7 +81,7 @@ export function projectRoutes(
     const owner = projects.owner(project.id)?.account_id ?? '';
     const ownersFolders = projects.checkoutsOf(project.id, owner);
     const hasFiles = owner === userId || projects.checkoutsOf(project.id, userId).length > 0;
-    return projectRecord(project, {
+    return createProjectRecord(project, {
       role: context.projectRole(userId, project.id) ?? 'member',
       conversationCount: counts.get(project.id) ?? 0,
       deviceKnown: c.req.header('X-Vostrel-Device-Id') !== undefined,

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import {
-  checkoutFacts,
+  createCheckoutFacts,
   connectRuntime,
-  listen,
+  collectMessages,
   startTestService,
   type TestCaller,
   type TestService,
@@ -42,7 +42,7 @@ const repository = (full_name: string) => ({
 const open = (caller: TestCaller, device: string, name: string, more = {}) =>
   caller.json<Project>('POST', '/projects', {
     name,
-    checkout: checkoutFacts(device, name),
+    checkout: createCheckoutFacts(device, name),
     repository: null,
     ...more,
   });
@@ -75,7 +75,7 @@ describe('a project', () => {
       access_role: 'owner',
     });
     const again = await open(host, 'laptop', 'another name', {
-      checkout: checkoutFacts('laptop', 'shop'),
+      checkout: createCheckoutFacts('laptop', 'shop'),
       repository: repository('ann/shop'),
     });
     expect(again).toMatchObject({
@@ -116,7 +116,7 @@ describe('a project', () => {
     const { id } = await open(host, 'laptop', 'linking');
     const link = (folder: string) =>
       host.request('POST', `/chat/conversations/project-checkouts/${id}`, {
-        checkout: checkoutFacts('laptop', folder),
+        checkout: createCheckoutFacts('laptop', folder),
         repository: null,
       });
     const refused = await link('taken');
@@ -135,7 +135,7 @@ describe('a project', () => {
 
   it('lets a member work on the host’s desktop until the membership ends', async () => {
     const project = await open(host, 'laptop', 'shared');
-    const { heard, close } = await listen(service, guest, `chat:user:${guest.id}`);
+    const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);
     await join(project);
     expect(await guest.json('GET', '/projects?local_view=true')).toMatchObject([
       { id: project.id, access_role: 'member', path: null, shareable: true },
@@ -194,7 +194,7 @@ describe('a project', () => {
     const { id: binding } = await guest.json<{ id: string }>(
       'POST',
       `/chat/conversations/project-checkouts/${project.id}`,
-      { checkout: checkoutFacts('guest-laptop', 'leaving') },
+      { checkout: createCheckoutFacts('guest-laptop', 'leaving') },
     );
     const newChat = (caller: TestCaller, checkout_binding_id: string) =>
       caller.json<{ id: string }>('POST', '/chat/conversations', {

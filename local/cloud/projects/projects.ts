@@ -1,35 +1,35 @@
-import type { AccessChanges } from '../access-changes';
-import type { CloudArea, CloudContext } from '../area';
+import type { AccessNotifier } from '../access-changes';
+import type { CloudServiceModule, CloudContext } from '../area';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
-import type { Conversations } from '../conversations/conversations';
-import type { Accounts } from '../sign-in/accounts';
-import { membershipRoutes } from './membership-routes';
-import { folderRoutes } from './project-folders';
-import { projectRoutes } from './project-routes';
+import type { ConversationModule } from '../conversations/conversations';
+import type { AccountStore } from '../sign-in/accounts';
+import { registerMembershipRoutes } from './membership-routes';
+import { registerFolderRoutes } from './project-folders';
+import { registerProjectRoutes } from './project-routes';
 import type { ProjectStore } from './project-store';
-import { createRequestedProject } from './requested-project';
+import { createRequestedProjectFinder } from './requested-project';
 
 export interface ProjectServices {
   context: CloudContext;
-  accounts: Accounts;
+  accounts: AccountStore;
   projects: ProjectStore;
   conversations: ConversationStore;
-  access: AccessChanges;
-  chats: Pick<Conversations, 'deleteConversations' | 'handOver'>;
+  access: AccessNotifier;
+  chats: Pick<ConversationModule, 'deleteConversations' | 'handOver'>;
   actors: Pick<ConversationActors, 'followHosts' | 'runtimeSession'>;
   onRemoved(): void;
 }
 
-export function createProjects(services: ProjectServices): CloudArea {
-  const requested = createRequestedProject(services.context, services.projects);
+export function createProjectModule(services: ProjectServices): CloudServiceModule {
+  const requested = createRequestedProjectFinder(services.context, services.projects);
   return {
     name: 'projects',
     routes(app) {
       // Their addresses could otherwise be taken for a project's id.
-      folderRoutes(app, services, requested);
-      membershipRoutes(app, services, requested);
-      projectRoutes(app, services, requested);
+      registerFolderRoutes(app, services, requested);
+      registerMembershipRoutes(app, services, requested);
+      registerProjectRoutes(app, services, requested);
     },
   };
 }

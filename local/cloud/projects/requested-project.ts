@@ -3,7 +3,7 @@ import { type CloudContext, type CloudEnvironment, CloudError, type ProjectRole 
 import type { ProjectRow, ProjectStore } from './project-store';
 
 /** Finds the project that a request names, for those who may see or change it. */
-export function createRequestedProject(
+export function createRequestedProjectFinder(
   context: Pick<CloudContext, 'projectRole'>,
   projects: Pick<ProjectStore, 'project'>,
 ) {
@@ -26,4 +26,4 @@ export function createRequestedProject(
   return { projectOf, ownedProject };
 }
 
-export type RequestedProject = ReturnType<typeof createRequestedProject>;
+export type RequestedProjectFinder = ReturnType<typeof createRequestedProjectFinder>;

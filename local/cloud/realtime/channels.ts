@@ -1,10 +1,10 @@
 import type { CloudContext } from '../area';
-import { writeJson, writtenJson } from '../json-text';
+import { stringifyWithCache, wrapJsonText } from '../json-text';
 import { ChannelLog } from './channel-log';
 import {
   type HistoryRequest,
   ProtocolError,
-  protocolError,
+  createProtocolError,
   type SubscribeRequest,
 } from './protocol';
 
@@ -17,7 +17,7 @@ export interface Subscriber {
 }
 
 /** The channels with their subscribers, and what each has published of late. */
-export function createChannels({ now }: Pick<CloudContext, 'now'>) {
+export function createRealtimeChannels({ now }: Pick<CloudContext, 'now'>) {
   const subscribers = new Map<string, Set<Subscriber>>();
   const logs = new Map<string, ChannelLog>();
   const sweep = setInterval(() => {
@@ -39,7 +39,7 @@ export function createChannels({ now }: Pick<CloudContext, 'now'>) {
   return {
     subscribe(subscriber: Subscriber, request: SubscribeRequest): object {
       const name = request.channel;
-      if (subscriber.channels.has(name)) throw protocolError('alreadySubscribed');
+      if (subscriber.channels.has(name)) throw createProtocolError('alreadySubscribed');
       const log = logOf(name);
       log.lastUsed = now();
       const missed = request.recover ? log.since(request) : null;
@@ -65,7 +65,7 @@ export function createChannels({ now }: Pick<CloudContext, 'now'>) {
     },
 
     history(subscriber: Subscriber, request: HistoryRequest): object {
-      if (!subscriber.channels.has(request.channel)) throw protocolError('permissionDenied');
+      if (!subscriber.channels.has(request.channel)) throw createProtocolError('permissionDenied');
       const log = logOf(request.channel);
       const found = request.since ? log.since(request.since) : log.latest();
       if (!found) throw new ProtocolError(112, 'unrecoverable position');
@@ -76,8 +76,8 @@ export function createChannels({ now }: Pick<CloudContext, 'now'>) {
 
     publish(name: string, data: Record<string, unknown>): void {
       const log = logOf(name);
-      const publication = writeJson({ offset: log.offset + 1, data });
-      const push = writeJson({ push: { channel: name, pub: writtenJson(publication) } });
+      const publication = stringifyWithCache({ offset: log.offset + 1, data });
+      const push = stringifyWithCache({ push: { channel: name, pub: wrapJsonText(publication) } });
       log.append(publication, now());
       for (const subscriber of subscribers.get(name) ?? []) subscriber.send(push);
     },
@@ -86,4 +86,4 @@ export function createChannels({ now }: Pick<CloudContext, 'now'>) {
   };
 }
 
-export type Channels = ReturnType<typeof createChannels>;
+export type Channels = ReturnType<typeof createRealtimeChannels>;

@@ -1,11 +1,11 @@
 import { jwtVerify, SignJWT } from 'jose';
 import type { Caller, CloudContext } from '../area';
-import { protocolError } from './protocol';
+import { createProtocolError } from './protocol';
 
 const TOKEN_SECONDS = 600;
 
 /** The tokens that open a connection, and keep it open. */
-export function createConnectionTokens({ now, keyFor }: Pick<CloudContext, 'now' | 'keyFor'>) {
+export function createRealtimeTokens({ now, keyFor }: Pick<CloudContext, 'now' | 'keyFor'>) {
   const key = keyFor('realtime-token');
   return {
     issue: (caller: Caller): Promise<string> =>
@@ -16,17 +16,17 @@ export function createConnectionTokens({ now, keyFor }: Pick<CloudContext, 'now'
         .sign(key),
 
     async read(token: string): Promise<{ caller: Caller; ttl: number }> {
-      if (!token) throw protocolError('unauthorized');
+      if (!token) throw createProtocolError('unauthorized');
       try {
         const currentDate = new Date(now());
         const { payload } = await jwtVerify(token, key, { currentDate });
         const ttl = Math.max(1, (payload.exp ?? 0) - Math.floor(now() / 1000));
         return { caller: { userId: payload.sub ?? '', sessionId: String(payload.sid) }, ttl };
       } catch {
-        throw protocolError('tokenExpired');
+        throw createProtocolError('tokenExpired');
       }
     },
   };
 }
 
-export type ConnectionTokens = ReturnType<typeof createConnectionTokens>;
+export type ConnectionTokens = ReturnType<typeof createRealtimeTokens>;

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { WebSocket } from 'ws';
-import { createChannels } from './channels';
-import { serveConnection } from './connection';
+import { createRealtimeChannels } from './channels';
+import { serveRealtimeConnection } from './connection';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
@@ -13,9 +13,9 @@ afterEach(() => {
 
 it('leaves nothing behind when it closes while its requests are being answered', async () => {
   const socket = Object.assign(new EventEmitter(), { readyState: 3, OPEN: 1, close: vi.fn() });
-  const channels = createChannels({ now: Date.now });
+  const channels = createRealtimeChannels({ now: Date.now });
   const mayRead = vi.fn(() => true);
-  const connection = serveConnection(socket as unknown as WebSocket, {
+  const connection = serveRealtimeConnection(socket as unknown as WebSocket, {
     isSignedIn: () => true,
     tokens: {
       issue: async () => 'token',

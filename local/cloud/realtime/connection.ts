@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import type { Caller, CloudContext } from '../area';
-import { writeJson } from '../json-text';
+import { stringifyWithCache } from '../json-text';
 import type { Channels, Subscriber } from './channels';
 import type { ConnectionTokens } from './connection-tokens';
-import { createPings, PING_SECONDS } from './pings';
-import { CLOSE, type ClientCommand, ProtocolError, protocolError, readCommand } from './protocol';
+import { createPingTimer, PING_SECONDS } from './pings';
+import { CLOSE_REASONS, type ClientRequest, ProtocolError, createProtocolError, parseClientRequest } from './protocol';
 
 /** How long after its token's end a connection may take to present the next one. */
 const REFRESH_GRACE = 25_000;
@@ -15,7 +15,7 @@ const LARGEST_BACKLOG = 32 * 1024 * 1024;
 export interface Connection extends Subscriber {
   /** Null until it has signed in. */
   caller: Caller | null;
-  close(reason: keyof typeof CLOSE): void;
+  close(reason: keyof typeof CLOSE_REASONS): void;
 }
 
 export interface ConnectionServices {
@@ -32,10 +32,10 @@ function createConnection(socket: WebSocket): Connection {
     send(reply) {
       if (socket.readyState !== socket.OPEN) return;
       if (socket.bufferedAmount > LARGEST_BACKLOG) connection.close('slow');
-      else socket.send(typeof reply === 'string' ? reply : writeJson(reply));
+      else socket.send(typeof reply === 'string' ? reply : stringifyWithCache(reply));
     },
     close(reason) {
-      const [code, text] = CLOSE[reason];
+      const [code, text] = CLOSE_REASONS[reason];
       socket.close(code, text);
     },
   };
@@ -43,10 +43,10 @@ function createConnection(socket: WebSocket): Connection {
 }
 
 /** Answers the commands of one websocket in their order, for as long as its tokens last. */
-export function serveConnection(socket: WebSocket, services: ConnectionServices): Connection {
+export function serveRealtimeConnection(socket: WebSocket, services: ConnectionServices): Connection {
   const { tokens, channels } = services;
   const connection = createConnection(socket);
-  const pings = createPings(
+  const pings = createPingTimer(
     () => connection.send({}),
     () => connection.close('noPong'),
   );
@@ -56,7 +56,7 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
   async function authenticate(token: string): Promise<{ expires: true; ttl: number }> {
     const { caller, ttl } = await tokens.read(token);
     const foreign = connection.caller && connection.caller.userId !== caller.userId;
-    if (foreign || !services.isSignedIn(caller)) throw protocolError('unauthorized');
+    if (foreign || !services.isSignedIn(caller)) throw createProtocolError('unauthorized');
     connection.caller = caller;
     clearTimeout(expiry);
     expiry = setTimeout(() => connection.close('expired'), ttl * 1000 + REFRESH_GRACE);
@@ -64,19 +64,19 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
   }
 
   async function connect(token: string): Promise<object> {
-    if (connection.caller) throw protocolError('badRequest');
+    if (connection.caller) throw createProtocolError('badRequest');
     const expiration = await authenticate(token);
     pings.start();
     return { client: randomUUID(), version: '1', ping: PING_SECONDS, pong: true, ...expiration };
   }
 
-  async function answer(command: ClientCommand): Promise<object> {
+  async function answer(command: ClientRequest): Promise<object> {
     if (command.connect) return { connect: await connect(command.connect.token) };
     const { caller } = connection;
-    if (!caller) throw protocolError('unauthorized');
+    if (!caller) throw createProtocolError('unauthorized');
     if (command.subscribe) {
       const mayRead = services.mayRead(caller.userId, command.subscribe.channel);
-      if (!mayRead) throw protocolError('permissionDenied');
+      if (!mayRead) throw createProtocolError('permissionDenied');
       return { subscribe: channels.subscribe(connection, command.subscribe) };
     }
     if (command.unsubscribe) {
@@ -86,11 +86,11 @@ export function serveConnection(socket: WebSocket, services: ConnectionServices)
     if (command.refresh) return { refresh: await authenticate(command.refresh.token) };
     if (command.history) return { history: channels.history(connection, command.history) };
     if (command.ping !== undefined) return { ping: {} };
-    throw protocolError('notAvailable');
+    throw createProtocolError('notAvailable');
   }
 
   async function take(line: string): Promise<void> {
-    const command = readCommand(line);
+    const command = parseClientRequest(line);
     if (!command) {
       connection.close('badRequest');
       return;

@@ -1,8 +1,8 @@
-import type { CloudArea } from '../area';
+import type { CloudServiceModule } from '../area';
 
 /** The realtime channels: everyone who may read a channel hears what is published there. */
 export interface Realtime {
-  area: CloudArea;
+  area: CloudServiceModule;
   publish(channel: string, data: Record<string, unknown>): void;
   /** Ends a user's subscriptions that the access rules no longer allow; call it after taking access away. */
   recheckAccess(userId: string): void;

@@ -1,2 +1,2 @@
 export type { Realtime } from './contract';
-export { createRealtime } from './realtime';
+export { createRealtimeServer } from './realtime';

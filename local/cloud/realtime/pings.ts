@@ -2,7 +2,7 @@ export const PING_SECONDS = 8;
 const PONG_WITHIN = 8_000;
 
 /** Asks the client in its own protocol whether it is still there. */
-export function createPings(ping: () => void, onSilence: () => void) {
+export function createPingTimer(ping: () => void, onSilence: () => void) {
   let pings: NodeJS.Timeout | undefined;
   let missingPong: NodeJS.Timeout | undefined;
 

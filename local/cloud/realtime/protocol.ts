@@ -20,11 +20,11 @@ const clientCommand = z.object({
     .optional(),
   ping: z.unknown().optional(),
 });
-export type ClientCommand = z.infer<typeof clientCommand>;
-export type SubscribeRequest = NonNullable<ClientCommand['subscribe']>;
-export type HistoryRequest = NonNullable<ClientCommand['history']>;
+export type ClientRequest = z.infer<typeof clientCommand>;
+export type SubscribeRequest = NonNullable<ClientRequest['subscribe']>;
+export type HistoryRequest = NonNullable<ClientRequest['history']>;
 
-export function readCommand(line: string): ClientCommand | null {
+export function parseClientRequest(line: string): ClientRequest | null {
   try {
     return clientCommand.parse(JSON.parse(line));
   } catch {
@@ -50,13 +50,13 @@ const ERRORS = {
   notAvailable: [108, 'not available'],
   tokenExpired: [109, 'token expired'],
 } as const;
-export function protocolError(name: keyof typeof ERRORS): ProtocolError {
+export function createProtocolError(name: keyof typeof ERRORS): ProtocolError {
   const [code, message] = ERRORS[name];
   return new ProtocolError(code, message);
 }
 
 /** Codes from 3500 on tell the client not to connect again. */
-export const CLOSE = {
+export const CLOSE_REASONS = {
   shutdown: [3001, 'shutdown'],
   failed: [3004, 'internal server error'],
   badRequest: [3501, 'bad request'],

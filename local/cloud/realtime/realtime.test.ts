@@ -2,21 +2,21 @@ import type { Centrifuge, SubscribedContext } from 'centrifuge';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import {
-  connectRealtime,
+  connectTestRealtimeClient,
   type ServiceFixture,
-  startFixture,
-  temporaryFolder,
+  startTestActorService,
+  createTemporaryFolder,
 } from '../conversation-actor/service-fixture';
-import { openRealtime } from '../test-clients';
+import { connectRealtimeClient } from '../test-clients';
 import { startTestService } from '../test-service';
 
 let service: ServiceFixture;
 const cleanUps: (() => unknown)[] = [];
 
 beforeEach(async () => {
-  const folder = temporaryFolder();
+  const folder = createTemporaryFolder();
   cleanUps.push(folder.remove);
-  service = await startFixture(folder.path);
+  service = await startTestActorService(folder.path);
   cleanUps.push(() => service.close());
   service.hosts.set('c1', { userId: 'ann', originRuntimeId: null });
   service.collaborators.set('c1', ['bob']);
@@ -27,7 +27,7 @@ afterEach(async () => {
 });
 
 function connect(user: string): Centrifuge {
-  const client = connectRealtime(service, user);
+  const client = connectTestRealtimeClient(service, user);
   cleanUps.push(() => client.disconnect());
   return client;
 }
@@ -127,7 +127,7 @@ describe('realtime channels', () => {
     cleanUps.push(() => whole.close());
     const host = await whole.signIn('host');
     const token = await host.json('POST', '/auth/centrifugo-token');
-    const client = openRealtime(whole.address, async () => Response.json(token));
+    const client = connectRealtimeClient(whole.address, async () => Response.json(token));
     await client.ready();
     const ended = () => new Promise((resolve) => client.once('disconnected', resolve));
     const signedOut = ended();

@@ -1,20 +1,20 @@
 import { WebSocketServer } from 'ws';
 import type { CloudContext } from '../area';
-import { createChannels } from './channels';
-import { type Connection, serveConnection } from './connection';
-import { createConnectionTokens } from './connection-tokens';
+import { createRealtimeChannels } from './channels';
+import { type Connection, serveRealtimeConnection } from './connection';
+import { createRealtimeTokens } from './connection-tokens';
 import type { Realtime } from './contract';
 
 const WEBSOCKET_PATH = '/connection/websocket';
 const CATALOG_CHANNEL = 'chat:catalog:local';
 
-export function createRealtime(
+export function createRealtimeServer(
   context: Pick<CloudContext, 'now' | 'keyFor' | 'isSignedIn' | 'conversationRole'>,
 ): Realtime {
   const server = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 });
   const connections = new Set<Connection>();
-  const channels = createChannels(context);
-  const tokens = createConnectionTokens(context);
+  const channels = createRealtimeChannels(context);
+  const tokens = createRealtimeTokens(context);
 
   function mayRead(userId: string, name: string): boolean {
     if (name === CATALOG_CHANNEL || name === `chat:user:${userId}`) return true;
@@ -36,7 +36,7 @@ export function createRealtime(
         [WEBSOCKET_PATH]: (request, socket, head) =>
           server.handleUpgrade(request, socket, head, (opened) => {
             const { isSignedIn } = context;
-            const connection = serveConnection(opened, { isSignedIn, tokens, channels, mayRead });
+            const connection = serveRealtimeConnection(opened, { isSignedIn, tokens, channels, mayRead });
             connections.add(connection);
             opened.on('close', () => connections.delete(connection));
           }),

@@ -34,7 +34,7 @@ const casesOf = (letter: string) =>
  * The messages that may hold a text, newest first. The index knows the runs of three letters in a message,
  * not their places, so what it answers still has to be read.
  */
-export function createCandidateMessages(database: Database.Database) {
+export function createCandidateMessageFinder(database: Database.Database) {
   const { all } = createStatements(database);
   const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;

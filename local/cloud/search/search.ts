@@ -1,12 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import { containsMatch, normalizeCharacters } from '../../../base/common/search-pattern';
-import { type CloudArea, type CloudContext, CloudError } from '../area';
-import type { ConversationRecords } from '../conversations/conversation-records';
+import { type CloudServiceModule, type CloudContext, CloudError } from '../area';
+import type { ConversationRecordBuilder } from '../conversations/conversation-records';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
-import { createCandidateMessages, type Message } from './candidate-messages';
-import { patternOf, snippetAround } from './text-match';
+import { createCandidateMessageFinder, type Message } from './candidate-messages';
+import { createMessagePattern, createSnippet } from './text-match';
 
 const MOST_HITS = 50;
 
@@ -30,12 +30,12 @@ function findIn(message: Message, pattern: RegExp): Found | null {
 }
 
 /** Finds chats by their titles and by what was said in them. */
-export function createSearch(
+export function createSearchModule(
   context: CloudContext,
   conversations: ConversationStore,
-  records: ConversationRecords,
-): CloudArea {
-  const messages = createCandidateMessages(context.database);
+  records: ConversationRecordBuilder,
+): CloudServiceModule {
+  const messages = createCandidateMessageFinder(context.database);
 
   async function findMessages(readerId: string, words: string, pattern: RegExp): Promise<Found[]> {
     const sees = ({ conversationId }: Found) =>
@@ -57,7 +57,7 @@ export function createSearch(
   }
 
   async function search(readerId: string, words: string) {
-    const pattern = patternOf(words);
+    const pattern = createMessagePattern(words);
     const said = await findMessages(readerId, words, pattern);
     const titled = conversations
       .titles(readerId)
@@ -77,7 +77,7 @@ export function createSearch(
         hit(conversationId, {
           kind: 'message',
           message_id: messageId,
-          ...snippetAround(text, pattern),
+          ...createSnippet(text, pattern),
         }),
       ),
     ];

@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
-import { patternOf, snippetAround } from './text-match';
+import { createMessagePattern, createSnippet } from './text-match';
 
 describe('a snippet', () => {
   it('marks the words in code points, whatever their case and width', () => {
     const marked = (text: string, words: string) => {
-      const { snippet, highlights } = snippetAround(text, patternOf(words));
+      const { snippet, highlights } = createSnippet(text, createMessagePattern(words));
       const points = [...snippet];
       return highlights.map(({ start, end }) => points.slice(start, end).join(''));
     };
@@ -17,7 +17,7 @@ describe('a snippet', () => {
       'draft_queue in the',
     ]);
     expect(marked('[the docs](<https://a.example/b>)', 'a.example')).toEqual(['a.example']);
-    expect(snippetAround('plain', patternOf('missing'))).toEqual({
+    expect(createSnippet('plain', createMessagePattern('missing'))).toEqual({
       snippet: 'plain',
       highlights: [],
     });

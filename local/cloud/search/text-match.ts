@@ -17,7 +17,7 @@ const BETWEEN_WORDS = `${ANY_MARKS}\\s(?:\\s|${MARKDOWN_MARK.source})*`;
 /**
  * Finds words in all their forms, whatever marks of markdown and line ends stand between them.
  */
-export function patternOf(words: string): RegExp {
+export function createMessagePattern(words: string): RegExp {
   // Who looks for marks alone means them.
   const sought = removeMarkdownMarks(words).trim() || words;
   const sources = sought.split(' ').map((word) => createPhrasePattern(word, ANY_MARKS));
@@ -30,7 +30,7 @@ const codePoints = (text: string) => [...text].length;
 const NEAR = 1000;
 
 /** The part of a message around the first place that holds the pattern, on one line. */
-export function snippetAround(message: string, pattern: RegExp): Snippet {
+export function createSnippet(message: string, pattern: RegExp): Snippet {
   const place = Math.max(0, message.search(pattern));
   const [start, end] = [Math.max(0, place - NEAR), place + NEAR];
   const near = message.slice(start, end);

@@ -31,7 +31,7 @@ export interface PublicProfile {
   avatar_version: number | null;
 }
 
-export function createAccounts(database: Database.Database, now: () => number) {
+export function createAccountStore(database: Database.Database, now: () => number) {
   const { one, all, run } = createStatements(database);
   const insert = run(
     'INSERT INTO accounts (id, profile, primary_email, display_name) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING',
@@ -83,4 +83,4 @@ export function createAccounts(database: Database.Database, now: () => number) {
   };
 }
 
-export type Accounts = ReturnType<typeof createAccounts>;
+export type AccountStore = ReturnType<typeof createAccountStore>;

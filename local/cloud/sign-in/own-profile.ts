@@ -1,9 +1,9 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
-import { AVATAR } from '../account/avatars';
+import { AVATAR_DATA_URL } from '../account/avatars';
 import { type CloudEnvironment, CloudError } from '../area';
 import { readBody } from '../request-body';
-import type { Accounts } from './accounts';
+import type { AccountStore } from './accounts';
 
 /** The settings page takes files of 350,000 bytes, which the data URL makes a third longer. */
 const LARGEST_AVATAR = 500_000;
@@ -16,7 +16,7 @@ const profileSchema = z.object({
 });
 
 function refuseOtherThanPictures(avatar: string) {
-  if (avatar.length <= LARGEST_AVATAR && AVATAR.test(avatar)) return;
+  if (avatar.length <= LARGEST_AVATAR && AVATAR_DATA_URL.test(avatar)) return;
   throw new CloudError(
     422,
     'invalid_picture',
@@ -25,22 +25,22 @@ function refuseOtherThanPictures(avatar: string) {
 }
 
 /** An account as its own user sees it. */
-export function ownProfile(accounts: Accounts, accountId: string) {
+export function getOwnProfile(accounts: AccountStore, accountId: string) {
   const account = accounts.byId(accountId);
   if (!account) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');
   const { id, primary_email, display_name, avatar_url, profession } = account;
   return { id, primary_email, display_name, avatar_url, profession };
 }
 
-export function ownProfileRoutes(app: Hono<CloudEnvironment>, accounts: Accounts): void {
-  app.get('/auth/me', (c) => c.json({ user: ownProfile(accounts, c.get('caller').userId) }));
+export function registerOwnProfileRoutes(app: Hono<CloudEnvironment>, accounts: AccountStore): void {
+  app.get('/auth/me', (c) => c.json({ user: getOwnProfile(accounts, c.get('caller').userId) }));
 
   app.patch('/auth/me', (c) => {
     const { userId } = c.get('caller');
     const changes = readBody(c, profileSchema);
     if (changes.avatar_url) refuseOtherThanPictures(changes.avatar_url);
     accounts.update(userId, changes);
-    return c.json({ user: ownProfile(accounts, userId) });
+    return c.json({ user: getOwnProfile(accounts, userId) });
   });
 
   app.get('/auth/me/login-methods', (c) => {

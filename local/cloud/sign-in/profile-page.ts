@@ -1,5 +1,5 @@
 import { html } from 'hono/html';
-import { servicePage } from '../service-page';
+import { renderServicePage } from '../service-page';
 import type { LoginProvider, Profile } from './accounts';
 
 export interface ProfileChoice {
@@ -19,12 +19,12 @@ const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" s
 </svg>`;
 
 /** Where one picks who to be, or confirms a further login method; nothing happens without a click. */
-export const profilePage = (
+export const renderProfilePage = (
   action: string,
   choices: ProfileChoice[],
   linking: LoginProvider | null,
 ) =>
-  servicePage(
+  renderServicePage(
     linking ? `Connect ${PROVIDER_NAMES[linking]}` : 'Who is signing in?',
     html`<p>${
       linking
@@ -49,8 +49,8 @@ export const profilePage = (
       </form>`,
   );
 
-export const expiredPage = () =>
-  servicePage(
+export const renderExpiredPage = () =>
+  renderServicePage(
     'This sign-in has ended',
     html`<p>Return to Vostrel and log in again. You can close this page.</p>`,
   );

@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest';
 import { openDatabase } from '../tables/open-database';
-import { createAccounts } from './accounts';
-import { createSessions } from './sessions';
+import { createAccountStore } from './accounts';
+import { createSessionManager } from './sessions';
 
 it('go on while the disk is full', async () => {
   const database = openDatabase(':memory:');
-  const { id } = createAccounts(database, Date.now).byProfile('host');
+  const { id } = createAccountStore(database, Date.now).byProfile('host');
   const key = new Uint8Array(32);
-  const sessions = createSessions({ database, key, now: Date.now, tokensExpiredBefore: () => 0 });
+  const sessions = createSessionManager({ database, key, now: Date.now, tokensExpiredBefore: () => 0 });
   const { refresh_token } = await sessions.start(id);
   // It becomes no smaller than it is, and no larger any more.
   database.pragma('max_page_count = 1');
@@ -26,9 +26,9 @@ it('go on while the disk is full', async () => {
 it('know the caller of an access token for a quarter of an hour', async () => {
   const database = openDatabase(':memory:');
   let now = Date.parse('2026-01-01');
-  const { id } = createAccounts(database, () => now).byProfile('host');
+  const { id } = createAccountStore(database, () => now).byProfile('host');
   const key = new Uint8Array(32);
-  const sessions = createSessions({ database, key, now: () => now, tokensExpiredBefore: () => 0 });
+  const sessions = createSessionManager({ database, key, now: () => now, tokensExpiredBefore: () => 0 });
   const { access_token: token } = await sessions.start(id);
   expect(await sessions.verifyAccessToken(token)).toMatchObject({ userId: id });
   now += 15 * 60_000 - 1;

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { type JWTPayload, jwtVerify, SignJWT } from 'jose';
 import type Database from 'libsql';
 import type { Caller } from '../area';
-import { isDiskFull } from '../failure-answer';
+import { isDiskFullError } from '../failure-answer';
 import { createStatements } from '../statements';
 
 const ACCESS_TOKEN_SECONDS = 15 * 60;
@@ -34,7 +34,7 @@ export interface SessionOptions {
 }
 
 /** Who is signed in: short access tokens, and refresh tokens of which only digests are kept. */
-export function createSessions({ database, key, now, tokensExpiredBefore }: SessionOptions) {
+export function createSessionManager({ database, key, now, tokensExpiredBefore }: SessionOptions) {
   const { one, run } = createStatements(database);
   const addSession = run(
     'INSERT INTO sign_in_sessions (id, account_id, started_at) VALUES (?, ?, ?)',
@@ -109,7 +109,7 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
     try {
       return rotate(token) as (RefreshRow & { next: string }) | null;
     } catch (error) {
-      if (!isDiskFull(error)) throw error;
+      if (!isDiskFullError(error)) throw error;
       const row = readGood(digestOf(token));
       return row && { ...row, next: token };
     }
@@ -171,4 +171,4 @@ export function createSessions({ database, key, now, tokensExpiredBefore }: Sess
   };
 }
 
-export type Sessions = ReturnType<typeof createSessions>;
+export type SessionManager = ReturnType<typeof createSessionManager>;

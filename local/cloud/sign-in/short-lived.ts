@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 
 /** Keeps values for a while, each under a key that nobody can guess. */
-export function createShortLived<Value>(lastsMs: number, now: () => number) {
+export function createExpiringStore<Value>(lastsMs: number, now: () => number) {
   const held = new Map<string, { value: Value; expiresAt: number }>();
 
   function forgetExpired(): void {
@@ -30,4 +30,4 @@ export function createShortLived<Value>(lastsMs: number, now: () => number) {
   };
 }
 
-export type ShortLived<Value> = ReturnType<typeof createShortLived<Value>>;
+export type ExpiringStore<Value> = ReturnType<typeof createExpiringStore<Value>>;

@@ -4,13 +4,13 @@ import type { Hono } from 'hono';
 import { succeeds } from '../../../base/common/succeeds';
 import { type CloudEnvironment, CloudError } from '../area';
 import { refuseOtherUsers } from '../caller-checks';
-import { servicePageHeaders } from '../service-page';
-import { type Accounts, type LoginProvider, PROFILE_NAMES } from './accounts';
-import { expiredPage, type ProfileChoice, profilePage } from './profile-page';
+import { createServicePageHeaders } from '../service-page';
+import { type AccountStore, type LoginProvider, PROFILE_NAMES } from './accounts';
+import { renderExpiredPage, type ProfileChoice, renderProfilePage } from './profile-page';
 import { writeRefreshCookie } from './refresh-cookie';
-import type { Sessions } from './sessions';
-import type { ShortLived } from './short-lived';
-import type { DesktopKeys, Tickets } from './tickets';
+import type { SessionManager } from './sessions';
+import type { ExpiringStore } from './short-lived';
+import type { DesktopKeys, SignInTickets } from './tickets';
 
 /** A sign-in that has begun, until somebody chooses a profile for it. */
 export interface Login {
@@ -23,10 +23,10 @@ export interface Login {
 }
 
 export interface SignInPageServices {
-  accounts: Accounts;
-  sessions: Sessions;
-  logins: ShortLived<Login>;
-  tickets: Tickets;
+  accounts: AccountStore;
+  sessions: SessionManager;
+  logins: ExpiringStore<Login>;
+  tickets: SignInTickets;
 }
 
 /** A desktop no longer listens for a sign-in once it has been quit, or a newer one has begun there. */
@@ -39,7 +39,7 @@ async function isAwaited({ desktop, returnTo }: Login): Promise<boolean> {
 }
 
 /** Who may be chosen: a further login method is for its own account alone. */
-function choicesFor(accounts: Accounts, linkTo: string | null): ProfileChoice[] {
+function choicesFor(accounts: AccountStore, linkTo: string | null): ProfileChoice[] {
   const profiles = linkTo ? [accounts.byId(linkTo)?.profile] : PROFILE_NAMES;
   return profiles
     .filter((profile) => profile !== undefined)
@@ -52,17 +52,17 @@ function choicesFor(accounts: Accounts, linkTo: string | null): ProfileChoice[] 
 }
 
 /** The page on which somebody chooses a profile, and the way back from it. */
-export function signInPageRoutes(
+export function registerSignInPage(
   app: Hono<CloudEnvironment>,
   { accounts, sessions, logins, tickets }: SignInPageServices,
 ): void {
   app.get('/auth/sign-in/:login', (c) => {
     const login = logins.read(c.req.param('login'));
-    const headers = servicePageHeaders(login?.returnTo.origin);
-    if (!login) return c.html(expiredPage(), 410, headers);
+    const headers = createServicePageHeaders(login?.returnTo.origin);
+    if (!login) return c.html(renderExpiredPage(), 410, headers);
     const choices = choicesFor(accounts, login.linkTo);
     const linking = login.linkTo ? login.provider : null;
-    return c.html(profilePage(c.req.path, choices, linking), 200, headers);
+    return c.html(renderProfilePage(c.req.path, choices, linking), 200, headers);
   });
 
   app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
@@ -73,7 +73,7 @@ export function signInPageRoutes(
     const form = new URLSearchParams(c.get('body').toString());
     const login = logins.take(c.req.param('login'));
     if (!login || !(await isAwaited(login))) {
-      return c.html(expiredPage(), 410, servicePageHeaders());
+      return c.html(renderExpiredPage(), 410, createServicePageHeaders());
     }
     const choices = choicesFor(accounts, login.linkTo);
     const choice = choices.find(({ profile }) => profile === form.get('profile'));

@@ -9,8 +9,8 @@ import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { signAsOwner } from '../../../base/node/sign-as-owner';
 import { type CloudService, startCloudService } from '../cloud-service';
-import { keyFile } from '../data-folder';
-import { desktopCallback } from './sign-in';
+import { getKeyFilePath } from '../data-folder';
+import { parseDesktopCallback } from './sign-in';
 
 /** Plays the desktop that waits for the browser. */
 const desktop = createServer();
@@ -62,7 +62,7 @@ async function beginLogin(path = '/auth/oauth/start', headers = {}, returnTo = c
       ticket_code_challenge,
       electron_callback_url: returnTo,
     },
-    { 'X-Vostrel-Owner': await signAsOwner(keyFile(folder), ticket_code_challenge), ...headers },
+    { 'X-Vostrel-Owner': await signAsOwner(getKeyFilePath(folder), ticket_code_challenge), ...headers },
   );
   const { authorization_url } = (await answer.json()) as { authorization_url: string };
   return { ...keys, url: authorization_url };
@@ -141,7 +141,7 @@ describe('signing in through the system browser', () => {
   });
 
   it('begins for nobody who can’t read the key of the service', async () => {
-    for (const signature of ['', await signAsOwner(keyFile(folder), 'an earlier challenge')]) {
+    for (const signature of ['', await signAsOwner(getKeyFilePath(folder), 'an earlier challenge')]) {
       const login = await beginLogin(undefined, { 'X-Vostrel-Owner': signature });
       expect(login.url).toBeUndefined();
     }
@@ -173,7 +173,7 @@ describe('signing in through the system browser', () => {
       ['javascript:alert(1)', false],
       ['', false],
     ] as const) {
-      expect(desktopCallback(address) !== null, address).toBe(accepted);
+      expect(parseDesktopCallback(address) !== null, address).toBe(accepted);
     }
   });
 

@@ -1,16 +1,16 @@
 import { z } from 'zod';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { signAsOwner } from '../../../base/node/sign-as-owner';
-import { type CloudArea, CloudError } from '../area';
-import { refuseOtherUsers, refuseUnknownUsers } from '../caller-checks';
+import { type CloudServiceModule, CloudError } from '../area';
+import { refuseOtherUsers, refuseUnidentifiedUsers } from '../caller-checks';
 import { readBody } from '../request-body';
-import type { Accounts } from './accounts';
-import { ownProfile, ownProfileRoutes } from './own-profile';
+import type { AccountStore } from './accounts';
+import { getOwnProfile, registerOwnProfileRoutes } from './own-profile';
 import { readRefreshCookie, writeRefreshCookie } from './refresh-cookie';
-import type { Sessions, SessionTokens } from './sessions';
-import { createShortLived } from './short-lived';
-import { type Login, signInPageRoutes } from './sign-in-page';
-import { createTickets } from './tickets';
+import type { SessionManager, SessionTokens } from './sessions';
+import { createExpiringStore } from './short-lived';
+import { type Login, registerSignInPage } from './sign-in-page';
+import { createSignInTickets } from './tickets';
 
 const LOGIN_MS = 10 * 60 * 1000;
 
@@ -41,7 +41,7 @@ const parseAddress = (text: string, page?: string) =>
   URL.canParse(text, page) ? new URL(text, page) : null;
 
 /** A ticket goes nowhere but to a program that listens on this computer. */
-export function desktopCallback(address: string): URL | null {
+export function parseDesktopCallback(address: string): URL | null {
   const url = parseAddress(address);
   return url &&
     url.protocol === 'http:' &&
@@ -57,8 +57,8 @@ export function desktopCallback(address: string): URL | null {
 }
 
 export interface SignInOptions {
-  accounts: Accounts;
-  sessions: Sessions;
+  accounts: AccountStore;
+  sessions: SessionManager;
   now(): number;
   address(): string;
   /** With which the owner's desktop signs what it asks for. */
@@ -70,10 +70,10 @@ export interface SignInOptions {
   onSignedOut(sessionId: string): void;
 }
 
-export function createSignIn(options: SignInOptions): CloudArea {
+export function createSignInModule(options: SignInOptions): CloudServiceModule {
   const { accounts, sessions, now } = options;
-  const logins = createShortLived<Login>(LOGIN_MS, now);
-  const tickets = createTickets(now);
+  const logins = createExpiringStore<Login>(LOGIN_MS, now);
+  const tickets = createSignInTickets(now);
 
   /** A page names the place to return to by its path; the browser has told whose path it is. */
   function begin(
@@ -83,7 +83,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
   ) {
     const desktop = body.client_kind === 'electron';
     const returnTo = desktop
-      ? desktopCallback(body.electron_callback_url)
+      ? parseDesktopCallback(body.electron_callback_url)
       : parseAddress(body.return_to, page);
     if (!returnTo || (!desktop && !options.browserOrigins.includes(returnTo.origin))) {
       throw new CloudError(
@@ -115,7 +115,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
   }
 
   const sessionAnswer = (accountId: string, tokens: SessionTokens) => ({
-    user: ownProfile(accounts, accountId),
+    user: getOwnProfile(accounts, accountId),
     ...tokens,
   });
 
@@ -129,12 +129,12 @@ export function createSignIn(options: SignInOptions): CloudArea {
       app.post('/auth/oauth/start', refuseOtherUsers, async (c) => {
         const body = readBody(c, startSchema);
         // A web page has no key to sign with.
-        if (body.client_kind === 'web') await refuseUnknownUsers(c);
+        if (body.client_kind === 'web') await refuseUnidentifiedUsers(c);
         else await refuseOtherDesktops(body.ticket_code_challenge, c.req.header('X-Vostrel-Owner'));
         return c.json(begin(body, null, c.req.header('Origin')));
       });
 
-      signInPageRoutes(app, { accounts, sessions, logins, tickets });
+      registerSignInPage(app, { accounts, sessions, logins, tickets });
 
       app.post('/auth/session/exchange', async (c) => {
         const body = readBody(c, exchangeSchema);
@@ -148,7 +148,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
 
       if (options.developmentLogin) {
         app.post('/auth/dev-login', refuseOtherUsers, async (c) => {
-          await refuseUnknownUsers(c);
+          await refuseUnidentifiedUsers(c);
           const { profile } = readBody(c, devLoginSchema);
           const { id } = accounts.byProfile(profile);
           return c.json(sessionAnswer(id, await sessions.start(id)));
@@ -181,7 +181,7 @@ export function createSignIn(options: SignInOptions): CloudArea {
     },
 
     routes(app) {
-      ownProfileRoutes(app, accounts);
+      registerOwnProfileRoutes(app, accounts);
 
       app.post('/auth/oauth/link/start', (c) =>
         c.json(begin(readBody(c, startSchema), c.get('caller').userId, c.req.header('Origin'))),

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { CloudError } from '../area';
-import { createShortLived } from './short-lived';
+import { createExpiringStore } from './short-lived';
 
 const TICKET_MS = 2 * 60 * 1000;
 
@@ -16,8 +16,8 @@ interface Ticket extends DesktopKeys {
 }
 
 /** The way of a finished sign-in from the browser to the desktop that asked for it. */
-export function createTickets(now: () => number) {
-  const tickets = createShortLived<Ticket>(TICKET_MS, now);
+export function createSignInTickets(now: () => number) {
+  const tickets = createExpiringStore<Ticket>(TICKET_MS, now);
 
   return {
     issue: (accountId: string, desktop: DesktopKeys) => tickets.add({ accountId, ...desktop }),
@@ -42,4 +42,4 @@ export function createTickets(now: () => number) {
   };
 }
 
-export type Tickets = ReturnType<typeof createTickets>;
+export type SignInTickets = ReturnType<typeof createSignInTickets>;

@@ -5,7 +5,7 @@ import Database from 'libsql';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService } from '../test-service';
 import { openDatabase } from './open-database';
-import { STEPS } from './steps';
+import { MIGRATION_STEPS } from './steps';
 
 // Written by the last build that knew no steps.
 const EARLIER_BUILD = readFileSync(join(import.meta.dirname, 'earlier-build.sql'), 'utf8');
@@ -63,8 +63,8 @@ describe('a database', () => {
   it('takes each step once, and a failing one not at all', () => {
     const add = 'ALTER TABLE projects ADD COLUMN motto TEXT';
     const broken = 'DELETE FROM projects; INSERT INTO nowhere VALUES (1)';
-    expect(() => openDatabase(path, [...STEPS, add, broken])).toThrow('nowhere');
-    const database = openDatabase(path, [...STEPS, add]);
+    expect(() => openDatabase(path, [...MIGRATION_STEPS, add, broken])).toThrow('nowhere');
+    const database = openDatabase(path, [...MIGRATION_STEPS, add]);
     expect(database.prepare('SELECT name, motto FROM projects').get()).toMatchObject({
       name: 'Harbour',
       motto: null,
@@ -78,20 +78,20 @@ describe('a database', () => {
       DROP TABLE conversations;
       ALTER TABLE next RENAME TO conversations;
     `;
-    const database = openDatabase(path, [...STEPS, rebuild]);
+    const database = openDatabase(path, [...MIGRATION_STEPS, rebuild]);
     expect(count(database, 'conversation_collaborators')).toMatchObject({ rows: 1 });
     database.close();
   });
 
   it('forgets the model that chats had only because no AI was connected', () => {
-    const before = STEPS.findIndex((step) => step.includes('vostrel_rehearsal'));
+    const before = MIGRATION_STEPS.findIndex((step) => step.includes('vostrel_rehearsal'));
     const models = () => {
       const database = openDatabase(path);
       const rows = database.prepare('SELECT model_selection AS model FROM conversations').all();
       database.close();
       return (rows as { model: string | null }[]).map(({ model }) => model);
     };
-    openDatabase(path, STEPS.slice(0, before)).close();
+    openDatabase(path, MIGRATION_STEPS.slice(0, before)).close();
     const opus = '{"provider":"anthropic","model_id":"opus"}';
     const rehearsal = '{"provider":"openrouter","model_id":"vostrel_rehearsal"}';
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
@@ -103,7 +103,7 @@ describe('a database', () => {
   });
 
   it('of a newer version is refused and left as it is', () => {
-    openDatabase(path, [...STEPS, 'CREATE TABLE later (id)']).close();
+    openDatabase(path, [...MIGRATION_STEPS, 'CREATE TABLE later (id)']).close();
     const before = readFileSync(path);
     expect(() => openDatabase(path)).toThrow('Please start the newer version.');
     expect(readFileSync(path).equals(before)).toBe(true);

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import Database from 'libsql';
-import { STEPS } from './steps';
+import { MIGRATION_STEPS } from './steps';
 
 const START_WAITS_MS = 5_000;
 const DAMAGED = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'];
@@ -13,12 +13,12 @@ const damaged = (path: string, cause?: unknown) =>
   );
 
 /** SQLite takes an empty file for a new database, and deletes what it has noted beside it. */
-export function refuseEmptied(path: string): void {
+export function refuseEmptyDatabase(path: string): void {
   if (statSync(path, { throwIfNoEntry: false })?.size === 0) throw damaged(path);
 }
 
 /** Opens the service's database, and first brings the data of an earlier build forward. */
-export function openDatabase(path: string, steps = STEPS): Database.Database {
+export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Database {
   const database = new Database(path);
   try {
     // Nobody is kept waiting yet.

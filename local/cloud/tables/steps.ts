@@ -9,7 +9,7 @@ import { TASKS } from './tasks';
  * How the tables became what they are. To change them, add your SQL at the end: every database takes the
  * steps that it has not had, each in one transaction. Never edit a step that others may have run.
  */
-export const STEPS: string[] = [
+export const MIGRATION_STEPS: string[] = [
   FIRST_TABLES,
   // Whoever answered an invitation may be no member any more: he reads the name that he knows.
   `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;

@@ -2,7 +2,7 @@ import { githubAddresses } from '../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../base/common/repository-name';
 import { CloudError } from '../area';
 import type { PullRequestStore } from '../git-host/pull-requests/pull-request-store';
-import { hostedRepositoryName } from '../git-host/pull-requests/records';
+import { getHostedRepositoryName } from '../git-host/pull-requests/records';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectRow } from '../projects/project-store';
 import type { NewLink } from './task-store';
@@ -10,13 +10,13 @@ import type { NewLink } from './task-store';
 const refuse = (message: string) => new CloudError(422, 'invalid_pull_request', message);
 
 /** The pull request that somebody means; without a repository it is one of the project's own. */
-export function namedPullRequest(
+export function findPullRequestToLink(
   project: ProjectRow,
   named: string | null,
   number: number,
   hosted: Pick<PullRequestStore, 'read'>,
 ): NewLink {
-  const own = hostedRepositoryName(project.id);
+  const own = getHostedRepositoryName(project.id);
   const repository = named || repositoryName(project) || own;
   if (repository === own) {
     if (!hosted.read(project.id, number)) {

@@ -38,7 +38,7 @@ function stateIn({ available, state, merged }: Observation) {
 }
 
 /** Brings tasks in line with what members saw of their pull requests on GitHub. */
-export function createObservedPullRequests(
+export function createPullRequestReportHandler(
   { database }: Pick<CloudContext, 'database'>,
   store: TaskStore,
   board: TaskBoard,

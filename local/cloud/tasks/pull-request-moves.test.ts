@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { moveForPullRequest } from './pull-request-moves';
+import { getTaskStatusForPullRequest } from './pull-request-moves';
 
 it.each([
   ['open', null, 'review'],
@@ -11,5 +11,5 @@ it.each([
   ['merged', 'merged', null],
   ['open', 'merged', null],
 ] as const)('moves the task of a pull request that is %s, after %s, to %s', (state, before, to) => {
-  expect(moveForPullRequest(state, before)).toBe(to);
+  expect(getTaskStatusForPullRequest(state, before)).toBe(to);
 });

@@ -12,7 +12,7 @@ const MOVES: Record<PullRequestState, TaskStatus | null> = {
  * Where a pull request takes its task, or null. Each state does so once, and none after a merge: what
  * people move afterwards stays, also when somebody saw the pull request earlier and tells it later.
  */
-export function moveForPullRequest(
+export function getTaskStatusForPullRequest(
   state: PullRequestState,
   movedFor: PullRequestState | null,
 ): TaskStatus | null {

@@ -1,12 +1,12 @@
 import { type CloudContext, CloudError } from '../area';
 import type { ProjectStore } from '../projects/project-store';
-import { moveForPullRequest, type PullRequestState } from './pull-request-moves';
-import { taskRecord } from './task-record';
+import { getTaskStatusForPullRequest, type PullRequestState } from './pull-request-moves';
+import { createTaskRecord } from './task-record';
 import type { LinkedPullRequest, Task, TaskStore } from './task-store';
 
 const MOST_SHOWN = 200;
 
-export interface SeenPullRequest {
+export interface PullRequestDetails {
   state: PullRequestState;
   url: string | null;
   title: string | null;
@@ -21,7 +21,7 @@ export function createTaskBoard(
   projects: Pick<ProjectStore, 'members'>,
   store: TaskStore,
 ) {
-  const describe = (task: Task) => taskRecord(task, store.pullRequestsOf(task.id));
+  const describe = (task: Task) => createTaskRecord(task, store.pullRequestsOf(task.id));
 
   function tell(task: Task, activity: Activity): void {
     for (const { account_id } of projects.members(task.project_id)) {
@@ -45,10 +45,10 @@ export function createTaskBoard(
   }
 
   /** Notes how a linked pull request stands, and moves its task for it; answers the task if it changed. */
-  function take(link: LinkedPullRequest, { state, url, title }: SeenPullRequest): Task | null {
+  function take(link: LinkedPullRequest, { state, url, title }: PullRequestDetails): Task | null {
     const task = store.read(link.task_id);
     if (!task) return null;
-    const status = moveForPullRequest(state, link.moved_for);
+    const status = getTaskStatusForPullRequest(state, link.moved_for);
     const isSame = link.state === state && link.url === url && link.title === title;
     if (isSame && !status) return null;
     store.notePullRequest({
@@ -70,7 +70,7 @@ export function createTaskBoard(
     list(projectId: string) {
       const links = store.pullRequestsIn(projectId);
       return store.shown(projectId, MOST_SHOWN).map((task) =>
-        taskRecord(
+        createTaskRecord(
           task,
           links.filter(({ task_id }) => task_id === task.id),
         ),

@@ -20,7 +20,7 @@ const pullRequestRecord = ({
   merged: state === 'merged',
 });
 
-export const taskRecord = (task: Task, pullRequests: LinkedPullRequest[]) => ({
+export const createTaskRecord = (task: Task, pullRequests: LinkedPullRequest[]) => ({
   id: task.id,
   project_id: task.project_id,
   sequence: task.sequence,

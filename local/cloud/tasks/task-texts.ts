@@ -39,7 +39,7 @@ function readCriteria(texts: string[]): string {
 }
 
 /** The texts that a request gives, in the form in which they are kept; refused with a reason for people. */
-export function readTexts(given: z.output<typeof textFields>): Partial<TaskTexts> {
+export function validateTaskTexts(given: z.output<typeof textFields>): Partial<TaskTexts> {
   const { title, description, acceptance_criteria } = given;
   return {
     ...(title !== undefined && { title: readTitle(title) }),

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { joinProject, openHostedProject } from '../git-host/git-host-fixture';
-import { listen, startTestService, type TestCaller, type TestService } from '../test-service';
+import { addTestProjectMember, createHostedTestProject } from '../git-host/git-host-fixture';
+import { collectMessages, startTestService, type TestCaller, type TestService } from '../test-service';
 
 let service: TestService;
 let host: TestCaller;
@@ -69,8 +69,8 @@ describe('the tasks of a project', () => {
 
   it('are changed by one person at a time, and every member hears of it', async () => {
     await newProject('together');
-    await joinProject(host, guest, projectId);
-    const { heard, close } = await listen(service, guest, `chat:user:${guest.id}`);
+    await addTestProjectMember(host, guest, projectId);
+    const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);
     const task = await add('Shared');
     expect((await move(guest, task, 'review')).status).toBe(200);
     expect(await refusal(await move(host, task, 'done'))).toBe(
@@ -182,7 +182,7 @@ describe('a pull request', () => {
   });
 
   it('of Vostrel Git moves its task by itself, also when a push merged it and it could not be stored at once', async () => {
-    const project = await openHostedProject(host, 'hosted');
+    const project = await createHostedTestProject(host, 'hosted');
     base = `/projects/${project.id}/tasks`;
     const origin = project.address(await project.mint());
     await project.commit('notes.txt', 'first');

@@ -1,20 +1,20 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { CloudArea, CloudContext, CloudEnvironment } from '../area';
+import type { CloudServiceModule, CloudContext, CloudEnvironment } from '../area';
 import {
   createPullRequestStore,
   type PullRequest,
 } from '../git-host/pull-requests/pull-request-store';
-import { hostedRepositoryName } from '../git-host/pull-requests/records';
+import { getHostedRepositoryName } from '../git-host/pull-requests/records';
 import type { ProjectStore } from '../projects/project-store';
-import { createRequestedProject } from '../projects/requested-project';
+import { createRequestedProjectFinder } from '../projects/requested-project';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
-import { namedPullRequest } from './named-pull-request';
-import { createObservedPullRequests, observations } from './observed-pull-requests';
+import { findPullRequestToLink } from './named-pull-request';
+import { createPullRequestReportHandler, observations } from './observed-pull-requests';
 import { createTaskBoard } from './task-board';
 import { createTaskStore, TASK_STATUSES, type Task } from './task-store';
-import { readTexts, textFields } from './task-texts';
+import { validateTaskTexts, textFields } from './task-texts';
 
 const version = z.object({ expected_version: z.number() });
 const status = z.enum(TASK_STATUSES);
@@ -33,19 +33,19 @@ const linkBody = version.extend({
 const reconcileBody = z.object({ observations });
 
 /** The tasks of a project, which its members share. */
-export function createTasks(context: CloudContext, projects: ProjectStore) {
+export function createTaskModule(context: CloudContext, projects: ProjectStore) {
   const { database, now } = context;
   const store = createTaskStore(database, now);
   const board = createTaskBoard(context, projects, store);
-  const reconcile = createObservedPullRequests(context, store, board);
+  const reconcile = createPullRequestReportHandler(context, store, board);
   const hosted = createPullRequestStore(database, now);
-  const { projectOf } = createRequestedProject(context, projects);
+  const { projectOf } = createRequestedProjectFinder(context, projects);
 
   /** The task that a request names, if it still is as the caller knows it. */
   const taskOf = (c: Context<CloudEnvironment>, { expected_version }: z.output<typeof version>) =>
     board.current(projectOf(c).id, c.req.param('task') ?? '', expected_version);
 
-  const area: CloudArea = {
+  const area: CloudServiceModule = {
     name: 'tasks',
     start() {
       for (const { project_id, number } of store.hostedPullRequests()) {
@@ -66,14 +66,14 @@ export function createTasks(context: CloudContext, projects: ProjectStore) {
           title: '',
           description: null,
           acceptance_criteria: '[]',
-          ...readTexts(given),
+          ...validateTaskTexts(given),
         };
         return c.json(board.commit('created', () => store.add(id, taskId, status, texts)));
       });
 
       app.patch('/projects/:id/tasks/:task', (c) => {
         const body = readBody(c, editBody);
-        const texts = readTexts(body.patch);
+        const texts = validateTaskTexts(body.patch);
         return c.json(board.commit('updated', () => store.change(taskOf(c, body), texts)));
       });
 
@@ -95,7 +95,7 @@ export function createTasks(context: CloudContext, projects: ProjectStore) {
         const { repository_full_name, number } = body;
         const link = () => {
           const task = taskOf(c, body);
-          const named = namedPullRequest(project, repository_full_name, number, hosted);
+          const named = findPullRequestToLink(project, repository_full_name, number, hosted);
           store.link(task.id, named);
           const pullRequest = named.provider === 'vostrel' && hosted.read(project.id, number);
           const moved = pullRequest && takeHosted(pullRequest).find(({ id }) => id === task.id);
@@ -114,7 +114,7 @@ export function createTasks(context: CloudContext, projects: ProjectStore) {
   /** Answers the tasks that have changed with a pull request of Vostrel Git. */
   const takeHosted = ({ project_id, number, state, title }: PullRequest) =>
     store
-      .linksTo('vostrel', hostedRepositoryName(project_id), number)
+      .linksTo('vostrel', getHostedRepositoryName(project_id), number)
       .flatMap((link) => board.take(link, { state, title, url: null }) ?? []);
 
   function followPullRequest(pullRequest: PullRequest): void {

@@ -1,7 +1,7 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { messageOf } from '../../../base/common/message-of';
-import { digestOfFile } from '../../../base/node/file-digest';
+import { getSha256OfFile } from '../../../base/node/file-digest';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { pathExists } from '../../../base/node/path-exists';
 import { RepositoryFailure } from '../repository-failure';
@@ -58,7 +58,7 @@ export class GitHubCliProgram {
     const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
     if (identity !== this.verified) {
       const digest = await this.expectedDigest(root);
-      if (!digest || (await digestOfFile(path)) !== digest) throw new Error('It was changed.');
+      if (!digest || (await getSha256OfFile(path)) !== digest) throw new Error('It was changed.');
       this.verified = identity;
     }
     return path;

@@ -38,7 +38,7 @@ function profileFor({ program, home, workspace, git, gitCommonDirectory }: GitHu
  * Returns the command line that starts `gh`, or null if the operating system isn't supported. On macOS, it runs `gh`
  * in a sandbox with access only to the files that it needs.
  */
-export async function createSandboxedCommand(
+export async function createSandboxedGhCommand(
   paths: GitHubCliPaths,
   argv: readonly string[],
 ): Promise<[program: string, ...words: string[]] | null> {

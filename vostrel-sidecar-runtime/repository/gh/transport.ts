@@ -15,7 +15,7 @@ import {
   LARGEST_GH_INPUT_BYTES,
 } from './command-line';
 import { createUnavailableProgramFailure, GitHubCliProgram } from './packaged-program';
-import { createSandboxedCommand } from './sandbox';
+import { createSandboxedGhCommand } from './sandbox';
 import { SavedOutputs } from './saved-output';
 
 interface GitHubCliOptions {
@@ -172,7 +172,7 @@ export function createGitHubCliTransport({
         resolve(invocation.gitCommonDirectory),
       ]);
       const places = { program: path, home, workspace, git, gitCommonDirectory };
-      const command = await createSandboxedCommand(places, argv);
+      const command = await createSandboxedGhCommand(places, argv);
       if (!command) throw createUnavailableProgramFailure();
       const [first, ...words] = command;
       const env = { ...environmentFor(invocation, home, git), ...guard.environment };

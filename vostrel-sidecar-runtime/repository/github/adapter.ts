@@ -3,7 +3,7 @@ import { createPullRequestOnce } from '../create-pull-request';
 import { assertCanReplaceComment, assertIsFindingsComment } from '../findings-comment';
 import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
 import {
-  createCompleteResult,
+  createUntruncatedResult,
   type NormalizedComment,
   type NormalizedPullRequest,
   normalizeRestComment,
@@ -55,7 +55,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
         },
       });
       if (pr.metadata.availability === 'supported' && pr.metadata.draft === draft) {
-        return createCompleteResult(created);
+        return createUntruncatedResult(created);
       }
       const message =
         'The matching PR draft state differs from the request; change it through a separately authorized task.';
@@ -90,7 +90,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
         readBack: async () => (await this.readPullRequest(number)).raw.draft === true,
         isDone: (isDraft) => isDraft === draft,
       });
-      return createCompleteResult({ pr_number: number, draft });
+      return createUntruncatedResult({ pr_number: number, draft });
     });
   }
 
@@ -116,7 +116,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
       const comment = read(await this.http.json(path));
       const isSame = comment.comment_id === posted.comment_id && comment.author === posted.author;
       if (!isSame) throw unknownWrite();
-      return createCompleteResult({ pr_number: number, comment });
+      return createUntruncatedResult({ pr_number: number, comment });
     });
   }
 
@@ -152,7 +152,7 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     validateProductInput(input);
     const { pr_number: number, expected_head: expectedHead } = input;
     return this.write(async () =>
-      createCompleteResult(
+      createUntruncatedResult(
         await mergePullRequestOnGitHub({
           number,
           expectedHead,

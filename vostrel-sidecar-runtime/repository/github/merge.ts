@@ -149,7 +149,7 @@ export async function mergePullRequestOnGitHub(merge: GitHubMerge): Promise<Merg
     },
     readBack: read,
     isDone: (now) => now.summary.state === 'merged' && now.summary.head_sha === expectedHead,
-    explain: (refusal, now) => {
+    explainRefusal: (refusal, now) => {
       const outcome = 'not_started';
       if (now.summary.head_sha !== expectedHead) {
         return headChanged(now.summary.head_sha, { outcome });

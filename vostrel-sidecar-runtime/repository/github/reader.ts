@@ -12,7 +12,7 @@ import type { ListPullRequests } from '../repository-adapter';
 import { RepositoryFailure } from '../repository-failure';
 import {
   type ProviderRecord,
-  readOptionalString,
+  readStringOrEmpty,
   record,
   unavailable,
 } from '../response-validation';
@@ -111,7 +111,7 @@ export class GitHubRepositoryReader {
     validateProductInput(input);
     const { pr_number: number, include_comments } = input;
     const { raw, summary } = await this.readPullRequest(number);
-    const data = { pull_request: summary, body: readOptionalString(raw.body) };
+    const data = { pull_request: summary, body: readStringOrEmpty(raw.body) };
     if (!include_comments) return { data, truncated: false };
     const { comments, truncated } = await this.readComments(number, getJsonSize(data));
     return { data: { ...data, comments, comments_truncated: truncated }, truncated };

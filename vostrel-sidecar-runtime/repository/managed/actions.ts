@@ -1,4 +1,4 @@
-import { forgeRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
+import { getVostrelGitRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
 
 interface Page {
   limit?: number;
@@ -33,5 +33,5 @@ export interface ManagedRepositorySession {
 /** Returns whether this is the name of a project's repository on Vostrel Git. */
 export function isVostrelGitRepositoryName(name: string): boolean {
   const [, projectId] = name.split('/');
-  return isProjectId(projectId) && forgeRepositoryPath(projectId) === `${name}.git`;
+  return isProjectId(projectId) && getVostrelGitRepositoryPath(projectId) === `${name}.git`;
 }

@@ -1,7 +1,7 @@
 import { createPullRequestOnce } from '../create-pull-request';
 import { assertCanReplaceComment, assertIsFindingsComment } from '../findings-comment';
 import {
-  createCompleteResult,
+  createUntruncatedResult,
   type NormalizedComment,
   type NormalizedPullRequest,
   normalizeRestComment,
@@ -16,7 +16,7 @@ import type {
   UpdatePullRequest,
 } from '../repository-adapter';
 import { RepositoryFailure, unknownWrite } from '../repository-failure';
-import { readOptionalString, record } from '../response-validation';
+import { readStringOrEmpty, record } from '../response-validation';
 import { updatePullRequestAndConfirm } from '../update-pull-request';
 import { validateProductInput } from '../validate-pull-request-input';
 import { writeAndConfirm } from '../write-and-confirm';
@@ -41,7 +41,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
       readCreated: async (answer) =>
         (await this.readPullRequest(this.parsePullRequest(answer).summary.pr_number)).summary,
     });
-    return createCompleteResult(created);
+    return createUntruncatedResult(created);
   }
 
   async setPullRequestDraft(_input: { pr_number: number; draft: boolean }): Promise<never> {
@@ -83,7 +83,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
         now.comment_id === posted.comment_id && now.body === body && now.author === posted.author,
     });
     const { posted: _, ...seen } = comment;
-    return createCompleteResult({ pr_number: number, comment: seen });
+    return createUntruncatedResult({ pr_number: number, comment: seen });
   }
 
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
@@ -94,7 +94,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
       const earlier = record(
         await this.session.call({ action: 'comments.get', number, comment_id }),
       );
-      assertCanReplaceComment(readOptionalString(earlier.body));
+      assertCanReplaceComment(readStringOrEmpty(earlier.body));
     }
     return writeAndConfirm({
       write: () =>
@@ -117,7 +117,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     const { pr_number: number, expected_head: expectedHead } = input;
     const { session } = this;
     const read = () => this.readPullRequest(number);
-    return createCompleteResult(
+    return createUntruncatedResult(
       await mergePullRequestOnVostrelGit({ session, number, expectedHead, ciCondition, read }),
     );
   }

@@ -105,7 +105,7 @@ export async function mergePullRequestOnVostrelGit({
       session.call({ action: 'merge', number, method: 'squash', expected_head: expectedHead }),
     readBack: read,
     isDone: ({ summary }) => summary.state === 'merged' && summary.head_sha === expectedHead,
-    explain: (refusal, { summary }) =>
+    explainRefusal: (refusal, { summary }) =>
       summary.head_sha === expectedHead ? refusal : headChanged(summary.head_sha, true),
   });
   try {

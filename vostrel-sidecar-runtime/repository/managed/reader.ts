@@ -10,7 +10,7 @@ import {
 } from '../pull-request-records';
 import type { ListPullRequests } from '../repository-adapter';
 import { RepositoryFailure } from '../repository-failure';
-import { readOptionalString, record, unavailable } from '../response-validation';
+import { readStringOrEmpty, record, unavailable } from '../response-validation';
 import { boundedItems, getJsonSize } from '../result-size-limit';
 import { validateProductInput } from '../validate-pull-request-input';
 import type { ManagedRepositorySession } from './actions';
@@ -109,7 +109,7 @@ export class ManagedRepositoryReader {
     validateProductInput(input);
     const { pr_number: number, include_comments, page } = input;
     const { raw, summary } = await this.readPullRequest(number);
-    const data = { pull_request: summary, body: readOptionalString(raw.body) };
+    const data = { pull_request: summary, body: readStringOrEmpty(raw.body) };
     if (!include_comments) return { data, truncated: false };
 
     const limit = input.limit ?? (page === undefined ? MOST_COMMENTS : 50);

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../../base/common/message-of';
-import { retryDelay } from '../../../../base/common/retry-delay';
+import { getRetryDelayMs } from '../../../../base/common/retry-delay';
 import { readFileIfPresent, removeFileIfPresent } from '../../../../base/node/private-file';
 import {
   callHandoffService,
@@ -113,7 +113,7 @@ export class OpenMoves {
     if (this.isClosed) return;
     this.failures += 1;
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.takeBack(), retryDelay(this.failures));
+    this.timer = setTimeout(() => void this.takeBack(), getRetryDelayMs(this.failures));
   }
 
   private async read(): Promise<OpenMove[]> {

@@ -1,5 +1,5 @@
 import { isIP } from 'node:net';
-import { withoutBrackets } from '../../../../base/common/without-brackets';
+import { removeIpv6Brackets } from '../../../../base/common/without-brackets';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 
 /** The credentials for the cloud service's NATS server, from which the desktop receives host actions. */
@@ -102,6 +102,6 @@ export function credentialRefreshDelay(expiry: number | null, now = Date.now()):
 
 /** Returns the host name that the server's certificate must contain; undefined for an IP address. */
 export function getTlsServerName(endpoint: string): string | undefined {
-  const host = withoutBrackets(new URL(endpoint).hostname);
+  const host = removeIpv6Brackets(new URL(endpoint).hostname);
   return isIP(host) ? undefined : host;
 }

@@ -1,7 +1,7 @@
 import type { ConnectionOptions, NatsConnection } from 'nats';
 import { withDeadline } from '../../../../base/common/deadline';
 import { messageOf } from '../../../../base/common/message-of';
-import { jitteredRetryDelayMs, retryDelay } from '../../../../base/common/retry-delay';
+import { jitteredRetryDelayMs, getRetryDelayMs } from '../../../../base/common/retry-delay';
 import type { HostActionsState } from '../../../shared/channels/backend';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
@@ -243,7 +243,7 @@ export class HostActionNatsSupervisor {
   private scheduleRetry(error: unknown): void {
     if (this.life.signal.aborted) return;
     this.failures += 1;
-    const delay = jitteredRetryDelayMs(retryDelay(this.failures), Math.random);
+    const delay = jitteredRetryDelayMs(getRetryDelayMs(this.failures), Math.random);
     this.startIn(delay);
     this.report({
       state: 'retrying',

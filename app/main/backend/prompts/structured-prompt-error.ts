@@ -1,5 +1,5 @@
 import {
-  isRefusedByRuntime,
+  isRuntimeRefusalCode,
   isSubmissionErrorClassification,
 } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
 import type { PromptSubmissionResult } from '../../../shared/prompt-submission';
@@ -69,7 +69,7 @@ function classify(
   if (code === null) return 'submission_ambiguous';
   if (isSubmissionErrorClassification(classification)) return classification;
   if (retryable === false) return 'terminal_actionable';
-  if (isRefusedByRuntime(code) || TEMPORARY_ERROR_CODES.has(code)) return 'transient_retryable';
+  if (isRuntimeRefusalCode(code) || TEMPORARY_ERROR_CODES.has(code)) return 'transient_retryable';
   return REFUSED_PROMPT_CODES.has(code) ? 'terminal_actionable' : 'submission_ambiguous';
 }
 
@@ -88,7 +88,7 @@ export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success
     retryable: classification !== 'terminal_actionable',
     classification,
     admissionRejected:
-      code !== null && isRefusedByRuntime(code) && classification !== 'submission_ambiguous',
+      code !== null && isRuntimeRefusalCode(code) && classification !== 'submission_ambiguous',
   };
 }
 

@@ -1,7 +1,7 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
 import { messageOf } from '../../../../base/common/message-of';
-import { retryDelay } from '../../../../base/common/retry-delay';
+import { getRetryDelayMs } from '../../../../base/common/retry-delay';
 import { wait } from '../../services/cloud/wait';
 import { ApiResponseError } from '../../services/session/api-error';
 import { authApi } from '../../services/session/auth-api';
@@ -159,7 +159,7 @@ export function createPreferencesOwner() {
         const isMissing = () => getSnapshot().isUsingFallback || getSnapshot().isSavedCopy;
         // Tries again, because the window would otherwise use the default preferences until it is restarted.
         for (let failures = 1; isSameSession() && isMissing(); failures++) {
-          await wait(retryDelay(failures));
+          await wait(getRetryDelayMs(failures));
           if (isSameSession()) await refreshPreferences({ background: true }).catch(() => {});
         }
         if (isSameSession()) await saveUnsavedDefaults();

@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core';
 import { LITERAL_MARK } from '../../../../base/common/sent-text';
-import { separateUrls } from '../../../../base/common/unspaced-scripts';
+import { insertAfterUrls } from '../../../../base/common/unspaced-scripts';
 import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/literal-lines';
 import { referenceOf, writeReference } from './reference-of';
 
@@ -36,7 +36,7 @@ function endAddress(piece: JSONContent, next: JSONContent | undefined): JSONCont
   if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = referenceOf(piece);
   const [letter] = (!isCode(next) && /^[\p{L}\p{N}]/u.exec(next.text ?? '')) || [];
-  const isTakenIn = letter && !separateUrls(href + letter, ' ').includes(' ');
+  const isTakenIn = letter && !insertAfterUrls(href + letter, ' ').includes(' ');
   if (next.type !== piece.type && !isTakenIn) return piece;
   return { ...piece, attrs: { href, label: label ?? href } };
 }

@@ -4,7 +4,7 @@ import markedCjkFriendly from 'marked-cjk-friendly';
 import { simplifyLinkTargets } from '../../../../base/common/sent-text';
 import {
   MARKED_UNSPACED,
-  separateUrls,
+  insertAfterUrls,
   WORD_LETTER,
 } from '../../../../base/common/unspaced-scripts';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';
@@ -74,7 +74,7 @@ export function createPromptMarkdown(extensions: AnyExtension[]): PromptMarkdown
       // A quotation mark ends an address, as in JSON.
       url(source) {
         const [word = ''] = /^[^\s"'`]*/.exec(source) ?? [];
-        const [address = ''] = separateUrls(word, ' ').split(' ');
+        const [address = ''] = insertAfterUrls(word, ' ').split(' ');
         return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
       // These are written in one way only.

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
-import { retryDelay } from '../../../../base/common/retry-delay';
+import { getRetryDelayMs } from '../../../../base/common/retry-delay';
 import {
   type ModelSelection,
   modelSelectionKey,
@@ -39,7 +39,7 @@ export function useContextUsage({
     let isShown = true;
     const read = async () => {
       for (let failures = 1; isShown && !(await readForModel()); failures++) {
-        await wait(retryDelay(failures));
+        await wait(getRetryDelayMs(failures));
       }
     };
     void read();

@@ -1,4 +1,4 @@
-import { characterCode } from '../../../../base/common/invisible-characters';
+import { formatCharacterCode } from '../../../../base/common/invisible-characters';
 import { type PausableWork, runWithoutPauses } from '../../../../base/common/pausable-work';
 
 export interface HunkLine {
@@ -28,7 +28,7 @@ const PIECE_LENGTH = 100_000;
 
 /** With these a line reads otherwise than a compiler takes it: they show as their codes. */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
-const withSigns = (text: string) => text.replace(DIRECTION_MARKS, characterCode);
+const withSigns = (text: string) => text.replace(DIRECTION_MARKS, formatCharacterCode);
 
 function* piecesOfLines(text: string): Generator<string[]> {
   for (let start = 0; start <= text.length; ) {

@@ -1,7 +1,7 @@
 import type { Nodes, Root } from 'mdast';
 import type { Processor } from 'unified';
 import { visit } from 'unist-util-visit';
-import { separateUrls, UNSPACED } from '../../../../base/common/unspaced-scripts';
+import { insertAfterUrls, UNSPACED } from '../../../../base/common/unspaced-scripts';
 import { markdownReader } from './markdown-reader';
 import { fenceFinder } from './normalize-markdown';
 import { parsePrompt } from './parse-prompt';
@@ -64,7 +64,7 @@ function parseAroundCode(text: string): Root {
  */
 export function parseMarkdown(text: string, isTyped = false): Root {
   const shown = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
-  const separated = separateUrls(shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
+  const separated = insertAfterUrls(shown.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
   const tree = isTyped ? parsePrompt(separated) : parseAroundCode(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;

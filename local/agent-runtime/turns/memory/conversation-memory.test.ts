@@ -48,7 +48,7 @@ const result = (toolCallId: string, value: string): ToolResultPart => ({
 
 /** Two steps with calls, whose ids are the same as with some providers, and an answer. */
 async function work(memory: ConversationMemory): Promise<void> {
-  await memory.hear({ command_id: 'm1', message: prompt('Compare them') });
+  await memory.addPrompt({ command_id: 'm1', message: prompt('Compare them') });
   await memory.add({ type: 'said', messages: [says('I read.', 'a', 'b')] });
   await memory.add({ type: 'result', result: result('b', 'two\nlines') });
   await memory.add({ type: 'result', result: result('a', 'a-secret') });
@@ -109,14 +109,14 @@ it('is readable wherever its writing ended, and goes on from there', async () =>
 
 it('hears each prompt once, and knows whether it was answered', async () => {
   const begun = await open();
-  expect(await begun.hear({ command_id: 'm1', message: prompt('Compare them') })).toBeNull();
+  expect(await begun.addPrompt({ command_id: 'm1', message: prompt('Compare them') })).toBeNull();
   await begun.add({ type: 'said', messages: [says('I read.', 'a')] });
   const after = await open();
-  expect(await after.hear({ command_id: 'm1', message: prompt('Compare them') })).toBeNull();
+  expect(await after.addPrompt({ command_id: 'm1', message: prompt('Compare them') })).toBeNull();
   expect(resultsIn(after.messages()).flat().join()).toContain('interrupted');
   await after.add({ type: 'said', messages: [says('They differ.')] });
   const last = await open();
-  expect(await last.hear({ command_id: 'm1', message: prompt('Compare them') })).toBe(
+  expect(await last.addPrompt({ command_id: 'm1', message: prompt('Compare them') })).toBe(
     'They differ.',
   );
   expect(last.messages().filter(({ role }) => role === 'user')).toHaveLength(1);
@@ -125,13 +125,13 @@ it('hears each prompt once, and knows whether it was answered', async () => {
 it('takes from the service only the turns that it never saw', async () => {
   const memory = await open();
   const earlier = { command_id: 'm0', prompt: 'Hello', answer: 'Good day' };
-  await memory.fillIn([earlier]);
+  await memory.addMissingTurns([earlier]);
   await work(memory);
   const elsewhere = { command_id: 'm2', prompt: 'And now?', answer: '' };
   const seen = { command_id: 'm1', prompt: 'Compare them', answer: 'They differ.' };
-  await memory.fillIn([earlier, seen, elsewhere]);
+  await memory.addMissingTurns([earlier, seen, elsewhere]);
   // What is new meanwhile comes with the next prompt.
-  await memory.fillIn([{ command_id: 'new', prompt: 'New', answer: '' }], 'm1');
+  await memory.addMissingTurns([{ command_id: 'new', prompt: 'New', answer: '' }], 'm1');
   const users = memory.messages().filter(({ role }) => role === 'user');
   expect(users.map(({ content }) => content)).toEqual(['Hello', 'Compare them', 'And now?']);
 });

@@ -10,12 +10,12 @@ import {
 import type { PastTurn } from '../../../runtime-link';
 import type { CheckoutState } from '../checkout-state';
 import {
-  commandsOf,
-  finalAnswer,
-  type HeardPrompt,
+  getCommandIds,
+  findFinalAnswer,
+  type RecordedPrompt,
   type MemoryEntry,
-  readEntry,
-  rememberedMessages,
+  parseMemoryEntry,
+  createModelMessages,
 } from './memory-entries';
 
 /**
@@ -58,7 +58,7 @@ export class ConversationMemory {
       if (error.code !== 'ENOENT') store.log(`memory not read: ${error.message}`);
       return '';
     });
-    const entries = text.split('\n').flatMap((line) => (line ? (readEntry(line) ?? []) : []));
+    const entries = text.split('\n').flatMap((line) => (line ? (parseMemoryEntry(line) ?? []) : []));
     return new ConversationMemory(store, path, entries);
   }
 
@@ -78,15 +78,15 @@ export class ConversationMemory {
   }
 
   messages(): ModelMessage[] {
-    return rememberedMessages(this.#entries);
+    return createModelMessages(this.#entries);
   }
 
   /**
    * Takes in the turns of which this runtime knows nothing, since they ran elsewhere or before its time.
    * They come before the prompt: one that was heard already has all that came before it.
    */
-  async fillIn(history: PastTurn[], prompt = ''): Promise<void> {
-    const known = new Set(this.#entries.flatMap(commandsOf));
+  async addMissingTurns(history: PastTurn[], prompt = ''): Promise<void> {
+    const known = new Set(this.#entries.flatMap(getCommandIds));
     if (known.has(prompt)) return;
     const missing = history.filter(({ command_id }) => !known.has(command_id));
     await this.add(...missing.map((turn) => ({ type: 'told' as const, ...turn })));
@@ -97,9 +97,9 @@ export class ConversationMemory {
    * anybody heard of it: then the work goes on where it stood, or here is its answer. The project's rules
    * come with it when they are new.
    */
-  async hear(prompt: HeardPrompt, rules: string | null = null): Promise<string | null> {
+  async addPrompt(prompt: RecordedPrompt, rules: string | null = null): Promise<string | null> {
     const last = this.#entries.findLast((entry) => entry.type === 'heard');
-    if (last?.command_id === prompt.command_id) return finalAnswer(this.#entries);
+    if (last?.command_id === prompt.command_id) return findFinalAnswer(this.#entries);
     const known = this.#entries.findLast((entry) => entry.type === 'rules')?.text ?? '';
     if (rules !== null && rules !== known) await this.add({ type: 'rules', text: rules });
     await this.add({ type: 'heard', ...prompt });

@@ -5,7 +5,7 @@ import { removeFileIfPresent } from '../../../../base/node/private-file';
 const DAY_MS = 86_400_000;
 
 /** Removes the files of a folder that nobody has written for so many days. */
-export async function forgetUnused(folder: string, days: number): Promise<void> {
+export async function removeUnusedFiles(folder: string, days: number): Promise<void> {
   const names = await readdir(folder).catch(() => [] as string[]);
   for (const name of names) {
     const path = join(folder, name);

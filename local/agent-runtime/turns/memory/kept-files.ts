@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { firstUnread } from './shorter-memory';
+import { findFirstUnreadEntry } from './shorter-memory';
 
 /**
  * Pictures and documents in a conversation. Every request sends all of them again, and providers take only
@@ -37,14 +37,14 @@ function withParts(entry: MemoryEntry, parts: Part[]): MemoryEntry {
 }
 
 /** The files between two places, by their names. */
-export const fileNames = (entries: readonly MemoryEntry[], begin = 0, end?: number): string[] =>
+export const listAttachedFileNames = (entries: readonly MemoryEntry[], begin = 0, end?: number): string[] =>
   entries
     .slice(begin, end)
     .flatMap(filesOf)
     .map(({ filename = 'a picture' }) => filename);
 
 /** The entries with a remark in place of each file between two places. */
-export function withoutFiles(
+export function replaceFilesWithRemark(
   entries: readonly MemoryEntry[],
   remark: string,
   begin = 0,
@@ -62,7 +62,7 @@ export function withoutFiles(
 }
 
 /** Leaves out the oldest files once there are too many; null while there is room. */
-export function withFittingFiles(entries: readonly MemoryEntry[]): MemoryEntry[] | null {
+export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[] | null {
   const sizes = entries.map((entry) =>
     filesOf(entry).map(({ data, image }) => String(data ?? image).length),
   );
@@ -71,12 +71,12 @@ export function withFittingFiles(entries: readonly MemoryEntry[]): MemoryEntry[]
   let characters = sum(sizes.flat());
   if (count <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
   // Half of them at once: each time, the provider reads the rest of the conversation anew.
-  const last = firstUnread(entries);
+  const last = findFirstUnreadEntry(entries);
   let end = 0;
   while (end < last && (count > MOST_FILES / 2 || characters > MOST_CHARACTERS / 2)) {
     count -= sizes[end]?.length ?? 0;
     characters -= sum(sizes[end] ?? []);
     end++;
   }
-  return withoutFiles(entries, 'was left out to make room.', 0, end);
+  return replaceFilesWithRemark(entries, 'was left out to make room.', 0, end);
 }

@@ -6,11 +6,11 @@ import {
   type UserModelMessage,
 } from 'ai';
 import { z } from 'zod';
-import { withoutLastThoughts } from '../../models/thoughts';
+import { removeTrailingReasoning } from '../../models/thoughts';
 import { PLAN_TOOL } from '../../tools/outlook-tools';
 import type { CheckoutState } from '../checkout-state';
 
-export interface HeardPrompt {
+export interface RecordedPrompt {
   command_id: string;
   message: UserModelMessage;
   /** What the message tells of the chat's checkout. */
@@ -20,7 +20,7 @@ export interface HeardPrompt {
 /** What the runtime keeps of a conversation, in the order in which it came about. */
 export type MemoryEntry =
   /** A prompt, or a message with which the user steered the turn. */
-  | ({ type: 'heard' } & HeardPrompt)
+  | ({ type: 'heard' } & RecordedPrompt)
   /** A turn that ran elsewhere, as the service tells of it. */
   | { type: 'told'; command_id: string; prompt: string; answer: string }
   /** The project's rules from now on; empty where it has none any more. */
@@ -74,7 +74,7 @@ const entrySchema = z.discriminatedUnion('type', [
 ]);
 
 /** A line of the log; null for one that was cut off or that no version of ours wrote. */
-export function readEntry(line: string): MemoryEntry | null {
+export function parseMemoryEntry(line: string): MemoryEntry | null {
   try {
     const entry = entrySchema.safeParse(JSON.parse(line));
     return entry.success ? entry.data : null;
@@ -83,7 +83,7 @@ export function readEntry(line: string): MemoryEntry | null {
   }
 }
 
-export function commandsOf(entry: MemoryEntry): string[] {
+export function getCommandIds(entry: MemoryEntry): string[] {
   if (entry.type === 'summary') return entry.command_ids;
   return 'command_id' in entry ? [entry.command_id] : [];
 }
@@ -129,7 +129,7 @@ const rulesText = (text: string): string =>
  * The conversation as a model is reminded of it. However the log ended, every call has one result,
  * which providers insist on.
  */
-export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessage[] {
+export function createModelMessages(entries: readonly MemoryEntry[]): ModelMessage[] {
   const messages: ModelMessage[] = [];
   let calls: OpenCall[] = [];
   const closeCalls = () => {
@@ -148,7 +148,7 @@ export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessag
     if (entry.type === 'said') {
       // Earlier versions kept thoughts that led to nothing.
       const last = entry.messages.at(-1);
-      messages.push(...entry.messages.slice(0, -1), ...(last ? withoutLastThoughts(last) : []));
+      messages.push(...entry.messages.slice(0, -1), ...(last ? removeTrailingReasoning(last) : []));
       calls = callsOf(entry.messages);
     } else if (entry.type === 'told') {
       messages.push(
@@ -169,7 +169,7 @@ export function rememberedMessages(entries: readonly MemoryEntry[]): ModelMessag
 }
 
 /** The plan as the model gave it last; undefined where there is none. */
-export function lastPlan(entries: readonly MemoryEntry[]): string | undefined {
+export function findLastPlan(entries: readonly MemoryEntry[]): string | undefined {
   for (const entry of entries.toReversed()) {
     if (entry.type === 'summary') return entry.plan;
     if (entry.type !== 'said') continue;
@@ -183,7 +183,7 @@ export function lastPlan(entries: readonly MemoryEntry[]): string | undefined {
 }
 
 /** The answer with which the record ends; null while there is still something to do. */
-export function finalAnswer(entries: readonly MemoryEntry[]): string | null {
+export function findFinalAnswer(entries: readonly MemoryEntry[]): string | null {
   const last = entries.at(-1);
   if (last?.type !== 'said' || callsOf(last.messages).length > 0) return null;
   return last.messages

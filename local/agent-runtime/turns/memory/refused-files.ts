@@ -1,6 +1,6 @@
 import type { ProviderFailure } from '../../models/provider-failure';
 import type { ConversationMemory } from './conversation-memory';
-import { fileNames, withoutFiles } from './kept-files';
+import { listAttachedFileNames, replaceFilesWithRemark } from './kept-files';
 import type { MemoryEntry } from './memory-entries';
 
 /** Pictures and documents of a conversation that a provider does not take: they are not sent again. */
@@ -21,19 +21,19 @@ export class RefusedFiles {
   /** False when there are no files from that place on. */
   async leaveOut({ details }: ProviderFailure, begin: number): Promise<boolean> {
     const { entries } = this.memory;
-    const names = fileNames(entries, begin);
+    const names = listAttachedFileNames(entries, begin);
     if (names.length === 0) return false;
     this.#before ??= [...entries];
     this.#names.push(...names);
     this.#sentence ||= details.sentence ? ` It says: “${details.sentence}”` : '';
     await this.memory.replace(
-      withoutFiles(entries, 'was left out: the model’s provider refused it.', begin),
+      replaceFilesWithRemark(entries, 'was left out: the model’s provider refused it.', begin),
     );
     return true;
   }
 
   /** It was not the files. */
-  async takeBack(): Promise<void> {
+  async restore(): Promise<void> {
     if (this.#before) await this.memory.replace(this.#before);
   }
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { MemoryEntry } from './memory-entries';
-import { withoutRefusedWords } from './refused-words';
+import { removeRefusedText } from './refused-words';
 
 const heard = (text: string): MemoryEntry => ({
   type: 'heard',
@@ -28,16 +28,16 @@ it('takes one more turn with each refusal, until there is an answer', () => {
   let entries = [told('one'), heard('two'), said('Yes, two.'), heard('three')];
   const refused: string[] = [];
   for (const next of ['four', 'four', 'four']) {
-    entries = withoutRefusedWords(entries);
+    entries = removeRefusedText(entries);
     refused.push(leftOf(entries));
     entries = [...entries, heard(next)];
   }
   expect(refused).toEqual(['one two', 'one', '']);
 
-  entries = withoutRefusedWords([told('one'), said('Yes.'), heard('two')]);
-  entries = withoutRefusedWords([...entries, said('Well.'), heard('three')]);
+  entries = removeRefusedText([told('one'), said('Yes.'), heard('two')]);
+  entries = removeRefusedText([...entries, said('Well.'), heard('three')]);
   expect(leftOf(entries)).toBe('one');
 
   entries = [{ type: 'summary', command_ids: [], text: 'one', plan: 'two' }, heard('three')];
-  expect(leftOf(withoutRefusedWords(withoutRefusedWords(entries)))).toBe('');
+  expect(leftOf(removeRefusedText(removeRefusedText(entries)))).toBe('');
 });

@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { firstUnread } from './shorter-memory';
+import { findFirstUnreadEntry } from './shorter-memory';
 
 const LEFT_OUT =
   '[Left out: the model’s provider stopped the answer to this by its own rules. Do without it.]';
@@ -36,8 +36,8 @@ function withoutWords(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
  * The conversation without what was new in a request that its provider has refused by its own rules. Where
  * that was not to blame, or not alone, each further refusal takes one more of the turns before.
  */
-export function withoutRefusedWords(entries: readonly MemoryEntry[]): MemoryEntry[] {
-  const begin = firstUnread(entries);
+export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[] {
+  const begin = findFirstUnreadEntry(entries);
   const isFirstRefusal = !entries.slice(begin).some(isLeftOut);
   const turnBefore = entries
     .slice(0, begin)

@@ -1,6 +1,6 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
-import { shorten } from '../../tools/agent-tool';
-import { commandsOf, lastPlan, type MemoryEntry, rememberedMessages } from './memory-entries';
+import { shortenMiddle } from '../../tools/agent-tool';
+import { getCommandIds, findLastPlan, type MemoryEntry, createModelMessages } from './memory-entries';
 
 /** Pictures cost the same, however many bytes they have. */
 const PICTURE = 'x'.repeat(4_500);
@@ -8,7 +8,7 @@ const LEFT_OUT = '[Left out to make room. Call the tool again if you need this.]
 const SHOWN_CALL = 500;
 const SHOWN_RESULT = 1_500;
 
-export function charactersOf(value: unknown): number {
+export function countCharacters(value: unknown): number {
   const text = JSON.stringify(value, (key, part) =>
     (key === 'image' || key === 'data') && typeof part === 'string' ? PICTURE : part,
   );
@@ -20,21 +20,21 @@ function withText(result: ToolResultPart, value: string): MemoryEntry {
 }
 
 /** Where that begins which came after the model's last words. */
-export function firstUnread(entries: readonly MemoryEntry[]): number {
+export function findFirstUnreadEntry(entries: readonly MemoryEntry[]): number {
   return entries.findLastIndex(({ type }) => ['said', 'told', 'summary'].includes(type)) + 1;
 }
 
 /** Leaves out the oldest results that the model has read, until so many characters are free. */
-export function withoutOldResults(
+export function removeOldResults(
   entries: readonly MemoryEntry[],
   characters: number,
 ): MemoryEntry[] {
-  const unread = firstUnread(entries);
+  const unread = findFirstUnreadEntry(entries);
   let missing = characters;
   return entries.map((entry, index) => {
     if (entry.type !== 'result' || index >= unread || missing <= 0) return entry;
     const shorter = withText(entry.result, LEFT_OUT);
-    const freed = charactersOf(entry) - charactersOf(shorter);
+    const freed = countCharacters(entry) - countCharacters(shorter);
     if (freed <= 0) return entry;
     missing -= freed;
     return shorter;
@@ -42,16 +42,16 @@ export function withoutOldResults(
 }
 
 /** Of the results that the model has yet to read, those that fit into so many characters. */
-export function withFittingResults(
+export function removeOversizedResults(
   entries: readonly MemoryEntry[],
   characters: number,
 ): MemoryEntry[] {
-  const unread = firstUnread(entries);
+  const unread = findFirstUnreadEntry(entries);
   let room = characters;
   return entries.map((entry, index) => {
     if (entry.type !== 'result' || index < unread) return entry;
     const { output } = entry.result;
-    const size = charactersOf(entry);
+    const size = countCharacters(entry);
     // The first is shortened, so that there is always something to go on with.
     const isFirst = room === characters;
     if (size <= room) {
@@ -62,17 +62,17 @@ export function withFittingResults(
       return withText(entry.result, LEFT_OUT);
     }
     room = 0;
-    return withText(entry.result, shorten(output.value, Math.floor(characters / 2)));
+    return withText(entry.result, shortenMiddle(output.value, Math.floor(characters / 2)));
   });
 }
 
 /** Where the newest steps begin that fit into so many characters; the last one always does. */
-export function newestSteps(entries: readonly MemoryEntry[], keptCharacters: number): number {
+export function findStartOfNewestSteps(entries: readonly MemoryEntry[], keptCharacters: number): number {
   let begin = entries.length;
   let size = 0;
   for (let index = entries.length - 1; index >= 0; index--) {
     const entry = entries[index];
-    size += charactersOf(entry);
+    size += countCharacters(entry);
     if (size > keptCharacters && begin < entries.length) break;
     // A result stands behind the call that it answers.
     if (entry?.type !== 'result') begin = index;
@@ -84,7 +84,7 @@ export function newestSteps(entries: readonly MemoryEntry[], keptCharacters: num
  * A summary in place of all that came before the given entry, but for the project's rules, the plan and the
  * prompts of the turn in progress.
  */
-export function withSummary(
+export function replaceWithSummary(
   entries: readonly MemoryEntry[],
   begin: number,
   turnId: string,
@@ -95,9 +95,9 @@ export function withSummary(
   const prompts = turn < 0 ? [] : older.slice(turn).filter(({ type }) => type === 'heard');
   const newer = entries.slice(begin);
   const rules = newer.some(isRules) ? undefined : older.findLast(isRules);
-  const plan = lastPlan(newer) === undefined ? lastPlan(older) : undefined;
+  const plan = findLastPlan(newer) === undefined ? findLastPlan(older) : undefined;
   return [
-    { type: 'summary', command_ids: [...new Set(older.flatMap(commandsOf))], text, plan },
+    { type: 'summary', command_ids: [...new Set(older.flatMap(getCommandIds))], text, plan },
     ...(rules ? [rules] : []),
     ...prompts,
     ...newer,
@@ -113,12 +113,12 @@ function lineOf({ role, content }: ModelMessage): string[] {
       case 'text':
         return `${role}: ${part.text}`;
       case 'tool-call':
-        return `called ${part.toolName} ${shorten(JSON.stringify(part.input), SHOWN_CALL)}`;
+        return `called ${part.toolName} ${shortenMiddle(JSON.stringify(part.input), SHOWN_CALL)}`;
       case 'tool-result': {
         const { output } = part;
         const text = 'value' in output ? output.value : '';
         const shown = typeof text === 'string' ? text : JSON.stringify(text);
-        return `result of ${part.toolName}: ${shorten(shown, SHOWN_RESULT)}`;
+        return `result of ${part.toolName}: ${shortenMiddle(shown, SHOWN_RESULT)}`;
       }
       default:
         return [];
@@ -127,11 +127,11 @@ function lineOf({ role, content }: ModelMessage): string[] {
 }
 
 /** The conversation as a text to sum up, in pieces of at most so many characters. */
-export function transcriptOf(entries: readonly MemoryEntry[], longestPiece: number): string[] {
+export function createTranscriptPieces(entries: readonly MemoryEntry[], longestPiece: number): string[] {
   const pieces = [''];
   const told = entries.filter((entry) => !isRules(entry));
-  for (const line of rememberedMessages(told).flatMap(lineOf)) {
-    const text = shorten(line, longestPiece);
+  for (const line of createModelMessages(told).flatMap(lineOf)) {
+    const text = shortenMiddle(line, longestPiece);
     const last = pieces.at(-1) ?? '';
     if (last && last.length + text.length > longestPiece) pieces.push(text);
     else pieces[pieces.length - 1] = last ? `${last}\n\n${text}` : text;

@@ -3,7 +3,7 @@ import { mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { readChangedFiles } from './changed-files';
+import { parseChangedFiles } from './changed-files';
 
 it('reads what git tells of every kind of change', () => {
   const folder = mkdtempSync(join(tmpdir(), 'changed-'));
@@ -28,7 +28,7 @@ it('reads what git tells of every kind of change', () => {
     git('add', '--all');
     const diff = ['diff', '--find-renames', before, git('write-tree').trim()];
     const list = git(...diff, '--raw', '--numstat', '-z');
-    expect(readChangedFiles(list, git(...diff))).toEqual([
+    expect(parseChangedFiles(list, git(...diff))).toEqual([
       {
         filename: 'changed.txt',
         status: 'modified',

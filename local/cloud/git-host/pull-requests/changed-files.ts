@@ -60,7 +60,7 @@ function patchIn(part: string): string | undefined {
 }
 
 /** The files of `git diff --raw --numstat -z`, with their changes out of `git diff` where that is given. */
-export function readChangedFiles(list: string, changes = ''): ChangedFile[] {
+export function parseChangedFiles(list: string, changes = ''): ChangedFile[] {
   const parts = changes.split(/^(?=diff --git )/m);
   let place = 0;
   return readEntries(list).map(({ file, isTwofold }) => {

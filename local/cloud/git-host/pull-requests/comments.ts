@@ -1,16 +1,16 @@
 import { type Caller, type CloudContext, CloudError } from '../../area';
 import type { ProjectStore } from '../../projects/project-store';
-import type { Accounts } from '../../sign-in/accounts';
-import { pageOf } from './page-of';
+import type { AccountStore } from '../../sign-in/accounts';
+import { createPage } from './page-of';
 import type { Comment, PullRequestStore } from './pull-request-store';
-import { commentRecord, personOf } from './records';
-import type { RequestOf } from './requests';
+import { createCommentRecord, getNameAndEmail } from './records';
+import type { PullRequestRequest } from './requests';
 
 const SHOWN = 50;
 
-export function createComments(
+export function createPullRequestComments(
   context: Pick<CloudContext, 'projectRole' | 'publish'>,
-  accounts: Accounts,
+  accounts: AccountStore,
   projects: Pick<ProjectStore, 'members'>,
   store: PullRequestStore,
 ) {
@@ -26,26 +26,26 @@ export function createComments(
       const message = { type: 'pull_request.commented', project_id: projectId, number };
       context.publish(`chat:user:${account_id}`, message);
     }
-    return commentRecord(accounts, comment);
+    return createCommentRecord(accounts, comment);
   }
 
   return {
-    list(projectId: string, { number, page, limit }: RequestOf<'comments.list'>) {
+    list(projectId: string, { number, page, limit }: PullRequestRequest<'comments.list'>) {
       const comments = store.comments(projectId, number, limit + 1, (page - 1) * limit);
-      return pageOf(
-        comments.map((comment) => commentRecord(accounts, comment)),
+      return createPage(
+        comments.map((comment) => createCommentRecord(accounts, comment)),
         { page, limit },
       );
     },
 
-    read: (projectId: string, { number, comment_id }: RequestOf<'comments.get'>) =>
-      commentRecord(accounts, commentOf(projectId, number, comment_id)),
+    read: (projectId: string, { number, comment_id }: PullRequestRequest<'comments.get'>) =>
+      createCommentRecord(accounts, commentOf(projectId, number, comment_id)),
 
     /** Writes a new one, or another text for an earlier one. */
     write(
       { userId }: Caller,
       projectId: string,
-      { number, body, comment_id }: Omit<RequestOf<'comments.upsert'>, 'action'>,
+      { number, body, comment_id }: Omit<PullRequestRequest<'comments.upsert'>, 'action'>,
     ) {
       if (!comment_id) {
         return written(store.addComment(projectId, number, userId, body), projectId, number);
@@ -62,7 +62,7 @@ export function createComments(
       const comments = store.comments(projectId, number, SHOWN + 1, 0);
       return {
         comments: comments.slice(0, SHOWN).map((comment) => {
-          const { name, email } = personOf(accounts, comment.author_id);
+          const { name, email } = getNameAndEmail(accounts, comment.author_id);
           return {
             id: comment.id,
             author: name,

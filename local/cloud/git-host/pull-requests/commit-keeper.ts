@@ -1,10 +1,10 @@
-import type { Repositories } from '../repositories';
+import type { RepositoryStore } from '../repositories';
 import type { PullRequest } from './pull-request-store';
 
 /** Branches and other names of a repository, with their commits. */
 export type References = Map<string, string>;
 
-export const branchOf = (name: string) => `refs/heads/${name}`;
+export const getBranchRef = (name: string) => `refs/heads/${name}`;
 type Numbered = Pick<PullRequest, 'project_id' | 'number'>;
 
 const headOf = ({ number }: Numbered) => `refs/pull/${number}/head`;
@@ -17,10 +17,10 @@ export interface ProposedCommits {
 }
 
 /** "reached" for one whose commits came into the base without a merge of this host. */
-export type Course = 'open' | 'merged' | 'reached' | 'closed';
+export type PushOutcome = 'open' | 'merged' | 'reached' | 'closed';
 
 /** The repository's side of pull requests. It keeps their commits also when the branch is deleted. */
-export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
+export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
   /** For each pull request the commits at which it was found open, since nothing changes without them. */
   const seen = new Map<string, string>();
 
@@ -66,10 +66,10 @@ export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
      * What has become of an open pull request by pushes. Its commits may have reached the base by another
      * way; a branch that was only put back to the base has not.
      */
-    async follow(pullRequest: PullRequest, known: References): Promise<Course> {
+    async follow(pullRequest: PullRequest, known: References): Promise<PushOutcome> {
       const { project_id, number, merge_commit } = pullRequest;
-      const head = known.get(branchOf(pullRequest.head));
-      const base = known.get(branchOf(pullRequest.base));
+      const head = known.get(getBranchRef(pullRequest.head));
+      const base = known.get(getBranchRef(pullRequest.base));
       const kept = known.get(headOf(pullRequest)) ?? head;
       if (!base || !kept) return 'closed';
       const state = [head, base, kept].join();
@@ -94,4 +94,4 @@ export function createCommitKeeper({ git }: Pick<Repositories, 'git'>) {
   };
 }
 
-export type CommitKeeper = ReturnType<typeof createCommitKeeper>;
+export type PullRequestRefs = ReturnType<typeof createPullRequestRefs>;

@@ -1,8 +1,8 @@
 import { GIT_LIST_MAX_OUTPUT_BYTES } from '../../../../base/node/git';
-import type { Repositories } from '../repositories';
-import { type ChangedFile, readChangedFiles } from './changed-files';
+import type { RepositoryStore } from '../repositories';
+import { type ChangedFile, parseChangedFiles } from './changed-files';
 import type { ProposedCommits } from './commit-keeper';
-import { KeptAnswers } from './kept-answers';
+import { CommitCache } from './kept-answers';
 
 /** The tree without files, which every repository knows. */
 const NOTHING = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
@@ -35,8 +35,8 @@ interface Extent {
 }
 
 /** What the commits of a pull request change. */
-export function createCommitReader({ git, commonCommit }: Repositories) {
-  const extents = new KeptAnswers<Extent>();
+export function createPullRequestDiffReader({ git, commonCommit }: RepositoryStore) {
+  const extents = new CommitCache<Extent>();
 
   const startOf = async (projectId: string, { base, head }: ProposedCommits) =>
     (await commonCommit(projectId, base, head)) ?? NOTHING;
@@ -46,9 +46,9 @@ export function createCommitReader({ git, commonCommit }: Repositories) {
 
   return {
     extent: (projectId: string, commits: ProposedCommits): Promise<Extent> =>
-      extents.about(projectId, [commits.base, commits.head], async () => {
+      extents.getOrFind(projectId, [commits.base, commits.head], async () => {
         const start = await startOf(projectId, commits);
-        const files = readChangedFiles(await listed(projectId, start, commits.head));
+        const files = parseChangedFiles(await listed(projectId, start, commits.head));
         return {
           additions: files.reduce((sum, file) => sum + file.additions, 0),
           deletions: files.reduce((sum, file) => sum + file.deletions, 0),
@@ -63,7 +63,7 @@ export function createCommitReader({ git, commonCommit }: Repositories) {
       const patch = await git(projectId, [...DIFF, '--patch', start, commits.head], WHOLE).catch(
         () => null,
       );
-      const all = readChangedFiles(list, patch ?? '');
+      const all = parseChangedFiles(list, patch ?? '');
       const files = withoutLargePatches(all);
       const isWhole = patch !== null && files.every((file, place) => file === all[place]);
       return { files, warning: isWhole ? undefined : TOO_LARGE };

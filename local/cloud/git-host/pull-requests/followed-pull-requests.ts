@@ -1,28 +1,28 @@
 import { GitUnanswered } from '../../../../base/node/git';
 import { CloudError } from '../../area';
-import { isDiskFull } from '../../failure-answer';
-import type { CommitKeeper, ProposedCommits, References } from './commit-keeper';
+import { isDiskFullError } from '../../failure-answer';
+import type { PullRequestRefs, ProposedCommits, References } from './commit-keeper';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
 
 /** A pull request as it stands now, after all pushes. */
-export interface Followed {
+export interface CurrentPullRequest {
   pullRequest: PullRequest;
   commits: ProposedCommits;
   references: References;
 }
 
-export interface Wanted {
+export interface PullRequestFilter {
   /** "ended" for whatever is not open. */
   state: PullRequest['state'] | 'all' | 'ended';
   head?: string;
   base?: string;
 }
 
-const isOf = (wanted: Wanted['state'], state: PullRequest['state']) =>
+const isOf = (wanted: PullRequestFilter['state'], state: PullRequest['state']) =>
   wanted === 'all' || wanted === state || (wanted === 'ended' && state !== 'open');
 
 /** What is stored of pull requests, in line with what was pushed since. */
-export function createFollowedPullRequests(store: PullRequestStore, keeper: CommitKeeper) {
+export function createPullRequestReader(store: PullRequestStore, keeper: PullRequestRefs) {
   async function afterPushes(stored: PullRequest, references: References): Promise<PullRequest> {
     const course = stored.state === 'open' ? await keeper.follow(stored, references) : 'open';
     switch (course) {
@@ -40,24 +40,24 @@ export function createFollowedPullRequests(store: PullRequestStore, keeper: Comm
     }
   }
 
-  async function follow(stored: PullRequest, references: References): Promise<Followed> {
+  async function follow(stored: PullRequest, references: References): Promise<CurrentPullRequest> {
     const pullRequest = await afterPushes(stored, references);
     return { pullRequest, references, commits: keeper.of(pullRequest, references) };
   }
 
   /** The newest first. */
-  async function list(projectId: string, { state, head, base }: Wanted): Promise<Followed[]> {
+  async function list(projectId: string, { state, head, base }: PullRequestFilter): Promise<CurrentPullRequest[]> {
     const stored = store
       .all(projectId)
       .filter((entry) => (!head || entry.head === head) && (!base || entry.base === base));
     if (stored.length === 0) return [];
     const references = await keeper.references(projectId);
-    const found: Followed[] = [];
+    const found: CurrentPullRequest[] = [];
     for (const entry of stored) {
       try {
         found.push(await follow(entry, references));
       } catch (error) {
-        if (error instanceof GitUnanswered || isDiskFull(error)) throw error;
+        if (error instanceof GitUnanswered || isDiskFullError(error)) throw error;
         // One whose commits can't be read any more keeps nobody from the others, nor from a push.
         console.error(`[git-host] pull request ${entry.number} of ${projectId}:`, error);
       }
@@ -68,7 +68,7 @@ export function createFollowedPullRequests(store: PullRequestStore, keeper: Comm
   return {
     list,
 
-    async read(projectId: string, number: number): Promise<Followed> {
+    async read(projectId: string, number: number): Promise<CurrentPullRequest> {
       const stored = store.read(projectId, number);
       if (!stored) throw new CloudError(404, 'pull_request_not_found', 'Pull request not found.');
       return follow(stored, await keeper.references(projectId));
@@ -76,4 +76,4 @@ export function createFollowedPullRequests(store: PullRequestStore, keeper: Comm
   };
 }
 
-export type FollowedPullRequests = ReturnType<typeof createFollowedPullRequests>;
+export type PullRequestReader = ReturnType<typeof createPullRequestReader>;

@@ -1,10 +1,10 @@
 const MOST_KEPT = 500;
 
 /** What git says of commits stays true, so it is asked once for the same ones. The oldest make room. */
-export class KeptAnswers<Answer> {
+export class CommitCache<Answer> {
   private readonly answers = new Map<string, Answer>();
 
-  async about(
+  async getOrFind(
     projectId: string,
     commits: readonly (string | null)[],
     find: () => Promise<Answer>,

@@ -1,35 +1,35 @@
 import { mergeTrees, squashMerge } from '../../../../base/node/git';
 import type { Caller, CloudContext } from '../../area';
-import type { Accounts } from '../../sign-in/accounts';
-import type { Repositories } from '../repositories';
-import { branchOf, type CommitKeeper, type ProposedCommits } from './commit-keeper';
-import type { Followed } from './followed-pull-requests';
-import { KeptAnswers } from './kept-answers';
+import type { AccountStore } from '../../sign-in/accounts';
+import type { RepositoryStore } from '../repositories';
+import { getBranchRef, type PullRequestRefs, type ProposedCommits } from './commit-keeper';
+import type { CurrentPullRequest } from './followed-pull-requests';
+import { CommitCache } from './kept-answers';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
-import { loginOf, personOf } from './records';
-import { baseMoved, conflict, headMoved } from './refusals';
+import { getLoginName, getNameAndEmail } from './records';
+import { createBaseMovedError, createConflictError, createHeadMovedError } from './refusals';
 
 const FILES_NAMED = 5;
 /** A comment for programs: pages don't show it, but the history would. */
 const UNSEEN_END = /<!--[^<>]*-->$/;
 
-export interface MergingOptions {
+export interface PullRequestMergerOptions {
   context: Pick<CloudContext, 'projectRole'>;
-  accounts: Accounts;
-  repositories: Repositories;
+  accounts: AccountStore;
+  repositories: RepositoryStore;
   store: PullRequestStore;
-  keeper: Pick<CommitKeeper, 'references' | 'of'>;
+  keeper: Pick<PullRequestRefs, 'references' | 'of'>;
 }
 
-export function createMerging({ context, accounts, repositories, store, keeper }: MergingOptions) {
+export function createPullRequestMerger({ context, accounts, repositories, store, keeper }: PullRequestMergerOptions) {
   /** By pull request and person, the base that he was told a merge would follow. */
   const promisedBases = new Map<string, string>();
-  const triedMerges = new KeptAnswers<boolean>();
-  const promiseTo = ({ userId }: Caller, { pullRequest }: Followed) =>
+  const triedMerges = new CommitCache<boolean>();
+  const promiseTo = ({ userId }: Caller, { pullRequest }: CurrentPullRequest) =>
     `${pullRequest.project_id}/${pullRequest.number}/${userId}`;
 
   function identityOf(accountId: string): NodeJS.ProcessEnv {
-    const { name, email } = personOf(accounts, accountId);
+    const { name, email } = getNameAndEmail(accounts, accountId);
     return {
       GIT_AUTHOR_NAME: name,
       GIT_AUTHOR_EMAIL: email ?? undefined,
@@ -39,18 +39,18 @@ export function createMerging({ context, accounts, repositories, store, keeper }
   }
 
   /** Of a branch that goes on after a squash only what is new since. */
-  function findKnown({ pullRequest: { project_id, head, base }, references }: Followed) {
+  function findKnown({ pullRequest: { project_id, head, base }, references }: CurrentPullRequest) {
     const isOfBranch = (one: PullRequest) => one.head === head && one.base === base;
     const merged = store.all(project_id).find((one) => one.state === 'merged' && isOfBranch(one));
     return merged ? keeper.of(merged, references).head : null;
   }
 
-  async function isMergeable(found: Followed): Promise<boolean> {
+  async function isMergeable(found: CurrentPullRequest): Promise<boolean> {
     const { project_id, state } = found.pullRequest;
     if (state !== 'open') return false;
     const { base, head } = found.commits;
     const known = findKnown(found);
-    return triedMerges.about(project_id, [base, head, known], async () => {
+    return triedMerges.getOrFind(project_id, [base, head, known], async () => {
       const merged = await mergeTrees(repositories.forMerge(project_id), { base, head, known });
       return 'tree' in merged;
     });
@@ -62,8 +62,8 @@ export function createMerging({ context, accounts, repositories, store, keeper }
     { head, base }: ProposedCommits,
     commit: string,
   ): Promise<void> {
-    const headBranch = branchOf(branches.head);
-    const baseBranch = branchOf(branches.base);
+    const headBranch = getBranchRef(branches.head);
+    const baseBranch = getBranchRef(branches.base);
     const input = `start\nverify ${headBranch} ${head}\nupdate ${baseBranch} ${commit} ${base}\nprepare\ncommit\n`;
     try {
       await repositories.git(project_id, ['update-ref', '--stdin'], { input });
@@ -72,15 +72,15 @@ export function createMerging({ context, accounts, repositories, store, keeper }
       const reached = references.get(baseBranch);
       // Git may only have been too slow to say that it is done.
       if (reached === commit) return;
-      if (references.get(headBranch) !== head) throw headMoved();
-      throw reached === base ? error : baseMoved(branches.base);
+      if (references.get(headBranch) !== head) throw createHeadMovedError();
+      throw reached === base ? error : createBaseMovedError(branches.base);
     }
   }
 
   return {
     isMergeable,
 
-    async policy(caller: Caller, found: Followed) {
+    async policy(caller: Caller, found: CurrentPullRequest) {
       const { pullRequest, commits } = found;
       promisedBases.set(promiseTo(caller, found), commits.base);
       const isOwner = context.projectRole(caller.userId, pullRequest.project_id) === 'owner';
@@ -91,23 +91,23 @@ export function createMerging({ context, accounts, repositories, store, keeper }
         head_sha: commits.head,
         base: pullRequest.base,
         base_sha: commits.base,
-        expected_actor: loginOf(caller.userId),
+        expected_actor: getLoginName(caller.userId),
       };
     },
 
-    async merge(caller: Caller, found: Followed, expectedHead: string): Promise<void> {
+    async merge(caller: Caller, found: CurrentPullRequest, expectedHead: string): Promise<void> {
       const { pullRequest, references } = found;
       const { project_id, number } = pullRequest;
       if (pullRequest.state !== 'open') {
-        throw conflict('not_open', 'This pull request is not open any more.');
+        throw createConflictError('not_open', 'This pull request is not open any more.');
       }
-      const head = references.get(branchOf(pullRequest.head));
-      const base = references.get(branchOf(pullRequest.base));
-      if (!head || !base || head !== expectedHead) throw headMoved();
+      const head = references.get(getBranchRef(pullRequest.head));
+      const base = references.get(getBranchRef(pullRequest.base));
+      if (!head || !base || head !== expectedHead) throw createHeadMovedError();
       const promise = promiseTo(caller, found);
       const promisedBase = promisedBases.get(promise);
       promisedBases.delete(promise);
-      if (promisedBase && promisedBase !== base) throw baseMoved(pullRequest.base);
+      if (promisedBase && promisedBase !== base) throw createBaseMovedError(pullRequest.base);
 
       const repository = repositories.forMerge(project_id, identityOf(caller.userId));
       const body = pullRequest.body.trimEnd().replace(UNSEEN_END, '');
@@ -120,7 +120,7 @@ export function createMerging({ context, accounts, repositories, store, keeper }
       });
       if ('conflicts' in merged) {
         const files = merged.conflicts.slice(0, FILES_NAMED).join(', ');
-        throw conflict(
+        throw createConflictError(
           'merge_conflict',
           `Both branches changed the same places, in ${files}. Merge "${pullRequest.base}" into "${pullRequest.head}" first.`,
         );
@@ -133,17 +133,17 @@ export function createMerging({ context, accounts, repositories, store, keeper }
     },
 
     /** The proof that a merge did what was asked for, and nothing else. */
-    async result(caller: Caller, { pullRequest, commits }: Followed) {
+    async result(caller: Caller, { pullRequest, commits }: CurrentPullRequest) {
       const { project_id, state, merge_commit, merged_by } = pullRequest;
       if (state !== 'merged' || !merge_commit || !merged_by) {
-        throw conflict('not_merged', 'This pull request was not merged here.');
+        throw createConflictError('not_merged', 'This pull request was not merged here.');
       }
       const parents = await repositories.git(project_id, ['rev-parse', `${merge_commit}^@`]);
       return {
         head_sha: commits.head,
         merge_commit_sha: merge_commit,
-        merged_by: loginOf(merged_by),
-        expected_actor: loginOf(caller.userId),
+        merged_by: getLoginName(merged_by),
+        expected_actor: getLoginName(caller.userId),
         parents: parents.split('\n').filter(Boolean),
       };
     },

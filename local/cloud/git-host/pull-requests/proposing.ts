@@ -1,40 +1,40 @@
 import { succeeds } from '../../../../base/common/succeeds';
 import type { Caller } from '../../area';
-import type { Repositories } from '../repositories';
-import { branchOf, type CommitKeeper, type References } from './commit-keeper';
-import type { FollowedPullRequests } from './followed-pull-requests';
+import type { RepositoryStore } from '../repositories';
+import { getBranchRef, type PullRequestRefs, type References } from './commit-keeper';
+import type { PullRequestReader } from './followed-pull-requests';
 import type { PullRequestStore } from './pull-request-store';
-import { unprocessable } from './refusals';
-import type { RequestOf } from './requests';
+import { createInvalidRequestError } from './refusals';
+import type { PullRequestRequest } from './requests';
 
 interface ProposingOptions {
-  repositories: Pick<Repositories, 'git'>;
+  repositories: Pick<RepositoryStore, 'git'>;
   store: PullRequestStore;
-  keeper: CommitKeeper;
-  followed: FollowedPullRequests;
+  keeper: PullRequestRefs;
+  followed: PullRequestReader;
 }
 
-export function createProposing({ repositories, store, keeper, followed }: ProposingOptions) {
+export function createPullRequestCreator({ repositories, store, keeper, followed }: ProposingOptions) {
   const isBranchName = (projectId: string, name: string) =>
-    succeeds(repositories.git(projectId, ['check-ref-format', branchOf(name)]));
+    succeeds(repositories.git(projectId, ['check-ref-format', getBranchRef(name)]));
 
   /** The commit of a branch that was pushed. */
   async function tipOf(projectId: string, name: string, references: References): Promise<string> {
-    const commit = references.get(branchOf(name));
+    const commit = references.get(getBranchRef(name));
     // Git would take it for an option somewhere.
     const isOption = name.startsWith('-');
     if (commit && !isOption) return commit;
     if (isOption || !(await isBranchName(projectId, name))) {
-      throw unprocessable('invalid_branch', 'This is no name of a branch.');
+      throw createInvalidRequestError('invalid_branch', 'This is no name of a branch.');
     }
-    throw unprocessable('branch_not_found', `Vostrel Git has no branch "${name}". Push it first.`);
+    throw createInvalidRequestError('branch_not_found', `Vostrel Git has no branch "${name}". Push it first.`);
   }
 
   /** Answers the number of the new pull request. */
   return async function propose(
     { userId }: Caller,
     projectId: string,
-    { head, base, title, body }: RequestOf<'create'>,
+    { head, base, title, body }: PullRequestRequest<'create'>,
   ): Promise<number> {
     const references = await keeper.references(projectId);
     const commits = {
@@ -44,10 +44,10 @@ export function createProposing({ repositories, store, keeper, followed }: Propo
     const [open] = await followed.list(projectId, { state: 'open', head, base });
     if (open) {
       const { number } = open.pullRequest;
-      throw unprocessable('already_open', `Pull request #${number} proposes this already.`);
+      throw createInvalidRequestError('already_open', `Pull request #${number} proposes this already.`);
     }
     if (await keeper.has(projectId, commits.head, commits.base)) {
-      throw unprocessable('nothing_to_merge', `"${base}" has everything of "${head}" already.`);
+      throw createInvalidRequestError('nothing_to_merge', `"${base}" has everything of "${head}" already.`);
     }
     const number = store.nextNumber(projectId);
     await keeper.keep({ project_id: projectId, number }, commits);

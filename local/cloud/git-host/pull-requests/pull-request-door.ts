@@ -1,14 +1,14 @@
 import type { IncomingMessage } from 'node:http';
-import { forgeRepositoryPath, isProjectId } from '../../../../base/common/forge-remote';
+import { getVostrelGitRepositoryPath, isProjectId } from '../../../../base/common/forge-remote';
 import { CloudError } from '../../area';
-import { readJson } from '../../read-json';
+import { parseUntrustedJson } from '../../read-json';
 
 const LARGEST_BODY = 4 * 1024 * 1024;
 
 /** The project whose pull requests an address of the git host stands for, or null. */
-export function pullRequestsAt(path: string): string | null {
+export function parsePullRequestPath(path: string): string | null {
   const [, repository, projectId] = /^\/([^/]+\/([^/]+))\/pull-requests$/.exec(path) ?? [];
-  return isProjectId(projectId) && `${repository}.git` === forgeRepositoryPath(projectId)
+  return isProjectId(projectId) && `${repository}.git` === getVostrelGitRepositoryPath(projectId)
     ? projectId
     : null;
 }
@@ -24,7 +24,7 @@ export async function readPullRequestAction(request: IncomingMessage): Promise<u
     }
   }
   try {
-    return readJson(Buffer.concat(chunks).toString());
+    return parseUntrustedJson(Buffer.concat(chunks).toString());
   } catch {
     throw new CloudError(400, 'invalid_json', 'The request is not valid JSON.');
   }

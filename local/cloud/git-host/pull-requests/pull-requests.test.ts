@@ -6,7 +6,7 @@ import type { Readable } from 'node:stream';
 import { text as streamText } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startTestService, type TestCaller, type TestService } from '../../test-service';
-import { type HostedProject, joinProject, openHostedProject } from '../git-host-fixture';
+import { type HostedProject, addTestProjectMember, createHostedTestProject } from '../git-host-fixture';
 
 let service: TestService;
 let owner: TestCaller;
@@ -20,7 +20,7 @@ beforeAll(async () => {
   service = await startTestService();
   owner = await service.signIn('host');
   guest = await service.signIn('collaborator');
-  project = await openHostedProject(owner, 'proposals');
+  project = await createHostedTestProject(owner, 'proposals');
   address = project.address(await project.mint());
   repository = join(service.dataFolder, 'repositories', `${project.id}.git`);
   await project.commit('notes.txt', 'first\n');
@@ -77,7 +77,7 @@ const merge = (number: number, expected_head: string) =>
 const main = () => project.git('-C', repository, 'rev-parse', 'main');
 
 it('is asked for in vain before the first push', async () => {
-  const unpushed = await openHostedProject(owner, 'unpushed');
+  const unpushed = await createHostedTestProject(owner, 'unpushed');
   const wanted = { action: 'find', head: 'a', base: 'main', state: 'closed' };
   expect(await unpushed.ask(owner, wanted)).toMatchObject({ status: 200, body: [] });
   await unpushed.remove();
@@ -344,7 +344,7 @@ describe('a pull request', () => {
     const { number } = await propose('shared');
     const read = () => project.ask(guest, { action: 'get', number });
     expect((await read()).status).toBe(404);
-    await joinProject(owner, guest, project.id);
+    await addTestProjectMember(owner, guest, project.id);
     expect((await read()).status).toBe(200);
     const comment = { action: 'comments.create', number, body: 'Why?' };
     expect((await project.ask(guest, comment)).body).toMatchObject({

@@ -1,49 +1,49 @@
 import { KeyedQueue } from '../../../../base/common/keyed-queue';
 import { type Caller, type CloudContext, CloudError } from '../../area';
-import { isDiskFull } from '../../failure-answer';
+import { isDiskFullError } from '../../failure-answer';
 import type { ProjectStore } from '../../projects/project-store';
-import { accept } from '../../request-body';
-import type { Accounts } from '../../sign-in/accounts';
-import type { Repositories } from '../repositories';
-import { createComments } from './comments';
-import { createCommitKeeper } from './commit-keeper';
-import { createCommitReader } from './commit-reader';
-import { createFollowedPullRequests, type Followed } from './followed-pull-requests';
-import { createMerging } from './merging';
-import { pageOfAll } from './page-of';
-import { createProposing } from './proposing';
+import { validate } from '../../request-body';
+import type { AccountStore } from '../../sign-in/accounts';
+import type { RepositoryStore } from '../repositories';
+import { createPullRequestComments } from './comments';
+import { createPullRequestRefs } from './commit-keeper';
+import { createPullRequestDiffReader } from './commit-reader';
+import { createPullRequestReader, type CurrentPullRequest } from './followed-pull-requests';
+import { createPullRequestMerger } from './merging';
+import { createPageFromAll } from './page-of';
+import { createPullRequestCreator } from './proposing';
 import { createPullRequestStore, type PullRequest } from './pull-request-store';
-import { pullRequestRecord } from './records';
-import { diskFull } from './refusals';
+import { createPullRequestRecord } from './records';
+import { createDiskFullError } from './refusals';
 import { OWNER_ACTIONS, pullRequestRequest } from './requests';
 
 export interface PullRequestServices {
   context: CloudContext;
-  accounts: Accounts;
+  accounts: AccountStore;
   projects: Pick<ProjectStore, 'members'>;
-  repositories: Repositories;
+  repositories: RepositoryStore;
   /** Where the host is found. */
   address(): Promise<string>;
   onPullRequest(pullRequest: PullRequest): void;
 }
 
 /** Proposals to bring one branch of a project into another. */
-export function createPullRequests(services: PullRequestServices) {
+export function createPullRequestRequestHandler(services: PullRequestServices) {
   const { context, accounts, repositories } = services;
   const store = createPullRequestStore(context.database, context.now, services.onPullRequest);
-  const keeper = createCommitKeeper(repositories);
-  const reader = createCommitReader(repositories);
-  const followed = createFollowedPullRequests(store, keeper);
-  const merging = createMerging({ ...services, store, keeper });
-  const propose = createProposing({ repositories, store, keeper, followed });
-  const comments = createComments(context, accounts, services.projects, store);
+  const keeper = createPullRequestRefs(repositories);
+  const reader = createPullRequestDiffReader(repositories);
+  const followed = createPullRequestReader(store, keeper);
+  const merging = createPullRequestMerger({ ...services, store, keeper });
+  const propose = createPullRequestCreator({ repositories, store, keeper, followed });
+  const comments = createPullRequestComments(context, accounts, services.projects, store);
   const inTurn = new KeyedQueue();
 
-  const summary = async ({ pullRequest, commits }: Followed) =>
-    pullRequestRecord(accounts, await services.address(), pullRequest, commits);
+  const summary = async ({ pullRequest, commits }: CurrentPullRequest) =>
+    createPullRequestRecord(accounts, await services.address(), pullRequest, commits);
 
   /** The summary, with what only the commits themselves can tell. */
-  async function details(found: Followed) {
+  async function details(found: CurrentPullRequest) {
     const extent = await reader.extent(found.pullRequest.project_id, found.commits);
     const isMergeable = await merging.isMergeable(found);
     const isOpen = found.pullRequest.state === 'open';
@@ -56,7 +56,7 @@ export function createPullRequests(services: PullRequestServices) {
   }
 
   async function perform(caller: Caller, projectId: string, body: unknown): Promise<unknown> {
-    const wanted = accept(pullRequestRequest, body);
+    const wanted = validate(pullRequestRequest, body);
     const role = context.projectRole(caller.userId, projectId);
     // Before its first push a project has no repository, and so no pull requests.
     const isList = wanted.action === 'list' || wanted.action === 'find';
@@ -74,7 +74,7 @@ export function createPullRequests(services: PullRequestServices) {
       const state = wanted.action === 'find' && wanted.state === 'closed' ? 'ended' : wanted.state;
       const found = await followed.list(projectId, { ...wanted, state });
       const records = await Promise.all(found.map(summary));
-      return wanted.action === 'find' ? records : pageOfAll(records, wanted);
+      return wanted.action === 'find' ? records : createPageFromAll(records, wanted);
     }
 
     const { number } = wanted;
@@ -89,7 +89,7 @@ export function createPullRequests(services: PullRequestServices) {
       }
       case 'files.list': {
         const { files, warning } = await reader.changes(projectId, commits);
-        return { ...pageOfAll(files, wanted), warning };
+        return { ...createPageFromAll(files, wanted), warning };
       }
       case 'activity':
         return {
@@ -108,7 +108,7 @@ export function createPullRequests(services: PullRequestServices) {
       case 'merge':
         await merging.merge(caller, found, wanted.expected_head).catch((error) => {
           // As a refusal, so that the user hears why, and can merge again.
-          throw isDiskFull(error) ? diskFull() : error;
+          throw isDiskFullError(error) ? createDiskFullError() : error;
         });
         return details(await followed.read(projectId, number));
       case 'merge.result':
@@ -130,4 +130,4 @@ export function createPullRequests(services: PullRequestServices) {
   };
 }
 
-export type PullRequests = ReturnType<typeof createPullRequests>;
+export type PullRequests = ReturnType<typeof createPullRequestRequestHandler>;

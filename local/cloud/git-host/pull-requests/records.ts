@@ -1,25 +1,25 @@
-import { forgeRepositoryPath } from '../../../../base/common/forge-remote';
-import type { Accounts } from '../../sign-in/accounts';
+import { getVostrelGitRepositoryPath } from '../../../../base/common/forge-remote';
+import type { AccountStore } from '../../sign-in/accounts';
 import type { ProposedCommits } from './commit-keeper';
 import type { Comment, PullRequest } from './pull-request-store';
 
 /** As GitHub names a repository: without the ending. */
-export const hostedRepositoryName = (projectId: string) =>
-  forgeRepositoryPath(projectId).replace(/\.git$/, '');
+export const getHostedRepositoryName = (projectId: string) =>
+  getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');
 
 /** Clients know by this form that a person stands behind the name. */
-export const loginOf = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
+export const getLoginName = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
 
-export const personOf = (accounts: Accounts, accountId: string) =>
+export const getNameAndEmail = (accounts: AccountStore, accountId: string) =>
   accounts.publicProfile(accountId) ?? { name: 'Somebody', email: null };
 
 /** Pictures are left out: each is as large as all the rest. */
-function userRecord(accounts: Accounts, accountId: string) {
-  const { name, email } = personOf(accounts, accountId);
-  return { login: loginOf(accountId), full_name: name, email, avatar_url: null };
+function userRecord(accounts: AccountStore, accountId: string) {
+  const { name, email } = getNameAndEmail(accounts, accountId);
+  return { login: getLoginName(accountId), full_name: name, email, avatar_url: null };
 }
 
-export const commentRecord = (accounts: Accounts, comment: Comment) => ({
+export const createCommentRecord = (accounts: AccountStore, comment: Comment) => ({
   id: comment.id,
   body: comment.body,
   user: userRecord(accounts, comment.author_id),
@@ -27,14 +27,14 @@ export const commentRecord = (accounts: Accounts, comment: Comment) => ({
   updated_at: comment.updated_at,
 });
 
-export function pullRequestRecord(
-  accounts: Accounts,
+export function createPullRequestRecord(
+  accounts: AccountStore,
   address: string,
   pullRequest: PullRequest,
   commits: ProposedCommits,
 ) {
   const { project_id, number, state, merged_at } = pullRequest;
-  const repo = { full_name: hostedRepositoryName(project_id) };
+  const repo = { full_name: getHostedRepositoryName(project_id) };
   const url = `${address}/${repo.full_name}/pulls/${number}`;
   const isMerged = state === 'merged';
   return {

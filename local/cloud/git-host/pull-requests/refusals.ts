@@ -1,14 +1,14 @@
 import { CloudError } from '../../area';
 
 /** Something has moved or does not fit: whoever merges has to look again. */
-export const conflict = (code: string, message: string) => new CloudError(409, code, message);
+export const createConflictError = (code: string, message: string) => new CloudError(409, code, message);
 
-export const unprocessable = (code: string, message: string) => new CloudError(422, code, message);
+export const createInvalidRequestError = (code: string, message: string) => new CloudError(422, code, message);
 
-export const headMoved = () =>
-  conflict('head_moved', 'The branch has changed since then. Look at it again, then merge.');
+export const createHeadMovedError = () =>
+  createConflictError('head_moved', 'The branch has changed since then. Look at it again, then merge.');
 
-export const baseMoved = (base: string) =>
-  conflict('base_moved', `"${base}" has changed meanwhile. Look at the result, then merge.`);
+export const createBaseMovedError = (base: string) =>
+  createConflictError('base_moved', `"${base}" has changed meanwhile. Look at the result, then merge.`);
 
-export const diskFull = () => conflict('disk_full', 'The disk is full. Make room, then try again.');
+export const createDiskFullError = () => createConflictError('disk_full', 'The disk is full. Make room, then try again.');

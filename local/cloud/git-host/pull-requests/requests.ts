@@ -56,7 +56,7 @@ export const pullRequestRequest = z.discriminatedUnion('action', [
 ]);
 
 type Request = z.output<typeof pullRequestRequest>;
-export type RequestOf<Action extends Request['action']> = Extract<Request, { action: Action }>;
+export type PullRequestRequest<Action extends Request['action']> = Extract<Request, { action: Action }>;
 
 /** Everything else is open to whoever belongs to the project. */
 export const OWNER_ACTIONS: Request['action'][] = ['create', 'edit', 'merge'];

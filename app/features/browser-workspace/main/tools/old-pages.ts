@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { checkPortReady } from '../../../../../base/node/check-port-ready';
 import { readFileStatus } from '../../../../../base/node/file-status';
-import { gitFolderOf, listWithGit } from '../../../../../base/node/git';
+import { findGitFolder, listWithGit } from '../../../../../base/node/git';
 import { portOf } from '../../../../shared/loopback-url';
 import type { GuestContents, GuestDebugger } from '../../../../shell';
 import { GUEST_WORLD } from '../../contract/page-tools';
@@ -89,7 +89,7 @@ async function withDebugger<Result>(
 async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   const query = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
   const files = await listWithGit(query, folder).catch(() => null);
-  const gitFolder = gitFolderOf(folder);
+  const gitFolder = findGitFolder(folder);
   if (!files || !gitFolder) return true;
   const paths = [...files.map((file) => join(folder, file)), join(gitFolder, 'logs', 'HEAD')];
   const statuses = await Promise.all(paths.map(readFileStatus));

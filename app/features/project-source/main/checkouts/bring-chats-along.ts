@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
-import { hasGitEntry, runGit, worktreeContainer } from '../../../../../base/node/git';
+import { hasGitEntry, runGit, getWorktreesFolder } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
@@ -28,7 +28,7 @@ function findMovedFolder(path: string, from: string, to: string): string {
   const places = [
     path,
     join(to, relative(from, path)),
-    join(worktreeContainer(to), basename(path)),
+    join(getWorktreesFolder(to), basename(path)),
   ];
   return places.find((place) => existsSync(place)) ?? path;
 }

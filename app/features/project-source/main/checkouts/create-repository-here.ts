@@ -8,7 +8,7 @@ import {
   initializeGitRepository,
   offlineGitEnvironment,
   runGitCommand,
-  topLevelOf,
+  getCheckoutRoot,
 } from '../../../../../base/node/git';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitContext } from '../../contract/git-context';
@@ -22,7 +22,7 @@ import type { ProjectOrigins } from './project-origins';
  * could start programs from the repository's settings, which the user hasn't allowed yet.
  */
 export async function findRepositoryAround(folder: string): Promise<string | null> {
-  const topLevel = topLevelOf(folder);
+  const topLevel = getCheckoutRoot(folder);
   if (topLevel === folder) return null;
   const run = { env: offlineGitEnvironment() };
   const { stdout } = await runGitCommand(['ls-files', '--', '.'], folder, run);

@@ -3,7 +3,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
-import { topLevelOf } from '../../../../../base/node/git';
+import { getCheckoutRoot } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type {
@@ -253,7 +253,7 @@ class CheckoutLink {
       }),
       this.checkSelection,
     );
-    if (facts.checkout.local_path !== folder || topLevelOf(folder) !== folder) {
+    if (facts.checkout.local_path !== folder || getCheckoutRoot(folder) !== folder) {
       throw new Error('Choose the main project folder, rather than a subfolder or worktree.');
     }
     await this.refuseOtherProject(project, facts, listed);

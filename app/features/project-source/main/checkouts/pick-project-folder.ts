@@ -5,8 +5,8 @@ import { createFence } from '../../../../../base/common/fence';
 import {
   hasImportableGitRepository,
   isChatWorktree,
-  projectOfWorktree,
-  topLevelOf,
+  getProjectFolderOfWorktree,
+  getCheckoutRoot,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { KnownFolder, PickedFolder } from '../../../../shared/channels/session';
@@ -41,7 +41,7 @@ function resolveKnownFolder(
   if ('around' in known) {
     const picked = origins.chosenRoot(known.around);
     if (!picked) throw new Error('Choose the folder again.');
-    return topLevelOf(picked.path);
+    return getCheckoutRoot(picked.path);
   }
   const error = projectFolderNameError(known.projectName, process.platform);
   if (error) throw new Error(error);
@@ -50,7 +50,7 @@ function resolveKnownFolder(
 
 /** Returns the project folder if `folder` is a chat's worktree, or else `folder` itself. */
 function projectOf(folder: string): string {
-  const project = isChatWorktree(folder) && projectOfWorktree(folder);
+  const project = isChatWorktree(folder) && getProjectFolderOfWorktree(folder);
   return project && isFolder(project) ? project : folder;
 }
 

@@ -1,7 +1,7 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { canonicalFolder } from '../../../../../base/node/canonical-path';
 import {
-  branchNameOf,
+  getBranchName,
   type CommandResult,
   findSettingValue,
   hasGitEntry,
@@ -65,7 +65,7 @@ export async function gatherCustodyProbe(
 
   const [gitDir = null, ...told] = state.stdout.split('\n').filter(Boolean);
   const [head = null, ref = ''] = state.code === 0 ? told : [];
-  const branch = ref.startsWith('refs/heads/') ? branchNameOf(ref) : null;
+  const branch = ref.startsWith('refs/heads/') ? getBranchName(ref) : null;
   const isPlainFolder =
     state.code === 128 &&
     state.stderr.startsWith('fatal: not a git repository') &&

@@ -1,6 +1,6 @@
 import { isVostrelGitRepositoryName } from 'vostrel-sidecar-runtime/repository/managed/actions';
 import {
-  branchNameOf,
+  getBranchName,
   findSettingValue,
   parseGitSettings,
   readCurrentBranch,
@@ -57,7 +57,7 @@ export async function readExpectedBranch(root: string, expectedBranch?: string):
   const ref =
     (await readCurrentBranch(root))?.ref ??
     (await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
-  const branch = branchNameOf(ref);
+  const branch = getBranchName(ref);
   if (!expectedBranch || branch === expectedBranch) return branch;
   throw new Error('The checked-out branch changed. Refresh Git state and try again.');
 }

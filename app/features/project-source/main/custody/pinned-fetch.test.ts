@@ -7,7 +7,7 @@ import { generate } from 'selfsigned';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import {
   type HostedProject,
-  openHostedProject,
+  createHostedTestProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { readManagedCheckout } from './managed-checkout';
@@ -25,7 +25,7 @@ let settings: string;
 /** The host's main branch is one commit ahead of the checkout's remote-tracking branch. */
 beforeAll(async () => {
   service = await startTestService();
-  project = await openHostedProject(await service.signIn('host'), 'shop');
+  project = await createHostedTestProject(await service.signIn('host'), 'shop');
   ({ git } = project);
   place = await manageCheckout(project);
   settings = await readFile(join(project.work, '.git/config'), 'utf8');

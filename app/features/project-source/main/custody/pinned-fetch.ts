@@ -3,9 +3,9 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
-  branchNameOf,
-  commonGitFolderOf,
-  gitFolderOf,
+  getBranchName,
+  resolveCommonGitFolder,
+  findGitFolder,
   readCurrentBranch,
   readRefFile,
   resolvedGitPath,
@@ -13,7 +13,7 @@ import {
   runGitCommand,
   withoutGitHooks,
 } from '../../../../../base/node/git';
-import { environmentForGitCommand } from '../../../../../base/node/git/network-environment';
+import { getEnvironmentForGitCommand } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { freezeCheckout, type Git } from '../publishing/push';
 import { managedGit, type PinnedRemote } from './pinned-remote';
@@ -44,7 +44,7 @@ export async function transportFor(
     (await repositoryApplication(root))?.managedTransport(url, process.env);
   const transport = await ofSession().catch(() => null);
   if (transport) return transport;
-  return { url, env: await environmentForGitCommand([command, url], root, resolvedGitPath) };
+  return { url, env: await getEnvironmentForGitCommand([command, url], root, resolvedGitPath) };
 }
 
 /**
@@ -61,7 +61,7 @@ async function leadsToSame(git: Git, url: string): Promise<boolean> {
 async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string | null> {
   const read = await runGitCommand(['symbolic-ref', '--quiet', 'HEAD'], root, { env });
   const { code, spawnError, stdout, stderr } = read;
-  const branch = branchNameOf(stdout.trim());
+  const branch = getBranchName(stdout.trim());
   if (code === 0 && branch) return branch;
   if (code === 1 && !spawnError && !stdout && !stderr) return null;
   throw new Error(stderr.trim() || HEAD_UNREADABLE);
@@ -73,8 +73,8 @@ async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string 
  */
 async function updateTrackingBranch(root: string, ref: string, fetched: string, before: string) {
   const git = (...args: string[]) => managedGit(root, args);
-  const gitFolder = gitFolderOf(root);
-  const known = gitFolder && (await readRefFile(await commonGitFolderOf(gitFolder), ref));
+  const gitFolder = findGitFolder(root);
+  const known = gitFolder && (await readRefFile(await resolveCommonGitFolder(gitFolder), ref));
   if (known === fetched) return;
   try {
     await git('update-ref', ref, fetched, before);
@@ -109,7 +109,7 @@ async function fetchBranch(
   const written = await readCurrentBranch(root);
   const [before, localBranch, sha] = await Promise.all([
     returnCommit ? '' : managedGit(root, ['rev-parse', '--verify', ref]).catch(() => ''),
-    written ? branchNameOf(written.ref) : readBranch(root, transport.env),
+    written ? getBranchName(written.ref) : readBranch(root, transport.env),
     written?.commit ?? git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
   ]);
   const { frozen } = await freezeCheckout(git, transport.env, { localBranch, sha });

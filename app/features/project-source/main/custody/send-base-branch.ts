@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   returnOnGitError,
   runGit,
   withoutGitHooks,
@@ -36,7 +36,7 @@ export async function sendBaseBranch(
   if (there) {
     const known = await fetchPinnedGitBranch(root, remote, baseBranch, { returnCommit: true });
     const contains = (whole: string, part: string) =>
-      isConfirmedByGit(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
+      hasGitCommandSucceeded(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
     if (await contains(known, local)) return true;
     if (!(await contains(local, known))) return false;
   }

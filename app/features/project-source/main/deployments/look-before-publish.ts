@@ -4,7 +4,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   hasGitEntry,
   isChatWorktree,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   isIgnoredByGit,
   listWithGit,
   returnOnGitError,
@@ -50,7 +50,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
       listWithGit(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
         returnOnGitError([]),
       ),
-    has: (path) => isConfirmedByGit(runGit(['cat-file', '-e', nameOf(path)], folder)),
+    has: (path) => hasGitCommandSucceeded(runGit(['cat-file', '-e', nameOf(path)], folder)),
   };
 }
 

@@ -1,7 +1,7 @@
 import {
   GIT_HOOK_TIMEOUT_MS,
   getMergeRepository,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   isolatedFromInheritedRepository,
   mergeTrees,
   returnOnGitError,
@@ -52,7 +52,7 @@ class Merging {
   ask = (...args: string[]) => runGit(args, this.promotion.root).catch(returnOnGitError(NO_COMMIT));
 
   contains = (commit: string, other: string) =>
-    isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
+    hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
 
   /** Returns a commit that merges `theirs` into `ours`, or null if they conflict. */
   async combine(

@@ -5,8 +5,8 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
-import { joinProject } from '../../../../../local/cloud/git-host/git-host-fixture';
+import { requestLikeBrowser } from '../../../../../local/cloud/deployments/deployment-fixture';
+import { addTestProjectMember } from '../../../../../local/cloud/git-host/git-host-fixture';
 import {
   startTestService,
   type TestCaller,
@@ -110,7 +110,7 @@ async function openProject(trunk = 'main') {
           'GET',
           `/deployments?project_id=${id}`,
         );
-        if (runs[0]?.status === 'live') return (await visit(runs[0].cloud_run_uri)).text;
+        if (runs[0]?.status === 'live') return (await requestLikeBrowser(runs[0].cloud_run_uri)).text;
         if (runs[0]?.status === 'failed') throw new Error(JSON.stringify(runs[0]));
         await new Promise((resolve) => setTimeout(resolve, 20));
       }
@@ -438,7 +438,7 @@ it("a collaborator can't publish, and nothing is committed if he tries", async (
   await writeFile(join(shop.chat, 'index.html'), 'Two');
   const before = await shop.git('for-each-ref');
   const member = await service.signIn('collaborator');
-  await joinProject(owner, member, shop.id);
+  await addTestProjectMember(owner, member, shop.id);
   shop.options.getAccessToken = async () => member.token;
   expect(await shop.publish(shop.chat)).toMatchObject({ code: 'OWNER_ONLY' });
   expect(await shop.git('for-each-ref')).toBe(before);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
-import { visit } from '../../../../../local/cloud/deployments/deployment-fixture';
+import { requestLikeBrowser } from '../../../../../local/cloud/deployments/deployment-fixture';
 import {
   startTestService,
   type TestCaller,
@@ -99,7 +99,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   for (const name of ['idea', 'main']) await git('tag', name);
   await writeFile(join(chat, 'index.html'), 'One');
   expect(await publish()).toMatchObject({ success: true });
-  expect((await visit(await untilLive())).text).toBe('One');
+  expect((await requestLikeBrowser(await untilLive())).text).toBe('One');
   expect(await github.read('ada/shop', 'for-each-ref', '--format=%(refname:short)')).toBe(
     'idea\nmain',
   );
@@ -118,7 +118,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   expect(await github.read('ada/shop', 'show', 'main:index.html')).toBe('One');
   await git('push', '-q', 'origin', 'main');
   expect(await publish()).toMatchObject({ success: true });
-  expect((await visit(await untilLive())).text).toBe('Two');
+  expect((await requestLikeBrowser(await untilLive())).text).toBe('Two');
 
   // Without a sign-in to GitHub's API, the state of pull requests is unknown.
   findMerged = async () => {

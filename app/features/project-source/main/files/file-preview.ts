@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { excludeFromGit, hasGitEntry, topLevelOf } from '../../../../../base/node/git';
+import { addLocalIgnoreRules, hasGitEntry, getCheckoutRoot } from '../../../../../base/node/git';
 import { fileChannels, type SaveAnswer } from '../../../../shared/channels/files';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';
@@ -63,8 +63,8 @@ const LOCK_FILES = ['.~lock.*#', '~$*'];
 
 /** Excludes the lock files of other programs from git, so that no chat commits them. */
 async function excludeLockFiles(folder: string): Promise<void> {
-  const root = topLevelOf(folder);
-  if (hasGitEntry(root)) await excludeFromGit(root, LOCK_FILES);
+  const root = getCheckoutRoot(folder);
+  if (hasGitEntry(root)) await addLocalIgnoreRules(root, LOCK_FILES);
 }
 
 /** Handles the channels by which the window reads, saves and opens the files of trusted projects. */

@@ -5,7 +5,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   resolvedGitPath,
   runGit,
   withProjectGitLock,
@@ -86,7 +86,7 @@ class RepositorySetup {
   private gh = (...args: string[]) =>
     runGithubCommand(args, this.root, { env: this.env, signal: this.options.signal });
 
-  private hasOrigin = () => isConfirmedByGit(this.git('remote', 'get-url', 'origin'));
+  private hasOrigin = () => hasGitCommandSucceeded(this.git('remote', 'get-url', 'origin'));
 
   async run(): Promise<GitHubRepositoryTarget | null> {
     const { assertCurrent, commands, knownRepository, repositoryName } = this.options;

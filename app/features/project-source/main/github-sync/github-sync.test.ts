@@ -1,7 +1,7 @@
 import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
-import { installNetworkEnvironment } from '../../../../../base/node/git';
+import { setNetworkEnvironmentProvider } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
@@ -371,7 +371,7 @@ it("“Sync GitHub” uses the GitHub App's token without storing it in git's se
     `https://github.com/ada/${basename(folder)}.git`,
   );
   const push = ['push', '--dry-run', 'origin', 'main'];
-  const uninstall = installNetworkEnvironment(
+  const uninstall = setNetworkEnvironmentProvider(
     createGitHubCommands({ commandCredential }).githubGitCommandEnvironment,
   );
   await git(...push).finally(uninstall);

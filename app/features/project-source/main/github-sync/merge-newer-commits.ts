@@ -1,9 +1,9 @@
 import {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
   GIT_HOOK_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
-  withoutSecrets,
+  commitWithoutNewEnvFiles,
 } from '../../../../../base/node/git';
 import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit';
 import type { GithubPublishState } from '../publishing/github-publish-state';
@@ -33,7 +33,7 @@ export async function mergeNewerCommits(
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, { ...run, env: network });
   // Stops here if a merge would overwrite uncommitted files, because a merge by the user would overwrite them, too.
-  await assertNoUncommittedWorkLost(root, trackingRef);
+  await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
   const identity = (await findMissingIdentity(root, { ...committer, gitPath })) ?? [];
   const mergeFlags = [
@@ -46,7 +46,7 @@ export async function mergeNewerCommits(
   const merge = () => git(...identity, 'merge', ...mergeFlags, trackingRef);
   try {
     // Staged files with secrets are left out, because git refuses to merge while anything is staged.
-    await withoutSecrets(root, merge, { gitPath });
+    await commitWithoutNewEnvFiles(root, merge, { gitPath });
     return true;
   } catch (error) {
     console.error('Newer commits from GitHub could not be merged:', error);

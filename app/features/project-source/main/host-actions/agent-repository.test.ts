@@ -13,9 +13,9 @@ import {
 import { runProgram } from '../../../../../base/node/run-program';
 import {
   type HostedProject,
-  openHostedProject,
+  createHostedTestProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
-import { linkRuntime } from '../../../../../local/cloud/test-clients';
+import { connectTestRuntime } from '../../../../../local/cloud/test-clients';
 import {
   startTestService,
   type TestCaller,
@@ -28,7 +28,7 @@ const RUNTIME = 'runtime-of-laptop';
 
 let service: TestService;
 let owner: TestCaller;
-let runtime: Awaited<ReturnType<typeof linkRuntime>>;
+let runtime: Awaited<ReturnType<typeof connectTestRuntime>>;
 let project: HostedProject;
 let conversationId: string;
 let host: ActorRepositoryHost;
@@ -42,8 +42,8 @@ beforeAll(async () => {
   service = await startTestService();
   owner = await service.signIn('host');
   const digest = createHash('sha256').update(PROOF).digest('hex');
-  runtime = await linkRuntime(service.address, owner.token, RUNTIME, [], digest);
-  project = await openHostedProject(owner, 'shop');
+  runtime = await connectTestRuntime(service.address, owner.token, RUNTIME, [], digest);
+  project = await createHostedTestProject(owner, 'shop');
   await project.mint();
   const { checkout_binding_id } = await owner.json<{ checkout_binding_id: string }>(
     'GET',

@@ -5,8 +5,8 @@ import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
   findCheckoutProblem,
   isChatWorktree,
-  isGuestWorktree,
-  markGuestWorktree,
+  isCollaboratorWorktree,
+  markCollaboratorWorktree,
   repairAfterPowerCut,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
@@ -267,8 +267,8 @@ async function ensureCodingWorktree(
   const bound = leftBefore
     ? await bindWorktree(leftBefore, binding)
     : await activateConversationWorktree(beginning, { ...services, ...binding });
-  if (isFirstOfGuest || (await isGuestWorktree(carryFrom))) {
-    await markGuestWorktree(bound.context.resolvedProjectPath);
+  if (isFirstOfGuest || (await isCollaboratorWorktree(carryFrom))) {
+    await markCollaboratorWorktree(bound.context.resolvedProjectPath);
   }
   return { git: bound.conversation.metadata?.git };
 }
@@ -284,7 +284,7 @@ async function provisionWorktree(root: string, services: MoveServices): Promise<
     throw new HostOperationError(HostActionErrorCode.INTERNAL, reason);
   }
   const { context } = creation;
-  await markGuestWorktree(context.resolvedProjectPath);
+  await markCollaboratorWorktree(context.resolvedProjectPath);
   return { ...contextToMetadata(context), headSha: context.headSha };
 }
 

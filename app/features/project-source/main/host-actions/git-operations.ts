@@ -1,7 +1,7 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
   type GitRunOptions,
-  withoutSecrets,
+  commitWithoutNewEnvFiles,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';
@@ -124,7 +124,7 @@ export function createGitOperations(
       });
       return { diff, untrackedPaths, stagedDiff };
     };
-    return withoutSecrets(root, () => readPublicationCommitInspection(root, inspect));
+    return commitWithoutNewEnvFiles(root, () => readPublicationCommitInspection(root, inspect));
   };
 
   const commit: HostOperation = ({ root, payload, request, guest }) =>
@@ -148,7 +148,7 @@ export function createGitOperations(
 
       const write = async (message: string) => {
         await readExpectedState(root, expected || initial.branch);
-        return withoutSecrets(root, async () => {
+        return commitWithoutNewEnvFiles(root, async () => {
           if (snapshot !== undefined) await assertPublicationCommitSnapshot(root, snapshot);
           return createGitCommit(root, message, { changedFiles, resolveIdentity, guest });
         });

@@ -2,11 +2,11 @@ import {
   HostActionActorRole,
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { GuestAction } from '../../../../../base/common/guest-permissions';
+import type { CollaboratorAction } from '../../../../../base/common/guest-permissions';
 import type { CommitExtent } from '../../../../../base/node/git';
 import { textOf } from './host-operation';
 
-const ACTIONS = new Map<string, GuestAction>(
+const ACTIONS = new Map<string, CollaboratorAction>(
   Object.entries({
     'git.status': 'read',
     'git.diff': 'read',
@@ -41,7 +41,7 @@ const ACTIONS = new Map<string, GuestAction>(
 );
 
 /** Returns the permission that a collaborator needs for an operation. */
-export function deedOf({ operationName, payload = {} }: HostActionRequest): GuestAction {
+export function deedOf({ operationName, payload = {} }: HostActionRequest): CollaboratorAction {
   const action = operationName === 'git.action' ? `:${textOf(payload, 'operation')}` : '';
   return ACTIONS.get(operationName + action) ?? 'other';
 }

@@ -4,10 +4,10 @@ import {
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
-  type GuestAction,
-  type GuestPlace,
-  isHiddenFromGuest,
-  permissionForGuest,
+  type CollaboratorAction,
+  type ChatFolderKind,
+  isHiddenFromCollaborator,
+  getCollaboratorPermission,
 } from '../../../../../base/common/guest-permissions';
 import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
@@ -42,7 +42,7 @@ export class NoFolderYet extends HostOperationError {
   }
 }
 
-function createRefusal(action: GuestAction, place: GuestPlace): HostOperationError {
+function createRefusal(action: CollaboratorAction, place: ChatFolderKind): HostOperationError {
   if (place === 'elsewhere') return refusal('This folder does not belong to the chat.');
   if (place === 'none') return new NoFolderYet();
   return refusal(
@@ -53,9 +53,9 @@ function createRefusal(action: GuestAction, place: GuestPlace): HostOperationErr
 }
 
 const hidingRuleFor =
-  (place: GuestPlace): HidingRule =>
+  (place: ChatFolderKind): HidingRule =>
   (path, isIgnored) =>
-    isHiddenFromGuest(path, place, isIgnored);
+    isHiddenFromCollaborator(path, place, isIgnored);
 
 /**
  * Lists the files that a collaborator's commit would reveal to others. This includes the host's own files that were
@@ -119,7 +119,7 @@ export class GuestDoor {
    */
   mayAsk = (request: HostActionRequest): boolean =>
     guestOf(request) !== null &&
-    (permissionForGuest(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);
+    (getCollaboratorPermission(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);
 
   /** Waits until the host has allowed the operation. Throws if he refuses it or doesn't respond. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
@@ -179,7 +179,7 @@ export class GuestDoor {
   private async judge(request: HostActionRequest) {
     const action = deedOf(request);
     const found = await findGuestPlace(request, this.services);
-    const ruling = permissionForGuest(action, found.place);
+    const ruling = getCollaboratorPermission(action, found.place);
     if (ruling === 'refuse') throw createRefusal(action, found.place);
     return { ruling, ...found };
   }

@@ -6,7 +6,7 @@ import {
   HostActionErrorCode,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { isGuestWorktree } from '../../../../../base/node/git';
+import { isCollaboratorWorktree } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
@@ -95,7 +95,7 @@ describe('a chat without a folder of its own', () => {
   it('gets a worktree with committed files only', async () => {
     const folder = await begin('colin');
     expect((await readdir(folder)).sort()).toEqual(['.git', 'readme.md']);
-    expect(await isGuestWorktree(folder)).toBe(true);
+    expect(await isCollaboratorWorktree(folder)).toBe(true);
     await write(folder, '.env', 'OWN=1');
     expect(textOf(await read('.env'))).toBe('OWN=1');
   });

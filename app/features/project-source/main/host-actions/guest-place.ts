@@ -1,7 +1,7 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { GuestPlace } from '../../../../../base/common/guest-permissions';
+import type { ChatFolderKind } from '../../../../../base/common/guest-permissions';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { isChatWorktree, isGuestWorktree, projectOfWorktree } from '../../../../../base/node/git';
+import { isChatWorktree, isCollaboratorWorktree, getProjectFolderOfWorktree } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { AllowedRoot } from '../files/allowed-roots';
@@ -20,7 +20,7 @@ export interface GuestPlaceServices {
 }
 
 export interface FoundPlace {
-  place: GuestPlace;
+  place: ChatFolderKind;
   /** The folder in which the operation runs, or null if it isn't allowed in any. */
   root: string | null;
 }
@@ -61,7 +61,7 @@ export async function findGuestPlace(
     if (isLost && operationName === 'project.ensure_coding_worktree') {
       return { place: 'chat_worktree', root: storedPath };
     }
-    if (isLost && isFolder(projectOfWorktree(storedPath))) return nowhere;
+    if (isLost && isFolder(getProjectFolderOfWorktree(storedPath))) return nowhere;
     // The chat's changes may still exist, so the collaborator gets an error instead of an empty list.
     throw new Error(OUT_OF_REACH);
   }
@@ -74,5 +74,5 @@ export async function findGuestPlace(
   const own = [bound.projectPath, ...former];
   if (!own.some((folder) => isSameFolder(folder, path))) return { place: 'elsewhere', root: null };
   if (!isChatWorktree(path)) return { place: 'project_folder', root: path };
-  return { place: (await isGuestWorktree(path)) ? 'guest_worktree' : 'chat_worktree', root: path };
+  return { place: (await isCollaboratorWorktree(path)) ? 'guest_worktree' : 'chat_worktree', root: path };
 }

@@ -1,7 +1,7 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { IGNORE_CHANGE_WARNING } from '../../../../../base/common/guest-permissions';
 import { RULES_FILE } from '../../../../../base/common/rules-file';
-import { isGuestWorktree, listWithGit, topLevelOf } from '../../../../../base/node/git';
+import { isCollaboratorWorktree, listWithGit, getCheckoutRoot } from '../../../../../base/node/git';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { checkedOutBranch, validateBranchName } from '../workspace/branch-names';
@@ -84,12 +84,12 @@ async function canRevealIgnoredFiles(
   path: string,
   mode: GitRevertMode,
 ): Promise<boolean> {
-  if (mode === 'staged' || (await isGuestWorktree(root))) return false;
+  if (mode === 'staged' || (await isCollaboratorWorktree(root))) return false;
   const list =
     mode === 'untracked'
       ? ['ls-files', '--others', '--exclude-standard', '-z']
       : ['diff', '--name-only', '--no-renames', '-z', 'HEAD'];
-  const names = await listWithGit(['--literal-pathspecs', ...list, '--', path], topLevelOf(root));
+  const names = await listWithGit(['--literal-pathspecs', ...list, '--', path], getCheckoutRoot(root));
   return names.some((name) => IS_IGNORE_FILE.test(name));
 }
 
@@ -130,7 +130,7 @@ async function getDiffOf(files: string, { folder, before, after }: Change): Prom
  */
 async function describeSideEffects(change: Change): Promise<Partial<Description>> {
   const rules = await getDiffOf(RULES_FILE, change);
-  const isForGuest = await isGuestWorktree(change.folder);
+  const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignored = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   const reasons = [
     rules && `This changes what agents follow in your own prompts, too (${RULES_FILE}).`,

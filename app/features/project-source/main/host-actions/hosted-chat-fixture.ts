@@ -2,7 +2,7 @@ import {
   HostActionActorRole,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { openHostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
+import { createHostedTestProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
@@ -53,7 +53,7 @@ export function beginChat(project: string, chat: Chat, pullRequests: PullRequest
 export async function openHostedChat() {
   const service = await startTestService();
   const owner = await service.signIn('host');
-  const project = await openHostedProject(owner, 'shop');
+  const project = await createHostedTestProject(owner, 'shop');
   const place = await manageCheckout(project);
   await project.commit('a.txt', 'first');
   await project.git('push', '--quiet', 'origin', 'main');

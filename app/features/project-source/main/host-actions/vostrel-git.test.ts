@@ -8,9 +8,9 @@ import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/
 import { runProgram } from '../../../../../base/node/run-program';
 import {
   type HostedProject,
-  openHostedProject,
+  createHostedTestProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
-import { linkRuntime } from '../../../../../local/cloud/test-clients';
+import { connectTestRuntime } from '../../../../../local/cloud/test-clients';
 import {
   startTestService,
   type TestCaller,
@@ -22,15 +22,15 @@ import { configureManagedRemote } from '../publishing/managed-remote';
 
 let service: TestService;
 let owner: TestCaller;
-let runtime: Awaited<ReturnType<typeof linkRuntime>>;
+let runtime: Awaited<ReturnType<typeof connectTestRuntime>>;
 let project: HostedProject;
 
 beforeAll(async () => {
   service = await startTestService();
   owner = await service.signIn('host');
   const digest = createHash('sha256').update('proof').digest('hex');
-  runtime = await linkRuntime(service.address, owner.token, 'runtime', [], digest);
-  project = await openHostedProject(owner, 'shop');
+  runtime = await connectTestRuntime(service.address, owner.token, 'runtime', [], digest);
+  project = await createHostedTestProject(owner, 'shop');
   await project.mint();
 });
 afterAll(async () => {

@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { gitFolderOf, indexLockOf } from '../../../../../base/node/git';
+import { findGitFolder, getIndexLockPath } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import { findCheckout } from '../workspace/worktrees/checkout';
 
 const fileIn = (projectFolder: string): string | null => {
-  const gitFolder = gitFolderOf(projectFolder);
+  const gitFolder = findGitFolder(projectFolder);
   return gitFolder && join(gitFolder, 'vostrel-due-updates');
 };
 
@@ -47,7 +47,7 @@ export async function noteDueUpdate(checkout: string, branch: string): Promise<v
  * it while git is changing the folder. A failure is only logged, because it merely leads to another attempt.
  */
 export async function settleDueUpdate(projectFolder: string, branch: string): Promise<void> {
-  if (existsSync(indexLockOf(projectFolder))) return;
+  if (existsSync(getIndexLockPath(projectFolder))) return;
   try {
     const pending = await readDueUpdates(projectFolder);
     const others = pending.filter((other) => other !== branch);

@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises';
-import { listWithGit, parentFoldersOf, returnOnGitError } from '../../../../../base/node/git';
+import { listWithGit, getParentFolders, returnOnGitError } from '../../../../../base/node/git';
 import { pathIn, readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { readOpenVersions } from '../workspace/worktrees/file-versions';
 
@@ -17,7 +17,7 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
     await list('diff-tree', ...flags, 'HEAD', commit, '--').catch(returnOnGitError([])),
   );
   const found: string[] = [];
-  for (const name of new Set([...files, ...[...files].flatMap(parentFoldersOf)])) {
+  for (const name of new Set([...files, ...[...files].flatMap(getParentFolders)])) {
     const status = await lstat(pathIn(root, name)).catch(() => null);
     if (status && (files.has(name) || !status.isDirectory())) found.push(readablePath(name));
   }

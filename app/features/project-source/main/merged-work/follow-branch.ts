@@ -1,7 +1,7 @@
 import {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
   GIT_HOOK_TIMEOUT_MS,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   runGit,
 } from '../../../../../base/node/git';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
@@ -15,7 +15,7 @@ type MoveForward = (root: string, commit: string) => Promise<unknown>;
 
 /** Fast-forwards with git, which fails if this would overwrite a changed file. */
 export const fastForward: MoveForward = async (root, commit) => {
-  await assertNoUncommittedWorkLost(root, commit);
+  await assertNoUncommittedWorkWouldBeLost(root, commit);
   // Without `--quiet`, git lists all changed files, which can be more output than is allowed.
   const flags = ['--quiet', '--ff-only', '--no-edit', '--no-overwrite-ignore'];
   return runGit(['merge', ...flags, commit], root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
@@ -37,7 +37,7 @@ export async function followBranch(
   const commit =
     lastCommit ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
   const isThere = ['merge-base', '--is-ancestor', commit, fetched];
-  if (lastCommit && !(await isConfirmedByGit(runGit(isThere, root)))) {
+  if (lastCommit && !(await hasGitCommandSucceeded(runGit(isThere, root)))) {
     throw new Error('The branch has changed since the host was asked. Try again.');
   }
   const now = await readHead(root);

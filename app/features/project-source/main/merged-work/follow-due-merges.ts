@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
-import { isConfirmedByGit, runGit } from '../../../../../base/node/git';
+import { hasGitCommandSucceeded, runGit } from '../../../../../base/node/git';
 import { waitForGit } from '../workspace/worktrees/take-over-state';
 import { readDueUpdates, settleDueUpdate } from './due-updates';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
@@ -15,7 +15,7 @@ async function hasNewCommits(projectFolder: string, branch: string): Promise<boo
     const remote = await findMergeRemote(projectFolder);
     const remoteCommit = await freshlyFetchedTrunkCommit(projectFolder, remote, branch);
     const known = ['merge-base', '--is-ancestor', remoteCommit, `refs/heads/${branch}`];
-    return !(await isConfirmedByGit(runGit(known, projectFolder)));
+    return !(await hasGitCommandSucceeded(runGit(known, projectFolder)));
   } catch {
     return null;
   }

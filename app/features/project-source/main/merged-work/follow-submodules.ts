@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
   hasGitEntry,
   listWithGit,
   runGit,
@@ -28,7 +28,7 @@ async function moveTo(folder: string, before: string, commit: string): Promise<v
   // The fast-forward does nothing if the new commit is older than the current one. In this case, checks it out, unless
   // the user has made commits of his own.
   if ((await head()) !== before) return;
-  await assertNoUncommittedWorkLost(folder, commit, { isSwitch: true });
+  await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
 }
 

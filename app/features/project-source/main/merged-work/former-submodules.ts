@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   canDeleteSubmodule,
-  gitFolderOf,
-  isConfirmedByGit,
+  findGitFolder,
+  hasGitCommandSucceeded,
   listRemovedSubmodules,
   runGit,
 } from '../../../../../base/node/git';
@@ -22,13 +22,13 @@ export async function leavingFormerSubmodules(
 ): Promise<void> {
   const movedAway: { folder: string; place: string }[] = [];
   // Removes nothing if the checkout already contains the commit.
-  const isBehind = isConfirmedByGit(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
+  const isBehind = hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
   const former = (await isBehind) ? await listRemovedSubmodules(root, 'HEAD', commit) : [];
   try {
     for (const name of former) {
       if (!(await canDeleteSubmodule(root, name).catch(() => false))) continue;
       const folder = join(root, name);
-      const place = join(gitFolderOf(root) ?? root, `former-submodule-${randomUUID()}`);
+      const place = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);
       // Keeps the submodule if it can't be moved, because git's own folder is on another disk.
       if (await succeeds(rename(folder, place))) movedAway.push({ folder, place });
     }

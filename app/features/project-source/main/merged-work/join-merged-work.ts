@@ -2,8 +2,8 @@ import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
   getMergeRepository,
-  isConfirmedByGit,
-  isKnownNewerThanMergeBase,
+  hasGitCommandSucceeded,
+  isLastSquashMergeNewerThanMergeBase,
   mergeTrees,
   runGit,
 } from '../../../../../base/node/git';
@@ -31,7 +31,7 @@ async function mergeMainBranch(
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   const contains = (commit: string, other: string) =>
-    isConfirmedByGit(git('merge-base', '--is-ancestor', other, commit));
+    hasGitCommandSucceeded(git('merge-base', '--is-ancestor', other, commit));
   const tip = await git('rev-parse', 'HEAD');
   const known = await headOfMerged(root, remote, pullRequest);
   if (!known || (await contains(known, tip))) return;
@@ -40,7 +40,7 @@ async function mergeMainBranch(
   if ((await contains(tip, trunk)) || (await contains(trunk, known))) return;
 
   const [commits, repository] = [{ base: trunk, head: tip, known }, await getMergeRepository(root)];
-  if (!(await isKnownNewerThanMergeBase(repository, commits))) return;
+  if (!(await isLastSquashMergeNewerThanMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
   const identity = (await findMissingIdentity(root, { resolveIdentity })) ?? [];

@@ -6,7 +6,7 @@ import {
   assertNoGitOperationInProgress,
   findSubmoduleAtRisk,
   hasGitEntry,
-  parentFoldersOf,
+  getParentFolders,
   splitAtNul,
 } from '../../../../../base/node/git';
 import {
@@ -93,7 +93,7 @@ async function findInTheWay(
   coming: FileVersions,
 ): Promise<string[]> {
   const files = added.filter((name) => !coming.get(name)?.startsWith(SUBMODULE));
-  const folders = [...new Set(added.flatMap(parentFoldersOf))].filter((name) => !coming.has(name));
+  const folders = [...new Set(added.flatMap(getParentFolders))].filter((name) => !coming.has(name));
   const look = (names: readonly string[], isFolderFine: boolean) =>
     names.map(async (name) => {
       const status = await lstat(pathIn(folder, name)).catch(() => null);

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { useInstalledGit } from '../../../../../base/node/git/installed-git-fixture';
+import { useGitStartScript } from '../../../../../base/node/git/installed-git-fixture';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import {
   backdateIndexLock,
@@ -272,7 +272,7 @@ it('the project folder is updated later if git is killed while it compares commi
   const script = `#!/bin/sh\n[ "$1" = merge-base ] && [ -e '${isHeld}' ] && kill -9 $$\nexec git "$@"\n`;
   await writeFile(tool, script, { mode: 0o755 });
   await writeFile(isHeld, '');
-  await useInstalledGit(project.folder, tool);
+  await useGitStartScript(project.folder, tool);
   expect(tellOfMerge('Merged PR #7.', await update())).toBe(
     'Merged PR #7. Your project folder was not updated: git gave no answer there. It follows when your next chat begins.',
   );

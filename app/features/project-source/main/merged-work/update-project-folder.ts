@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import { messageOf } from '../../../../../base/common/message-of';
-import { commandLine } from '../../../../../base/common/quote-for-shell';
+import { formatCommandLine } from '../../../../../base/common/quote-for-shell';
 import {
-  describeLockHolder,
+  describeGitLockHolder,
   findUnfinishedOperation,
   flushNewFolder,
   GitUnanswered,
-  indexLockOf,
-  isConfirmedByGit,
+  getIndexLockPath,
+  hasGitCommandSucceeded,
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
@@ -36,7 +36,7 @@ type ProjectFolderUpdate =
   | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
 
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
-  isConfirmedByGit(runGit(['merge-base', '--is-ancestor', other, commit], root));
+  hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', other, commit], root));
 
 /** Returns whether the same update may succeed later, because git was stopped or couldn't write a file. */
 const mayWorkLater = (error: unknown): boolean =>
@@ -145,10 +145,10 @@ export async function updateProjectFolder(
       wayOn = 'It follows when your next chat begins.';
       return { isUpdated: false, reason: 'the remote could not be read.', wayOn };
     }
-    const lock = repoRoot && indexLockOf(repoRoot);
+    const lock = repoRoot && getIndexLockPath(repoRoot);
     if (!lock || !existsSync(lock)) return { isUpdated: false, reason: message, wayOn };
     // Another program has locked the folder. The update stays recorded, and follows later.
-    const reason = `${await describeLockHolder(lock, repoRoot)} is changing it.`;
+    const reason = `${await describeGitLockHolder(lock, repoRoot)} is changing it.`;
     return {
       isUpdated: false,
       reason,
@@ -169,6 +169,6 @@ export function tellOfMerge(mergeMessage: string, update: ProjectFolderUpdate): 
   const isOne = others.length === 0;
   const files = isOne ? first : `${first} and ${others.length} more`;
   const restore = ['git', 'restore', `--source=${replaced.commit.slice(0, 10)}`];
-  const command = commandLine([...restore, isOne ? first : 'FILE']);
+  const command = formatCommandLine([...restore, isOne ? first : 'FILE']);
   return `${mergeMessage} The merge has taken the place of what you had begun in ${files}; ${command} brings your version back.`;
 }

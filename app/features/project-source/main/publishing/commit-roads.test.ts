@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test } from 'vitest';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { EventStream } from '../../../../../local/agent-runtime/event-stream';
-import type { ToolUse } from '../../../../../local/agent-runtime/tools/agent-tool';
-import { ProjectTasks } from '../../../../../local/agent-runtime/tools/project-tasks';
+import type { ToolCallContext } from '../../../../../local/agent-runtime/tools/agent-tool';
+import { ShellCommands } from '../../../../../local/agent-runtime/tools/project-tasks';
 import { createShellTools } from '../../../../../local/agent-runtime/tools/shell-tools';
 import type { TestCaller } from '../../../../../local/cloud/test-service';
 import { type GitHub, hasGh } from '../../../../../tests/github/github';
@@ -147,7 +147,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
     return { isDone: result.success, said: result.success ? (result.notice ?? '') : result.error };
   },
   async 'the agent'({ folder }) {
-    const tasks = new ProjectTasks(new EventStream((text) => text), join(home, 'output'));
+    const tasks = new ShellCommands(new EventStream((text) => text), join(home, 'output'));
     const shell = createShellTools(tasks).find(({ name }) => name === 'project_shell');
     const around = {
       conversationId: 'c',
@@ -160,7 +160,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
     };
     // The command itself creates a file with keys, which must be left out, too.
     const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
-    const answer = await shell?.run({ command }, around as unknown as ToolUse);
+    const answer = await shell?.run({ command }, around as unknown as ToolCallContext);
     return { isDone: answer?.summary === 'exit=0', said: answer?.text ?? '' };
   },
 };

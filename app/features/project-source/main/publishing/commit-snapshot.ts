@@ -10,7 +10,7 @@ import {
   returnOnGitError,
   runGit,
   splitAtNul,
-  topLevelOf,
+  getCheckoutRoot,
 } from '../../../../../base/node/git';
 import { refusalOfInnerRepository } from './inner-repository';
 
@@ -65,7 +65,7 @@ export async function listOpenVersions(root: string): Promise<[name: string, ver
  * read, because changes in the rest would be missed.
  */
 export async function readPublicationCommitSnapshot(checkout: string): Promise<string> {
-  const root = topLevelOf(checkout);
+  const root = getCheckoutRoot(checkout);
   const git = (...args: string[]) =>
     runGit(args, root, {
       preserveOutput: true,

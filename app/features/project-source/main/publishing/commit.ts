@@ -3,8 +3,8 @@ import {
   findMissingIdentityParts,
   type GitRunOptions,
   runGit,
-  topLevelOf,
-  withoutSecrets,
+  getCheckoutRoot,
+  commitWithoutNewEnvFiles,
 } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GuestView } from './guest-view';
@@ -79,7 +79,7 @@ export async function findCommitObstacle(
   if (!(await findMissingIdentity(checkout, { ...run, resolveIdentity }))) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
   const nestedRepositoryError = await findInnerRepository(
-    topLevelOf(checkout),
+    getCheckoutRoot(checkout),
     runOptions,
     stagedOnly,
   );
@@ -97,7 +97,7 @@ export async function commitWorkspaceChanges(
   message: string,
   options: GitCommitOptions = {},
 ): Promise<GitCommitResult> {
-  const checkout = topLevelOf(project);
+  const checkout = getCheckoutRoot(project);
   const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
   const identity = await findMissingIdentity(checkout, options);
   if (!identity) return createIpcFailure(NO_IDENTITY);
@@ -109,7 +109,7 @@ export async function commitWorkspaceChanges(
   if (nestedRepositoryError) return createIpcFailure(nestedRepositoryError);
   await removeLegacyHooks(checkout, (args) => git(...args));
   const make = () => new WorkspaceCommit(checkout, text, identity, options).make();
-  const commit = await withoutSecrets(checkout, make, options);
+  const commit = await commitWithoutNewEnvFiles(checkout, make, options);
   return commit ? { success: true, commit } : createIpcFailure(NOTHING_STAGED);
 }
 

@@ -1,5 +1,5 @@
 import {
-  branchNameOf,
+  getBranchName,
   type GitRunOptions,
   returnOnGitError,
   runGit,
@@ -114,7 +114,7 @@ export async function resolveGithubPublishState(
   if ((await git('rev-parse', '--is-inside-work-tree')) !== 'true') {
     throw new Error('Publishing requires a Git workspace. Initialize Git and try again.');
   }
-  const localBranch = branchNameOf(await gitOrEmpty(git, 'symbolic-ref', '--quiet', 'HEAD'));
+  const localBranch = getBranchName(await gitOrEmpty(git, 'symbolic-ref', '--quiet', 'HEAD'));
   if (!localBranch || localBranch === 'HEAD') {
     throw new Error('Check out a local branch before publishing.');
   }

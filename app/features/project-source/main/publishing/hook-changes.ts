@@ -1,5 +1,5 @@
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
-import { topLevelOf } from '../../../../../base/node/git';
+import { getCheckoutRoot } from '../../../../../base/node/git';
 
 const MOST_NAMES = 5;
 
@@ -8,7 +8,7 @@ const MOST_NAMES = 5;
  * the user is told.
  */
 const unreported = new Map<string, readonly string[]>();
-const keyOf = (checkout: string) => canonicalPathKey(topLevelOf(checkout));
+const keyOf = (checkout: string) => canonicalPathKey(getCheckoutRoot(checkout));
 
 export const noteHookChanges = (checkout: string, files: readonly string[]) =>
   unreported.set(keyOf(checkout), files);

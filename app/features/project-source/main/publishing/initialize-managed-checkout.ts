@@ -5,15 +5,15 @@ import { isSensitiveEvenIfCommitted } from '../../../../../base/common/sensitive
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import {
-  assertNoUncommittedWorkLost,
+  assertNoUncommittedWorkWouldBeLost,
   ensureProjectGitRepository,
   findSettingValue,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
-  gitFolderOf,
+  findGitFolder,
   hasGitEntry,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   isolatedFromInheritedRepository,
   readCurrentBranch,
   resolvedGitPath,
@@ -74,7 +74,7 @@ type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>
 
 const gitOrEmpty = (git: Git, ...args: string[]) => git(args).catch(returnOnGitError(''));
 const isAncestor = (git: Git, one: string, other: string) =>
-  isConfirmedByGit(git(['merge-base', '--is-ancestor', one, other]));
+  hasGitCommandSucceeded(git(['merge-base', '--is-ancestor', one, other]));
 const headOf = (git: Git) => gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
@@ -201,7 +201,7 @@ async function setUpMain(
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
   // Uses the checkpoint's index, which describes the same files. This fails if the checkout has an index already, which
   // must stay.
-  const index = join(gitFolderOf(root) ?? '', 'index');
+  const index = join(findGitFolder(root) ?? '', 'index');
   if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);
   await git(['config', 'vostrel.setupCheckpoint', main]);
@@ -230,8 +230,8 @@ async function mergeHostMain(
   await git(['fetch', ...WITHOUT_SUBMODULES, '--no-tags', url, target], {
     timeoutMs: GIT_HOOK_TIMEOUT_MS,
   });
-  await assertNoUncommittedWorkLost(root, hostMain);
-  const isRelated = await isConfirmedByGit(git(['merge-base', hostMain, main]));
+  await assertNoUncommittedWorkWouldBeLost(root, hostMain);
+  const isRelated = await hasGitCommandSucceeded(git(['merge-base', hostMain, main]));
   const flags = isRelated ? [] : ['--allow-unrelated-histories'];
   try {
     await git([

@@ -5,12 +5,12 @@ import { mapWithConcurrency } from '../../../../../base/common/map-with-concurre
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
-  commonGitFolderOf,
-  excludeFromGit,
+  resolveCommonGitFolder,
+  addLocalIgnoreRules,
   type GitRunOptions,
-  gitFolderOf,
+  findGitFolder,
   hasGitEntry,
-  ignoreRuleFor,
+  createIgnoreRule,
   listWithGit,
   parseGitSettings,
   returnOnGitError,
@@ -59,7 +59,7 @@ export const refusalOfInnerRepository = (path: string): string =>
 async function isOwnWorktree(root: string, path: string): Promise<boolean> {
   if (!hasGitEntry(join(root, path))) return false;
   const common = [root, join(root, path)].map(async (folder) =>
-    commonGitFolderOf(gitFolderOf(folder) ?? folder),
+    resolveCommonGitFolder(findGitFolder(folder) ?? folder),
   );
   const [own, inner] = await Promise.all(common);
   return isSameFolder(own, inner);
@@ -94,12 +94,12 @@ export async function listInnerRepositories(root: string): Promise<string[]> {
  */
 const ignoreLinesFor = (path: string) => [
   `# A worktree of this repository: ${path}`,
-  `${ignoreRuleFor(path)}/`,
+  `${createIgnoreRule(path)}/`,
 ];
 
 /** Removes ignore rules for former worktrees if the project has files of its own in their folders now. */
 async function removeOutdatedIgnoreLines(root: string): Promise<void> {
-  const file = join(await commonGitFolderOf(gitFolderOf(root) ?? root), 'info/exclude');
+  const file = join(await resolveCommonGitFolder(findGitFolder(root) ?? root), 'info/exclude');
   const text = (await readFileIfPresent(file)) ?? '';
   let kept = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
@@ -133,7 +133,7 @@ export async function findInnerRepository(
   for (const path of [...unlistedGitlinks, ...untrackedRepositories]) {
     if (!(await isOwnWorktree(root, path))) return refusalOfInnerRepository(path);
     // Ignores a nested worktree, because its changes are committed on its own branch.
-    await excludeFromGit(root, ignoreLinesFor(path), run);
+    await addLocalIgnoreRules(root, ignoreLinesFor(path), run);
     const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
     if (unlistedGitlinks.includes(path)) await runGit(unstage, root, run);
   }

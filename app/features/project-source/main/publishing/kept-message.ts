@@ -1,4 +1,4 @@
-import { listWithGit, withoutSecrets } from '../../../../../base/node/git';
+import { listWithGit, commitWithoutNewEnvFiles } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitCommitOptions, GitCommitResult } from './commit';
 
@@ -32,7 +32,7 @@ export async function commitWithDraft(
   { stagedOnly = false, guest }: Pick<GitCommitOptions, 'stagedOnly' | 'guest'> = {},
 ): Promise<GitCommitResult> {
   // Files with secrets are left out before the draft, so that no model reads them.
-  return withoutSecrets(checkout, async () => {
+  return commitWithoutNewEnvFiles(checkout, async () => {
     const files = await listFiles(checkout, stagedOnly);
     // The key includes whether a collaborator commits, because he may not see all changes, nor read a message about
     // them.

@@ -1,8 +1,8 @@
 import { lstat, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
-  commonGitFolderOf,
-  gitFolderOf,
+  resolveCommonGitFolder,
+  findGitFolder,
   parseWorktrees,
   resolvedGitPath,
   runGit,
@@ -43,9 +43,9 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
 }
 
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
-  const gitFolder = gitFolderOf(checkout);
+  const gitFolder = findGitFolder(checkout);
   // Without a repository, this does nothing: the next git command reports the problem.
-  const common = gitFolder && (await realPathOf(await commonGitFolderOf(gitFolder)));
+  const common = gitFolder && (await realPathOf(await resolveCommonGitFolder(gitFolder)));
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }
 

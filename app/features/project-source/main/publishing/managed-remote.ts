@@ -1,10 +1,10 @@
 import { join } from 'node:path';
-import { forgeRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
+import { getVostrelGitRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
 import {
-  commonGitFolderOf,
+  resolveCommonGitFolder,
   findSettingValue,
   type GitSetting,
-  gitFolderOf,
+  findGitFolder,
   parseGitSettings,
   resolvedGitPath,
   returnOnGitError,
@@ -118,8 +118,8 @@ const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credent
  * user's own `git pull` would fail until the next backup.
  */
 export async function renewCredentialHelper(root: string, credentialHelper: string): Promise<void> {
-  const gitFolder = gitFolderOf(root);
-  const config = gitFolder && join(await commonGitFolderOf(gitFolder), 'config');
+  const gitFolder = findGitFolder(root);
+  const config = gitFolder && join(await resolveCommonGitFolder(gitFolder), 'config');
   const text = (config && (await readFileIfPresent(config))) || '';
   // Compares only the parts between quotation marks, because git changes the marks themselves when it writes the
   // setting.
@@ -180,7 +180,7 @@ export async function releaseManagedRemote(root: string, projectId: string): Pro
   const setting = (name: string) => findSettingValue(settings, name);
   const [remote, url] = [setting('vostrel.remote'), setting('vostrel.remoteurl')];
   // The folder may belong to another project by now.
-  const isOurs = `${setting('vostrel.repository')}.git` === forgeRepositoryPath(projectId);
+  const isOurs = `${setting('vostrel.repository')}.git` === getVostrelGitRepositoryPath(projectId);
   if (!isOurs || !remote || !url) return;
   const git = (...args: string[]) => runGit(args, root);
   const has = (section: string) => settings.some(({ key }) => key.startsWith(`${section}.`));

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { withoutSecrets } from '../../../../../base/node/git';
+import { commitWithoutNewEnvFiles } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
@@ -22,7 +22,7 @@ it('staged files with secrets are shown as changes until a commit has left them 
   ];
   const both = ['.env.test', 'page.html'];
   expect(await shown()).toEqual([both, both]);
-  await withoutSecrets(folder, () => git('commit', '-qm', 'Page'));
+  await commitWithoutNewEnvFiles(folder, () => git('commit', '-qm', 'Page'));
   expect(await git('status', '--short')).toBe('A  .env.test');
   expect(await shown()).toEqual([[], []]);
 

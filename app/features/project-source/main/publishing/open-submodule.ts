@@ -2,9 +2,9 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import {
-  commonGitFolderOf,
+  resolveCommonGitFolder,
   type GitRunOptions,
-  gitFolderOf,
+  findGitFolder,
   listWithGit,
   resolvedGitPath,
   splitAtNul,
@@ -18,7 +18,7 @@ import { listOpenVersions } from './commit-snapshot';
 const CHANGED_SUBMODULE = /^1 (..) S(.)(?:M.|.U) (?:\S+ ){5}(.+)$/s;
 
 const pathOfNote = (submodule: string): string =>
-  join(gitFolderOf(submodule) ?? join(submodule, '.git'), 'carried-files');
+  join(findGitFolder(submodule) ?? join(submodule, '.git'), 'carried-files');
 
 /**
  * Records which uncommitted changes were copied into a chat's submodule. They belong to the user, and the chat must not
@@ -28,9 +28,9 @@ export async function noteCarriedFiles(
   sourceSubmodule: string,
   copiedSubmodule: string,
 ): Promise<void> {
-  const gitFolder = gitFolderOf(sourceSubmodule) ?? sourceSubmodule;
+  const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
   // If the source is another chat's submodule, only the changes that are recorded there belong to the user.
-  if ((await commonGitFolderOf(gitFolder)) !== gitFolder) {
+  if ((await resolveCommonGitFolder(gitFolder)) !== gitFolder) {
     await copyFile(pathOfNote(sourceSubmodule), pathOfNote(copiedSubmodule)).catch(() => {});
     return;
   }

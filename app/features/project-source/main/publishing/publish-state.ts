@@ -11,7 +11,7 @@ import {
   isPrivateEnvFile,
   listNewEnvFiles,
   runGit,
-  topLevelOf,
+  getCheckoutRoot,
   updateOutdatedSubmodules,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
@@ -114,7 +114,7 @@ export async function readGitPublishState(
   const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
   const [secrets, others] = await Promise.all([
     isForCommit && state.changedFiles.some(mayBeSecret) ? listNewEnvFiles(checkout, run) : NOTHING,
-    listNeverCommitted(topLevelOf(checkout), output, run),
+    listNeverCommitted(getCheckoutRoot(checkout), output, run),
   ]);
   const leftOut = new Set([...secrets, ...others]);
   return leftOut.size > 0 ? runWithPauses(publishStateInPieces(output, leftOut), signal) : state;
@@ -132,6 +132,6 @@ export async function readStateForCommit(
   const state = await read();
   if (!state.hasUnstagedChanges) return state;
   // Ignores a failure, because the following commit reports the reason.
-  const hasMoved = await updateOutdatedSubmodules(topLevelOf(checkout), options).catch(() => false);
+  const hasMoved = await updateOutdatedSubmodules(getCheckoutRoot(checkout), options).catch(() => false);
   return hasMoved ? read() : state;
 }

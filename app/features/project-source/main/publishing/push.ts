@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
-  environmentForGitCommand,
+  getEnvironmentForGitCommand,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
@@ -213,7 +213,7 @@ async function pushOnlyThisBranch(
   { env, gitPath = resolvedGitPath }: GitPushOptions,
 ): Promise<NodeJS.ProcessEnv | undefined> {
   if (rule !== 'matching' && rule !== 'nothing') return env;
-  const signedIn = env ?? (await environmentForGitCommand(['push'], checkout, gitPath));
+  const signedIn = env ?? (await getEnvironmentForGitCommand(['push'], checkout, gitPath));
   return withGitSettings(signedIn, [{ key: 'push.default', value: 'simple' }]);
 }
 

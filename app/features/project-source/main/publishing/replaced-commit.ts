@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import {
   isChatWorktree,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   readCurrentBranch,
   runGit,
 } from '../../../../../base/node/git';
@@ -26,7 +26,7 @@ export async function findReplacedCommit(
   const ref = `refs/heads/${branch}`;
   if (
     !remoteCommit ||
-    (await isConfirmedByGit(runGit(['merge-base', '--is-ancestor', remoteCommit, ref], root)))
+    (await hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', remoteCommit, ref], root)))
   )
     return;
   const read = async (...args: string[]) => (await runGit(args, root)).split('\n').filter(Boolean);

@@ -2,12 +2,12 @@ import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import {
-  branchNameOf,
+  getBranchName,
   GitUnanswered,
   hasGitEntry,
   isChatWorktree,
   listWithGit,
-  projectOfWorktree,
+  getProjectFolderOfWorktree,
   returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';
@@ -31,7 +31,7 @@ async function describeNestedRepository(root: string): Promise<string> {
  */
 async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isChatWorktree(root)) return '';
-  const own = await runGit(['rev-parse', 'HEAD'], join(projectOfWorktree(root), path));
+  const own = await runGit(['rev-parse', 'HEAD'], join(getProjectFolderOfWorktree(root), path));
   const common = await runGit(['merge-base', commit, own], join(root, path));
   const list = ['log', '-z', '--format=%s', common, '--not', '--remotes'];
   const subjects = await listWithGit(list, join(root, path));
@@ -59,7 +59,7 @@ async function findWhatOthersLack(root: string): Promise<string> {
     );
     const missing = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
     if (!commit || !(await runGit(missing, folder).catch(returnOnGitError('')))) continue;
-    const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(branchNameOf, () => 'main');
+    const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(getBranchName, () => 'main');
     const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
     const own = await nameOwnCommits(root, path, commit).catch(returnOnGitError(''));
     notes.push(

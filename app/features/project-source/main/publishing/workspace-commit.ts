@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
-  correctCaseSetting,
+  correctIgnoreCaseSetting,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
@@ -11,7 +11,7 @@ import {
   returnOnGitError,
   runGit,
   updateOutdatedSubmodules,
-  withoutSecrets,
+  commitWithoutNewEnvFiles,
 } from '../../../../../base/node/git';
 import type { GitCommitOptions } from './commit';
 import { describeCommitRefusal } from './commit-refusal';
@@ -46,7 +46,7 @@ export class WorkspaceCommit {
   /** Creates the commit, and returns its ID. Returns null if there is nothing to commit. */
   async make(): Promise<string | null> {
     const { changedFiles: scope, stagedOnly, beforeCommit } = this.options;
-    await correctCaseSetting(this.checkout, this.options);
+    await correctIgnoreCaseSetting(this.checkout, this.options);
     const unstaged = stagedOnly ? await this.listUnstaged() : [];
     const committed = stagedOnly
       ? await this.commitStaged()
@@ -107,9 +107,9 @@ export class WorkspaceCommit {
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
-    // Lists the staged files again, because `withoutSecrets` has removed some.
+    // Lists the staged files again, because `commitWithoutNewEnvFiles` has removed some.
     const commit = async () => this.commitThese(await this.listStaged());
-    return withoutSecrets(this.checkout, commit, this.options);
+    return commitWithoutNewEnvFiles(this.checkout, commit, this.options);
   }
 
   private async commitThese(staged: string[]): Promise<string[] | null> {

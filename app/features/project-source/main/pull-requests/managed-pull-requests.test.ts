@@ -4,7 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import type { Fault } from '../../../../../local/cloud/faults';
 import {
   type HostedProject,
-  openHostedProject,
+  createHostedTestProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import {
   startTestService,
@@ -31,7 +31,7 @@ let count = 0;
 beforeAll(async () => {
   service = await startTestService();
   owner = await service.signIn('host');
-  project = await openHostedProject(owner, 'shop');
+  project = await createHostedTestProject(owner, 'shop');
   ({ git } = project);
   await manageCheckout(project);
   // Tests a default branch that isn't called main.

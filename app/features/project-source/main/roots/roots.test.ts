@@ -1,7 +1,7 @@
 import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { worktreeContainer } from '../../../../../base/node/git';
+import { getWorktreesFolder } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/patient-git-fixture';
 import { readProjectRoot } from '../files/trusted-project-root';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
@@ -117,7 +117,7 @@ describe('worktrees', () => {
       project,
     );
     await commitFile(project, 'a.txt', 'one');
-    const worktree = join(worktreeContainer(project), 'chat');
+    const worktree = join(getWorktreesFolder(project), 'chat');
     await runGit(['worktree', 'add', '-q', worktree], project);
     await runGit(['worktree', 'add', '-q', join(folder, 'of-others')], project);
     expect(await registry.rememberWorktrees(project)).toEqual([project, worktree]);

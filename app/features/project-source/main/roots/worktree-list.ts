@@ -2,13 +2,13 @@ import { readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isNotFoundError } from '../../../../../base/node/file-status';
 import {
-  commonGitFolderOf,
+  resolveCommonGitFolder,
   GitUnanswered,
   isChatWorktree,
   parseLinkedGitFolder,
-  projectOfWorktree,
+  getProjectFolderOfWorktree,
   runGitCommand,
-  worktreeContainer,
+  getWorktreesFolder,
 } from '../../../../../base/node/git';
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
@@ -63,7 +63,7 @@ async function commonGitFolder(checkout: string): Promise<string | null> {
       ? parseLinkedGitFolder(checkout, await readFile(entry, 'utf8'))
       : entry;
     if (!gitFolder) return null;
-    return await realpath(await commonGitFolderOf(gitFolder));
+    return await realpath(await resolveCommonGitFolder(gitFolder));
   } catch {
     return null;
   }
@@ -83,8 +83,8 @@ export async function worktreesOfRepository(
   const found = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
   const paths = found.filter((path) => path !== null);
   if (!project || !common) return [];
-  const primary = isChatWorktree(project) ? projectOfWorktree(project) : project;
-  const isBeside = (path: string) => dirname(path) === worktreeContainer(primary);
+  const primary = isChatWorktree(project) ? getProjectFolderOfWorktree(project) : project;
+  const isBeside = (path: string) => dirname(path) === getWorktreesFolder(primary);
   // If the git folder is outside the project, git lists the git folder instead of the project folder.
   const hasSeparateGitFolder = paths[0] === common && !paths.includes(primary);
   const own = hasSeparateGitFolder ? [primary, ...paths.filter(isBeside)] : paths;

@@ -1,4 +1,4 @@
-import { branchNameOf, readCurrentBranch } from '../../../../../base/node/git';
+import { getBranchName, readCurrentBranch } from '../../../../../base/node/git';
 import { run, textOrNull } from './run';
 
 /** Returns whether the name is valid for certain, so that git needn't be asked. */
@@ -25,5 +25,5 @@ export async function checkedOutBranch(folder: string): Promise<string | null> {
   const ref =
     (await readCurrentBranch(folder))?.ref ??
     (await textOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder)));
-  return ref && branchNameOf(ref);
+  return ref && getBranchName(ref);
 }

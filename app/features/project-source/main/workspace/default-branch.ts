@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { branchNameOf, isChatWorktree } from '../../../../../base/node/git';
+import { getBranchName, isChatWorktree } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { GitRunner } from '../publishing/legacy-hooks';
@@ -49,7 +49,7 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   // In a worktree of a bare repository, the default branch is the one that the bare repository's HEAD names.
   if (isBare === 'true') {
     const ofRepository = await git('symbolic-ref', '--quiet', 'main-worktree/HEAD');
-    if (ofRepository) return branchNameOf(ofRepository);
+    if (ofRepository) return getBranchName(ofRepository);
   }
 
   const isOnGitHub = remotes

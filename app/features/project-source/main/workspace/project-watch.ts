@@ -1,7 +1,7 @@
 import { join, sep } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
-import { commonGitFolderOf, gitFolderOf, resolvedGitPath } from '../../../../../base/node/git';
+import { resolveCommonGitFolder, findGitFolder, resolvedGitPath } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
@@ -72,7 +72,7 @@ export async function watchProject(
 
   // The git folder of a linked worktree is outside the worktree, so it is watched separately. The same applies to the
   // refs that all worktrees share.
-  const gitFolder = gitFolderOf(rootPath);
+  const gitFolder = findGitFolder(rootPath);
   if (gitFolder && gitFolder !== join(rootPath, '.git') && isFolder(gitFolder)) {
     const watchGit = async (folder: string, name: string, isLeftOut: LeftOut) => {
       const tree = await watchFolderTree(folder, {
@@ -84,7 +84,7 @@ export async function watchProject(
     };
     await watchGit(gitFolder, '.git', isLeftOutOfGitFolder);
     // Watches the parent folder, because `refs/remotes` may not exist before the first fetch or push.
-    const refs = join(await commonGitFolderOf(gitFolder), 'refs');
+    const refs = join(await resolveCommonGitFolder(gitFolder), 'refs');
     await watchGit(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
   }
   return cleanUps.run;

@@ -1,7 +1,7 @@
 import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { ignoreRuleFor, splitAtNul } from '../../../../../base/node/git';
+import { createIgnoreRule, splitAtNul } from '../../../../../base/node/git';
 import { refuse } from '../source/handoff-error';
 import { commonGitFolder, type HandoffWorkspace } from '../source/workspace';
 import { readOwnedFile } from './owned-file';
@@ -14,7 +14,7 @@ async function addRules(folder: string, paths: readonly string[]): Promise<void>
   const before = await readOwnedFile(file);
   const text = before?.bytes.toString() ?? '';
   const present = new Set(text.split('\n'));
-  const rules = [...new Set(paths.map(ignoreRuleFor))].filter((rule) => !present.has(rule));
+  const rules = [...new Set(paths.map(createIgnoreRule))].filter((rule) => !present.has(rule));
   if (rules.length === 0) return;
   const start = text === '' || text.endsWith('\n') ? text : `${text}\n`;
   const mayReplace = async () => {

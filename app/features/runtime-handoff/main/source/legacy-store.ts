@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isCommitId } from '../../../../../base/common/commit-id';
-import { branchNameOf, returnOnGitError, runGit } from '../../../../../base/node/git';
+import { getBranchName, returnOnGitError, runGit } from '../../../../../base/node/git';
 import { pathExists } from '../../../../../base/node/path-exists';
 import { isHandoffBranch } from './revision';
 import { environmentWithoutGit, type HandoffWorkspace } from './workspace';
@@ -45,7 +45,7 @@ export async function importLegacyStore(
     }).catch(returnOnGitError(''));
   const head = await stored('rev-parse', '--verify', 'HEAD');
   if (!isCommitId(head)) return;
-  const current = branchNameOf(await stored('symbolic-ref', '--quiet', 'HEAD'));
+  const current = getBranchName(await stored('symbolic-ref', '--quiet', 'HEAD'));
   const branch = isHandoffBranch(current) ? current : 'main';
   if (await maySetBranch(workspace, branch, head)) {
     await git(['update-ref', `refs/heads/${branch}`, head]);

@@ -1,5 +1,5 @@
 import { isCommitId } from '../../../../../base/common/commit-id';
-import { branchNameOf } from '../../../../../base/node/git';
+import { getBranchName } from '../../../../../base/node/git';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import { leaveOutSensitivePaths, untrackSensitivePaths } from '../private-files/sensitive-paths';
 import { assertNoPendingOperation, clearIndexVisibilityFlags } from './checkout-checks';
@@ -83,7 +83,7 @@ async function commitAndPush(
 ): Promise<HandoffRevision> {
   const { git, read, host } = workspace;
   const rules = rulesOf(workspace);
-  const branch = branchNameOf(await read('symbolic-ref', '--quiet', 'HEAD'));
+  const branch = getBranchName(await read('symbolic-ref', '--quiet', 'HEAD'));
   const base = wanted || (await readBase(workspace, branch));
   if (!validHandoffBranch(branch) || !validHandoffBranch(base)) {
     refuse('Select a valid source branch and PR base before moving this chat.');

@@ -1,7 +1,7 @@
 import { devNull } from 'node:os';
 import {
   forgeRemoteUrl,
-  forgeRepositoryPath,
+  getVostrelGitRepositoryPath,
   isProjectId,
 } from '../../../../../base/common/forge-remote';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
@@ -95,7 +95,7 @@ function isPlainAddress(address: string): boolean {
 
 export function vostrelGitHost(credential: ForgeCredential): SourceHost {
   const { projectId, token, baseUrl, certificate } = credential;
-  const repository = forgeRepositoryPath(projectId).replace(/\.git$/, '');
+  const repository = getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');
   assertCredential({ repository, token });
   if (!isPlainAddress(baseUrl) || !isProjectId(projectId)) {
     refuse('Invalid managed source configuration.');

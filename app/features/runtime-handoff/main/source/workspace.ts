@@ -1,9 +1,9 @@
 import { devNull } from 'node:os';
 import { isAbsolute } from 'node:path';
 import {
-  branchNameOf,
+  getBranchName,
   type GitSetting,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   resolvedGitPath,
   returnOnGitError,
   runGit,
@@ -97,7 +97,7 @@ export function openWorkspace(
     read,
     ask: async (...args) => (await run(args).catch(returnOnGitError('')).catch(explain)).trim(),
     list: async (...args) => splitAtNul(await git(args)),
-    succeeds: (...args) => isConfirmedByGit(run(args)).catch(explain),
+    succeeds: (...args) => hasGitCommandSucceeded(run(args)).catch(explain),
   };
 }
 
@@ -121,4 +121,4 @@ export const headOf = ({ ask }: HandoffWorkspace): Promise<string> =>
 
 /** Returns the branch that is checked out, or an empty string if HEAD is detached. */
 export const branchOf = async ({ ask }: HandoffWorkspace): Promise<string> =>
-  branchNameOf(await ask('symbolic-ref', '--quiet', 'HEAD'));
+  getBranchName(await ask('symbolic-ref', '--quiet', 'HEAD'));

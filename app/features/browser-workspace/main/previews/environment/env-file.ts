@@ -9,10 +9,10 @@ import {
 } from '../../../../../../base/node/file-identity';
 import { readFileStatus } from '../../../../../../base/node/file-status';
 import {
-  excludeFromGit,
+  addLocalIgnoreRules,
   hasGitEntry,
   runGitCommand,
-  topLevelOf,
+  getCheckoutRoot,
 } from '../../../../../../base/node/git';
 import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
 
@@ -176,7 +176,7 @@ export async function writeEnvFileSecure(
   const folder = dirname(target);
   // The values are first written to a temporary file, which stays behind if this process is killed. Git must ignore
   // that file too.
-  if (hasGitEntry(topLevelOf(folder))) await excludeFromGit(folder, [TEMPORARY_FILE_PATTERN]);
+  if (hasGitEntry(getCheckoutRoot(folder))) await addLocalIgnoreRules(folder, [TEMPORARY_FILE_PATTERN]);
   const mayReplace = async () => {
     if ((await resolveSecureEnvPath(projectRoot, target)) !== target) throw changed('changed');
     const status = await readFileStatus(target);

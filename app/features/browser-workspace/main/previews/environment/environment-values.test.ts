@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { isGuestWorktree, markGuestWorktree } from '../../../../../../base/node/git';
+import { isCollaboratorWorktree, markCollaboratorWorktree } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { setVisitorGuardScript } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
@@ -150,10 +150,10 @@ describe('environment values that an agent has requested', () => {
   });
 
   it('keep collaborators from seeing all files of the worktree from then on', async () => {
-    await markGuestWorktree(worktree);
+    await markCollaboratorWorktree(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });
-    expect(await isGuestWorktree(worktree)).toBe(false);
+    expect(await isCollaboratorWorktree(worktree)).toBe(false);
   });
 
   it('leave the environment file unchanged if they are invalid', async () => {
@@ -317,7 +317,7 @@ describe('a preview with environment values', () => {
     const next = join(folder, 'shop-worktrees', 'two');
     await runGit(['worktree', 'remove', '--force', worktree], project);
     await runGit(['worktree', 'add', '-q', next, '-b', 'two'], project);
-    if (forGuest) await markGuestWorktree(next);
+    if (forGuest) await markCollaboratorWorktree(next);
     await service.conversations.bindConversationProjectPath('chat', next);
     worktree = next;
     const { previewRuntime } = await service.previews.runPreview(await workspaceId());

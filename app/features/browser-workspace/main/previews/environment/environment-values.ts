@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
-import { isGuestWorktree, topLevelOf, unmarkGuestWorktree } from '../../../../../../base/node/git';
+import { isCollaboratorWorktree, getCheckoutRoot, unmarkCollaboratorWorktree } from '../../../../../../base/node/git';
 import { BROWSER_WORKSPACE_IPC } from '../../../contract/browser-workspace';
 import type {
   AskedEnvRequest,
@@ -61,7 +61,7 @@ export class EnvironmentValues {
           previews.registerSensitiveValues(workspaceId, secrets);
         }
       },
-      onBeforeWrite: (path) => unmarkGuestWorktree(topLevelOf(dirname(path))),
+      onBeforeWrite: (path) => unmarkCollaboratorWorktree(getCheckoutRoot(dirname(path))),
     });
   }
 
@@ -128,7 +128,7 @@ export class EnvironmentValues {
    * Worktrees that were created for collaborators don't get any values.
    */
   async fillIn({ canonicalProjectPath: root }: BrowserWorkspaceRecord): Promise<void> {
-    if (!root || (await isGuestWorktree(root))) return;
+    if (!root || (await isCollaboratorWorktree(root))) return;
     await this.requests.fillIn(root).catch((error) => {
       console.warn('[browser-workspace] Values did not come along:', messageOf(error));
     });

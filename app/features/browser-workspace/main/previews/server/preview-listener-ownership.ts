@@ -1,6 +1,6 @@
 import { lookup } from 'node:dns/promises';
 import { isIP, isIPv6, type LookupFunction } from 'node:net';
-import { withoutBrackets } from '../../../../../../base/common/without-brackets';
+import { removeIpv6Brackets } from '../../../../../../base/common/without-brackets';
 import type {
   OperatingSystem,
   PreviewListener,
@@ -9,9 +9,9 @@ import { portOf } from '../../../../../shared/loopback-url';
 
 /** Returns an IP address in its normal form. An IPv4 address in IPv6 notation becomes a plain IPv4 address. */
 export function normalAddress(ipAddress: string): string {
-  const address = withoutBrackets(ipAddress).replace(/%.*$/, '');
+  const address = removeIpv6Brackets(ipAddress).replace(/%.*$/, '');
   if (!isIPv6(address)) return address;
-  const normal = withoutBrackets(new URL(`http://[${address}]`).hostname);
+  const normal = removeIpv6Brackets(new URL(`http://[${address}]`).hostname);
   const [, high, low] = /^::ffff:([\da-f]+):([\da-f]+)$/.exec(normal) ?? [];
   if (!high || !low) return normal;
   const bytes = [high, low].flatMap((group) => {
@@ -26,7 +26,7 @@ export function normalAddress(ipAddress: string): string {
  * the system's settings.
  */
 export async function previewAddresses(host: string): Promise<string[]> {
-  const name = withoutBrackets(host);
+  const name = removeIpv6Brackets(host);
   if (isIP(name)) return [normalAddress(name)];
   if (name === 'localhost' || name.endsWith('.localhost')) return ['127.0.0.1', '::1'];
   const found = await lookup(name, { all: true });

@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util';
-import { withoutBrackets } from '../../../../../../base/common/without-brackets';
+import { removeIpv6Brackets } from '../../../../../../base/common/without-brackets';
 import { portOf, replaceOrigin } from '../../../../../shared/loopback-url';
 import { normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig } from '../../../contract/previews';
@@ -11,7 +11,7 @@ const isLoopbackName = (host: string) => host === 'localhost' || host.endsWith('
  * address of this computer.
  */
 export function sameHost(one: string, other: string): boolean {
-  const [a, b] = [withoutBrackets(one.toLowerCase()), withoutBrackets(other.toLowerCase())];
+  const [a, b] = [removeIpv6Brackets(one.toLowerCase()), removeIpv6Brackets(other.toLowerCase())];
   const isNamed = (host: string) => isLoopbackName(host) || host === '127.0.0.1' || host === '::1';
   return a === b || (isLoopbackName(a) && isNamed(b)) || (isLoopbackName(b) && isNamed(a));
 }
@@ -38,7 +38,7 @@ export function withPreviewUrl(config: PreviewConfig, actual?: string | null): P
     expectedUrl: replaceHostAndPort(expectedUrl),
     readinessCheck:
       readinessCheck.type === 'port'
-        ? { ...readinessCheck, port: portOf(actualUrl), host: withoutBrackets(actualUrl.hostname) }
+        ? { ...readinessCheck, port: portOf(actualUrl), host: removeIpv6Brackets(actualUrl.hostname) }
         : { ...readinessCheck, url: replaceHostAndPort(readinessCheck.url ?? expectedUrl) },
   };
 }

@@ -1,5 +1,5 @@
 import { CommandGuard } from '../../../../../../base/node/command-guard';
-import { createOperatingSystem } from '../../../../../../base/node/system/create-operating-system';
+import { createProcessFunctions } from '../../../../../../base/node/system/create-operating-system';
 import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
 import { AttachedPreviews } from './preview-attached-session';
@@ -25,7 +25,7 @@ export class PreviewRuntimeManager {
   private readonly tools: PreviewServerTools;
 
   constructor(options: PreviewRuntimeManagerOptions) {
-    const system = options.system ?? createOperatingSystem();
+    const system = options.system ?? createProcessFunctions();
     const env = previewEnvironment(options.env ?? process.env);
     this.tools = {
       system,

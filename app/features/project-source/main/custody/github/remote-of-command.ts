@@ -1,4 +1,4 @@
-import { branchNameOf, returnOnGitError, runGit } from '../../../../../../base/node/git';
+import { getBranchName, returnOnGitError, runGit } from '../../../../../../base/node/git';
 
 const OPTIONS_WITH_VALUE = [
   '--depth',
@@ -45,7 +45,7 @@ export async function addressesOfCommand(
 
   const setting = (name: string) => ask('config', '--get', name);
   const findRemote = async () => {
-    const branch = branchNameOf(await ask('symbolic-ref', '--quiet', 'HEAD'));
+    const branch = getBranchName(await ask('symbolic-ref', '--quiet', 'HEAD'));
     return (
       (isPush && (await setting(`branch.${branch}.pushRemote`))) ||
       (isPush && (await setting('remote.pushDefault'))) ||

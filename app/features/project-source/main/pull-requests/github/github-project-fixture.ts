@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { installNetworkEnvironment } from '../../../../../../base/node/git';
+import { setNetworkEnvironmentProvider } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { GitHub } from '../../../../../../tests/github/github';
 import { createGitHubCommands } from '../../custody/github/github-commands';
@@ -35,7 +35,7 @@ export async function openGitHubProject(
   await git('remote', 'add', 'origin', 'https://github.com/ada/shop.git');
   await git('push', '-q', 'origin', 'main');
   const commands = createGitHubCommands({ commandCredential });
-  const uninstall = installNetworkEnvironment(commands.githubGitCommandEnvironment);
+  const uninstall = setNetworkEnvironmentProvider(commands.githubGitCommandEnvironment);
   onEnd(async () => uninstall());
   const trusted = [folder];
   const pullRequests = createGitHubPullRequests({

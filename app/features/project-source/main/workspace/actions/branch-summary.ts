@@ -1,4 +1,4 @@
-import { isConfirmedByGit } from '../../../../../../base/node/git';
+import { hasGitCommandSucceeded } from '../../../../../../base/node/git';
 import type { AllowedRoot } from '../../files/allowed-roots';
 import {
   type PublicationBranchChanges,
@@ -21,7 +21,7 @@ async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<s
     `refs/heads/${base}`,
   ].filter(Boolean);
   for (const candidate of new Set(candidates)) {
-    const exists = await isConfirmedByGit(git('rev-parse', '--verify', '--quiet', candidate));
+    const exists = await hasGitCommandSucceeded(git('rev-parse', '--verify', '--quiet', candidate));
     if (exists) return candidate;
   }
   return base;

@@ -1,8 +1,8 @@
 import { join, resolve } from 'node:path';
 import {
   type CommandResult,
-  commonGitFolderOf,
-  gitFolderOf,
+  resolveCommonGitFolder,
+  findGitFolder,
   hasGitEntry,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
@@ -44,9 +44,9 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
 export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
   // If the project is a folder in a larger repository, ignores that repository's rules, because they are relative to
   // its top-level folder.
-  const gitFolder = hasGitEntry(project) && gitFolderOf(project);
+  const gitFolder = hasGitEntry(project) && findGitFolder(project);
   if (!gitFolder) return '';
-  const common = await commonGitFolderOf(gitFolder);
+  const common = await resolveCommonGitFolder(gitFolder);
   const [rules = '', ...settings] = await Promise.all([
     readRules(join(common, 'info/exclude'), 'local exclude rules'),
     readRules(join(common, 'config'), 'settings'),

@@ -4,7 +4,7 @@ import {
   GitUnanswered,
   getMissingFsyncSettings,
   resolvedGitPath,
-  topLevelOf,
+  getCheckoutRoot,
   withGitSettings,
 } from '../../../../../../base/node/git';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
@@ -40,7 +40,7 @@ export const withAllowedProject = <Result>(
     directory,
     trustedRoots,
     ({ path, stat, matchingRoots }) => {
-      const topLevel = topLevelOf(path);
+      const topLevel = getCheckoutRoot(path);
       const inTopLevel = topLevel === path ? [] : ['-C', topLevel];
       return read({
         root: path,

@@ -1,4 +1,4 @@
-import { branchNameOf, returnOnGitError, splitAtNul } from '../../../../../../base/node/git';
+import { getBranchName, returnOnGitError, splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffText } from '../../../contract/diffs';
 import { BASE_SETTINGS, readBranchBases } from '../branch-base';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
@@ -42,7 +42,7 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
 
   const bases = readBranchBases(settings);
   const repositoryBase = bases.ofRepository;
-  const branchBase = bases.hasNotes && bases.of(branchNameOf(await textOf('symbolic-ref', 'HEAD')));
+  const branchBase = bases.hasNotes && bases.of(getBranchName(await textOf('symbolic-ref', 'HEAD')));
   const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
   const refs = repositoryBase
     ? refsOf(repositoryBase)

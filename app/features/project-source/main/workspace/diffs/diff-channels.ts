@@ -1,6 +1,6 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { explainGitError, hasGitEntry, topLevelOf } from '../../../../../../base/node/git';
+import { explainGitError, hasGitEntry, getCheckoutRoot } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -13,7 +13,7 @@ type IsRegistered = (path: string) => boolean;
 
 function validateProjectPath(projectPath: unknown, isRegistered: IsRegistered): ProjectAdmission {
   const project = validateRegisteredProject(projectPath, isRegistered, true);
-  if (!project.success || hasGitEntry(topLevelOf(project.resolved))) return project;
+  if (!project.success || hasGitEntry(getCheckoutRoot(project.resolved))) return project;
   return { success: false, code: 'NOT_A_REPO', error: 'Not a git repository.' };
 }
 

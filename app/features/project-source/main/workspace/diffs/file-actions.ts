@@ -5,7 +5,7 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   removeStaleLocks,
   runGitCommand,
-  topLevelOf,
+  getCheckoutRoot,
 } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs';
@@ -26,7 +26,7 @@ async function runOnFile(
   await removeStaleLocks(root);
   const result = await runGitCommand(
     ['--literal-pathspecs', ...command, '--', path],
-    topLevelOf(root),
+    getCheckoutRoot(root),
     {
       maxBuffer: GIT_LIST_MAX_OUTPUT_BYTES,
       // Allows more time, because the file may have several gigabytes.
@@ -41,7 +41,7 @@ async function runOnFile(
 
 /** Returns whether the path is a repository of its own, such as a submodule. Git silently ignores the files in it. */
 const isRepository = (root: string, path: string) =>
-  existsSync(join(topLevelOf(root), path, '.git'));
+  existsSync(join(getCheckoutRoot(root), path, '.git'));
 
 /**
  * Returns whether a file still contains the markers of a merge conflict. If it were staged, git would treat the
@@ -49,7 +49,7 @@ const isRepository = (root: string, path: string) =>
  */
 async function hasConflictMarks(root: string, path: string): Promise<boolean> {
   const ask = (...args: string[]) =>
-    runGitCommand(['--literal-pathspecs', ...args, '--', path], topLevelOf(root));
+    runGitCommand(['--literal-pathspecs', ...args, '--', path], getCheckoutRoot(root));
   if (!(await ask('ls-files', '--unmerged')).stdout) return false;
   return (await ask('diff', '--check')).stdout.includes('leftover conflict marker');
 }
@@ -75,7 +75,7 @@ async function hasStagedContent(root: string, path: string): Promise<boolean> {
   const staged = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=AMT'];
   const result = await runGitCommand(
     ['--literal-pathspecs', ...staged, '--', path],
-    topLevelOf(root),
+    getCheckoutRoot(root),
   );
   return result.code !== 0 || result.stdout !== '';
 }
@@ -85,7 +85,7 @@ async function isIntentToAdd(root: string, path: string): Promise<boolean> {
   const added = ['diff', '--name-only', '--no-renames', '--diff-filter=A'];
   const result = await runGitCommand(
     ['--literal-pathspecs', ...added, '--', path],
-    topLevelOf(root),
+    getCheckoutRoot(root),
   );
   return result.stdout !== '';
 }

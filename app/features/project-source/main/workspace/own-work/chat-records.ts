@@ -3,10 +3,10 @@ import { basename, dirname, join } from 'node:path';
 import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
-  gitFolderOf,
+  findGitFolder,
   hasGitEntry,
   isChatWorktree,
-  projectOfWorktree,
+  getProjectFolderOfWorktree,
 } from '../../../../../../base/node/git';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 
@@ -29,8 +29,8 @@ const USED_FILE = /^(?:carried-changes|carried-lines|agreed-changes|first-commit
 
 /** Returns the git folder that all worktrees of the repository share, even if this worktree is lost. */
 function getCommonGitFolder(worktree: string): string {
-  const checkout = [worktree, projectOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
-  const gitFolder = gitFolderOf(checkout) ?? join(worktree, '.git');
+  const checkout = [worktree, getProjectFolderOfWorktree(worktree)].find(hasGitEntry) ?? worktree;
+  const gitFolder = findGitFolder(checkout) ?? join(worktree, '.git');
   const parent = dirname(gitFolder);
   return basename(parent) === 'worktrees' ? dirname(parent) : gitFolder;
 }
@@ -77,7 +77,7 @@ async function getRecordFolder(worktree: string): Promise<string> {
 /** Returns the path of a record. Earlier versions of Vostrel stored it in the worktree's own git folder. */
 async function findRecord(worktree: string, name: RecordName): Promise<string> {
   const path = join(await getRecordFolder(worktree), name);
-  const formerPath = join(gitFolderOf(worktree) ?? '', name);
+  const formerPath = join(findGitFolder(worktree) ?? '', name);
   return !readFileStatusSync(path) && readFileStatusSync(formerPath) ? formerPath : path;
 }
 
@@ -119,7 +119,7 @@ export async function readChatStartCommit(worktree: string): Promise<string> {
   const read = (file: string) => readFile(file, 'utf8').catch(() => '');
   const recorded = await read(await findRecord(worktree, 'first-commit'));
   if (recorded) return recorded;
-  const reflog = await read(join(gitFolderOf(worktree) ?? '', 'logs/HEAD'));
+  const reflog = await read(join(findGitFolder(worktree) ?? '', 'logs/HEAD'));
   return /^0+ (\w+)/.exec(reflog)?.[1] ?? '';
 }
 

@@ -1,7 +1,7 @@
 import {
   getMergeRepository,
   isChatWorktree,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   mergeTrees,
   runGit,
 } from '../../../../../../base/node/git';
@@ -16,7 +16,7 @@ export async function findMergedChatStart(
 ): Promise<KnownWork | null> {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const git = (...args: string[]) => runGit(args, checkout);
-  if (!first || (await isConfirmedByGit(git('merge-base', '--is-ancestor', first, base))))
+  if (!first || (await hasGitCommandSucceeded(git('merge-base', '--is-ancestor', first, base))))
     return null;
   if (!(await hasHadWorkOf(checkout, { base, head: first }))) return null;
   const commits = { base, head: await git('rev-parse', 'HEAD'), known: first };

@@ -2,8 +2,8 @@ import { basename, join } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   isChatWorktree,
-  isConfirmedByGit,
-  projectOfWorktree,
+  hasGitCommandSucceeded,
+  getProjectFolderOfWorktree,
   runGit,
 } from '../../../../../../base/node/git';
 import { HAS_MADE } from '../../publishing/replaced-commit';
@@ -206,10 +206,10 @@ async function findRemoved(
   const isOnUserBranch =
     userBranch !== '' &&
     removed.length === missing.length &&
-    (missing.length === 0 || (await isConfirmedByGit(runGit(verify, checkout))));
+    (missing.length === 0 || (await hasGitCommandSucceeded(runGit(verify, checkout))));
   const branch = isOnUserBranch
     ? userBranch
-    : ((await checkedOutBranch(projectOfWorktree(checkout))) ?? '');
+    : ((await checkedOutBranch(getProjectFolderOfWorktree(checkout))) ?? '');
   const found = { branch, removed: new Set(removed) };
   const [last] = removed;
   if (!branch || !last || !getHistory([last.id], commits).every(isOwn)) return found;

@@ -1,4 +1,4 @@
-import { commandLine } from '../../../../../../base/common/quote-for-shell';
+import { formatCommandLine } from '../../../../../../base/common/quote-for-shell';
 import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
@@ -85,7 +85,7 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
     const [first = ''] = names.map(readablePath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have the same ${formatNames(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${commandLine(['git', ...command])}`;
+    return `Your project folder doesn't have the same ${formatNames(names)}. What was ${isStaged ? 'staged' : 'left out'} is kept: ${formatCommandLine(['git', ...command])}`;
   });
   const alwaysLeftOut = `Left out, as you have said before: ${formatNames([...always.keys()])}.`;
   return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { excludeFromGit } from '../../../../../../base/node/git';
+import { addLocalIgnoreRules } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { takeOverState } from '../worktrees/take-over-state';
@@ -35,7 +35,7 @@ beforeEach(async () => {
   chat = join(`${project}-vostrel-worktrees`, 'chat');
   await runGit(['worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat], project);
   await takeOverState(project, chat);
-  await excludeFromGit(project, ['.env']);
+  await addLocalIgnoreRules(project, ['.env']);
 });
 
 it('the user’s uncommitted files in a chat count as their own until the chat changes or commits them', async () => {

@@ -3,20 +3,20 @@ import { containsMatch, createSearchPattern } from '../../../../../../base/commo
 import { canonicalPathKey, isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
   assertNoGitOperationInProgress,
-  assertNoUncommittedWorkLost,
-  branchNameOf,
-  describeLockHolder,
-  gitFolderOf,
+  assertNoUncommittedWorkWouldBeLost,
+  getBranchName,
+  describeGitLockHolder,
+  findGitFolder,
   hasGitEntry,
-  indexLockOf,
+  getIndexLockPath,
   isChatWorktree,
-  isConfirmedByGit,
+  hasGitCommandSucceeded,
   type ListedWorktree,
   parseWorktrees,
-  projectOfWorktree,
+  getProjectFolderOfWorktree,
   removeStaleLock,
   returnOnGitError,
-  topLevelOf,
+  getCheckoutRoot,
 } from '../../../../../../base/node/git';
 import type {
   GitBranchListing,
@@ -48,7 +48,7 @@ const linesOf = (output: string): string[] =>
 
 /** Returns the name of the checked-out branch, or “HEAD” if there is none. Throws if the repository has no commit. */
 const currentBranchOf = async (folder: string): Promise<string> =>
-  branchNameOf(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
+  getBranchName(await run('git', ['rev-parse', '--symbolic-full-name', 'HEAD'], folder));
 
 /**
  * Finds the folder with the files if a repository's git folder is stored elsewhere. For such a repository, `git
@@ -62,9 +62,9 @@ async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<
     listed.path,
   ).catch(returnOnGitError(''));
   if (!named) return listed;
-  const requested = topLevelOf(folder);
-  const path = [named, requested, isChatWorktree(requested) && projectOfWorktree(requested)].find(
-    (files) => files && isSameFolder(gitFolderOf(files), listed.path),
+  const requested = getCheckoutRoot(folder);
+  const path = [named, requested, isChatWorktree(requested) && getProjectFolderOfWorktree(requested)].find(
+    (files) => files && isSameFolder(findGitFolder(files), listed.path),
   );
   return path ? { ...listed, path } : { ...listed, isBare: true };
 }
@@ -108,7 +108,7 @@ export async function listGitBranchesForProject(
   ]);
   const wanted = createSearchPattern(query);
   const branches = linesOf(names)
-    .map(branchNameOf)
+    .map(getBranchName)
     .filter((name) => !held.has(name) && containsMatch(name, wanted))
     .map((name) => ({ name, current: name === currentBranch }));
   return { branches, currentBranch };
@@ -117,7 +117,7 @@ export async function listGitBranchesForProject(
 /** Returns the ref from which a new branch starts: the local base branch, or the one on a remote. */
 export async function resolveBranchStartPoint(folder: string, branch: string): Promise<string> {
   const exists = (ref: string) =>
-    isConfirmedByGit(run('git', ['show-ref', '--verify', ref], folder));
+    hasGitCommandSucceeded(run('git', ['show-ref', '--verify', ref], folder));
   const refs = [LOCAL + branch, `refs/remotes/origin/${branch}`];
   for (const ref of refs) if (await exists(ref)) return ref;
   return branch;
@@ -132,10 +132,10 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
     folder,
     'A merge, rebase, cherry-pick, or revert is in progress. Finish it before switching branches.',
   );
-  const lock = indexLockOf(folder);
+  const lock = getIndexLockPath(folder);
   if (!(await removeStaleLock(lock))) {
     throw new WorktreeHandoffBlockedError(
-      `${await describeLockHolder(lock, folder)} is actively writing this worktree. Wait for it to stop, then retry.`,
+      `${await describeGitLockHolder(lock, folder)} is actively writing this worktree. Wait for it to stop, then retry.`,
     );
   }
   if (await hasConflicts(folder)) {
@@ -144,7 +144,7 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
 }
 
 async function switchTo(folder: string, start: string, ...flags: string[]): Promise<void> {
-  await assertNoUncommittedWorkLost(folder, start, { isSwitch: true });
+  await assertNoUncommittedWorkWouldBeLost(folder, start, { isSwitch: true });
   // Without this option, git would overwrite an ignored file, such as one with keys, if the other branch tracks it.
   await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { devNull } from 'node:os';
 import { isAbsolute, join, normalize } from 'node:path';
-import { commonGitFolderOf, gitFolderOf, parseGitSettings } from '../../../../../../base/node/git';
+import { resolveCommonGitFolder, findGitFolder, parseGitSettings } from '../../../../../../base/node/git';
 import { run } from '../run';
 import { copyOpenFiles, listOf } from './carry-changes';
 
@@ -24,7 +24,7 @@ export async function findHooks(project: string): Promise<ProjectHooks> {
   const folder = normalize(named?.value || '.');
   // Worktrees also use hooks in a folder with an absolute path, so those needn't be copied.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
-  const common = await commonGitFolderOf(gitFolderOf(project) ?? project);
+  const common = await resolveCommonGitFolder(findGitFolder(project) ?? project);
   return {
     folder: isInside ? folder : null,
     mayFollowCheckout:

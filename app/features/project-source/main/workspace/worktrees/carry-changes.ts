@@ -11,7 +11,7 @@ import {
   ensureSubmoduleCommit,
   findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
-  gitFolderOf,
+  findGitFolder,
   hasEverUsedSubmoduleCommit,
   hasGitEntry,
   runGitCommand,
@@ -230,7 +230,7 @@ export interface OpenFiles {
  * worktree, because it would get an incomplete part of other people's changes.
  */
 async function listUnfinished(source: string): Promise<Set<string>> {
-  const gitFolder = gitFolderOf(source) ?? '';
+  const gitFolder = findGitFolder(source) ?? '';
   const read = async (name: string) =>
     ((await readFileIfPresent(join(gitFolder, name))) ?? '').split('\n').filter(Boolean);
   const merged = await read('MERGE_HEAD');

@@ -1,4 +1,4 @@
-import { areHooksOff, GIT_HOOK_TIMEOUT_MS, runGitCommand } from '../../../../../../base/node/git';
+import { areGitHooksDisabled, GIT_HOOK_TIMEOUT_MS, runGitCommand } from '../../../../../../base/node/git';
 
 /** The commit ID that git passes to the hook if a worktree had no commit before. */
 const NO_COMMIT = '0'.repeat(40);
@@ -8,7 +8,7 @@ const NO_COMMIT = '0'.repeat(40);
  * anyway.
  */
 export async function runCheckoutHook(worktree: string, commit: string | null): Promise<void> {
-  if (!commit || areHooksOff()) return;
+  if (!commit || areGitHooksDisabled()) return;
   const git = (...args: string[]) =>
     runGitCommand(args, worktree, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
   const hook = ['hook', 'run', '--ignore-missing', 'post-checkout', '--', NO_COMMIT, commit, '1'];

@@ -8,7 +8,7 @@ import {
   type ListedWorktree,
   readCheckoutFolders,
   returnOnGitError,
-  worktreeContainer,
+  getWorktreesFolder,
 } from '../../../../../../base/node/git';
 import { HostOperationError } from '../../host-actions/host-operation';
 import { run } from '../run';
@@ -46,7 +46,7 @@ export const readFolders = (folder: string) =>
  * fail there.
  */
 function findOwnerCheckout(path: string, checkouts: readonly ListedWorktree[]): string {
-  const beside = checkouts.find((listed) => worktreeContainer(listed.path) === dirname(path));
+  const beside = checkouts.find((listed) => getWorktreesFolder(listed.path) === dirname(path));
   const [primary] = checkouts;
   return beside?.path ?? (primary && !primary.isBare ? primary.path : path);
 }

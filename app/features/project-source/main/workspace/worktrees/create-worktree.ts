@@ -5,19 +5,19 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import { SharedRequests } from '../../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
-  commonGitFolderOf,
-  correctCaseSetting,
-  excludeFromGit,
+  resolveCommonGitFolder,
+  correctIgnoreCaseSetting,
+  addLocalIgnoreRules,
   findCheckoutProblem,
   flushWorktreeLinks,
-  gitFolderOf,
+  findGitFolder,
   hasGitEntry,
-  ignoreRuleFor,
+  createIgnoreRule,
   isChatWorktree,
-  isConfirmedByGit,
-  topLevelOf,
+  hasGitCommandSucceeded,
+  getCheckoutRoot,
   withProjectGitLock,
-  worktreeContainer,
+  getWorktreesFolder,
 } from '../../../../../../base/node/git';
 import { makeFolder } from '../../../../../../base/node/make-folder';
 import { DISK_FULL, reportsFullLocalDisk } from '../../../../../shared/ipc-failure';
@@ -231,11 +231,11 @@ async function verifyWorktree(
     throw new Error('Original repository top-level path changed during worktree creation.');
   }
   const head = await readHead(path);
-  const gitFolder = hasGitEntry(path) && gitFolderOf(path);
+  const gitFolder = hasGitEntry(path) && findGitFolder(path);
   if (!gitFolder || head.branch !== branch) {
     throw new Error('Created worktree path or branch did not match the trusted handoff result.');
   }
-  if (!isSameFolder(await commonGitFolderOf(gitFolder), original.common)) {
+  if (!isSameFolder(await resolveCommonGitFolder(gitFolder), original.common)) {
     throw new Error('Created worktree does not belong to the original repository.');
   }
   return { repoRoot: canonicalFilesystemPath(original.topLevel), commit: head.commit };
@@ -256,7 +256,7 @@ const isCheckedOutByUser = async (folder: string, branch: string): Promise<boole
  */
 async function findNewStart(folder: string, baseBranch: string | null | undefined) {
   const hasCommit = (ref: string) =>
-    isConfirmedByGit(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
+    hasGitCommandSucceeded(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
   for (const branch of [baseBranch, await detectDefaultBranch(folder)]) {
     const start = branch && (await resolveBranchStartPoint(folder, branch));
     if (start && (await hasCommit(start))) return start;
@@ -269,7 +269,7 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
  * ignore it.
  */
 async function makeContainer(folder: string): Promise<void> {
-  const container = worktreeContainer(folder);
+  const container = getWorktreesFolder(folder);
   // Users who can't read the project must not be able to read its worktrees either.
   const { mode } = await stat(folder);
   await makeFolder(container, mode & 0o777).catch((error) => {
@@ -278,11 +278,11 @@ async function makeContainer(folder: string): Promise<void> {
       `Chats change files in the folder ${container}, which Vostrel can't create. Create it yourself, then try again.`,
     );
   });
-  const around = topLevelOf(dirname(container));
+  const around = getCheckoutRoot(dirname(container));
   if (!hasGitEntry(around)) return;
-  const rule = `${ignoreRuleFor(asGitPath(relative(around, container)))}/`;
+  const rule = `${createIgnoreRule(asGitPath(relative(around, container)))}/`;
   // Only logs a failure, because the worktrees can be used anyway.
-  await excludeFromGit(around, [rule]).catch((error) =>
+  await addLocalIgnoreRules(around, [rule]).catch((error) =>
     console.warn('[worktrees]', messageOf(error)),
   );
 }
@@ -301,7 +301,7 @@ async function addWorktree(
   const { baseBranch, startPoint, carryFrom, requestedBranch = '', createBranch } = request;
   const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
   const ref = `refs/heads/${lost}`;
-  const isThere = lost && (await isConfirmedByGit(git('show-ref', '--verify', ref)));
+  const isThere = lost && (await hasGitCommandSucceeded(git('show-ref', '--verify', ref)));
   const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
   const found = await readHead(carryFrom ?? folder);
   if (!found.commit) {
@@ -324,7 +324,7 @@ async function addWorktree(
   state?.catch(() => {});
   const getsItsBranch = isThere && !isWithUser;
   const start = getsItsBranch ? ref : await findStart();
-  const common = await commonGitFolderOf(gitFolderOf(folder) ?? folder);
+  const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
   await makeContainer(folder);
   await withProjectGitLock(common, () =>
     getsItsBranch
@@ -353,7 +353,7 @@ async function fillWorktree(
  */
 async function noteBase(folder: string, branch: string, base: string): Promise<void> {
   try {
-    const common = await commonGitFolderOf(gitFolderOf(folder) ?? folder);
+    const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
     await withProjectGitLock(common, () => noteBranchBase(folder, branch, base));
   } catch (error) {
     console.warn(`[worktrees] the base of ${branch} could not be noted:`, messageOf(error));
@@ -408,7 +408,7 @@ export async function createOrRepairWorktree(
     await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
   }
   await whenMainIsSetUp(folder);
-  await correctCaseSetting(folder);
+  await correctIgnoreCaseSetting(folder);
   await followDueMerges(folder, (message) => services.tellUser?.(message));
   if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SharedRequests } from '../../../../../../base/common/single-flight';
 import {
-  branchNameOf,
-  describeLockHolder,
+  getBranchName,
+  describeGitLockHolder,
   findUnfinishedOperation,
-  gitFolderOf,
-  indexLockOf,
+  findGitFolder,
+  getIndexLockPath,
   isChatWorktree,
   readCurrentBranch,
   removeStaleLock,
@@ -34,10 +34,10 @@ export interface CheckoutHead {
 
 export async function readHead(folder: string): Promise<CheckoutHead> {
   const written = await readCurrentBranch(folder);
-  if (written) return { commit: written.commit, branch: branchNameOf(written.ref) };
+  if (written) return { commit: written.commit, branch: getBranchName(written.ref) };
   const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
   const [commit, ref] = (await run('git', read, folder).catch(returnOnGitError(''))).split('\n');
-  if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : branchNameOf(ref) };
+  if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : getBranchName(ref) };
   // This is reached if there is no commit yet, or if another ref is also called HEAD.
   return { commit: commit || null, branch: await checkedOutBranch(folder) };
 }
@@ -58,11 +58,11 @@ const readIndexVersion = (index: string): Promise<string> =>
 
 /** Waits until no git process is changing the checkout. Throws after a minute. */
 export async function waitForGit(folder: string): Promise<void> {
-  const lock = indexLockOf(folder);
+  const lock = getIndexLockPath(folder);
   const until = Date.now() + PATIENCE_MS;
   for (; !(await removeStaleLock(lock)); await sleep(PAUSE_MS)) {
     if (Date.now() < until) continue;
-    const who = await describeLockHolder(lock, folder);
+    const who = await describeGitLockHolder(lock, folder);
     throw new Error(`${who} is still changing the project. Wait for it to stop, then retry.`);
   }
 }
@@ -83,7 +83,7 @@ export interface Beginning {
 }
 
 const listings = new SharedRequests<OpenFiles>();
-const indexOf = (source: string) => join(gitFolderOf(source) ?? source, 'index');
+const indexOf = (source: string) => join(findGitFolder(source) ?? source, 'index');
 
 /**
  * Starts to read the state of a checkout, before the new worktree exists. Chats that start at the same time share the

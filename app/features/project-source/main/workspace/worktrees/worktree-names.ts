@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { worktreeContainer } from '../../../../../../base/node/git';
+import { getWorktreesFolder } from '../../../../../../base/node/git';
 
 export const WORKTREE_BRANCH_PREFIX = 'vostrel/';
 const WORKTREE_PATH_FALLBACK_SLUG = 'chat-worktree';
@@ -38,7 +38,7 @@ export function worktreeBranchSlug(branch: string): string {
 }
 
 export function uniqueWorktreePath(projectPath: string, branch: string): string {
-  const first = join(worktreeContainer(projectPath), worktreeBranchSlug(branch));
+  const first = join(getWorktreesFolder(projectPath), worktreeBranchSlug(branch));
   const isTaken = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
   let path = first;
   for (let number = 2; isTaken(path); number += 1) path = `${first}-${number}`;

@@ -11,7 +11,7 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { useInstalledGit } from '../../../../../../base/node/git/installed-git-fixture';
+import { useGitStartScript } from '../../../../../../base/node/git/installed-git-fixture';
 import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
 import { removeStaleLocks } from '../../../../../../base/node/git/stale-locks';
 import {
@@ -52,7 +52,7 @@ const write = (name: string, text = name) => writeFile(join(project, name), text
 beforeAll(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   tools = await makeFolder(afterAll);
-  await useInstalledGit(tools);
+  await useGitStartScript(tools);
 });
 
 beforeEach(async () => {
@@ -185,8 +185,8 @@ describe('createOrRepairWorktree', () => {
     // A limit for the size of files makes git fail in the same way as a full disk.
     const script = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nexec git "$@"\n`;
     await writeFile(limited, script, { mode: 0o755 });
-    await useInstalledGit(folder, limited);
-    onTestFinished(() => useInstalledGit(tools));
+    await useGitStartScript(folder, limited);
+    onTestFinished(() => useGitStartScript(tools));
     await expect(create()).rejects.toThrow('The disk is full. Free some space, then try again.');
     await expectNothingMade();
   });
