@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { eventually } from './eventually';
 import { connectApp } from './github/connect-app';
 import { GitHub, hasGh } from './github/github';

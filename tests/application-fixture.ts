@@ -8,7 +8,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect, onTestFailed, TestRunner, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import type { Fault } from '../local/cloud/faults';
+import type { Fault } from '../local/cloud/injected-faults';
 import { debuggingPortFile, readDebuggingPort } from './debugging-port';
 import { eventually, WAIT } from './eventually';
 import { killIfAlive, processesWith } from './is-alive';

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { Fault } from '../local/cloud/faults';
+import type { Fault } from '../local/cloud/injected-faults';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';

@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { CloudSandbox } from './cloud-sandbox/cloud-sandbox';
 import { startPreviewServer } from './cloud-sandbox/preview-server';
 import { eventually, WAIT } from './eventually';

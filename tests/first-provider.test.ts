@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFailed, onTestFinished } from 'vitest';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { LoopbackProviders } from './loopback-providers';

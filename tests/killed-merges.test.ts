@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { openNewChat } from './sidebar-steps';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import type { Fault } from '../local/cloud/faults';
+import type { Fault } from '../local/cloud/injected-faults';
 import { eventually, WAIT } from './eventually';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';

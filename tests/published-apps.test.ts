@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { getPortsOfProcessTree } from '../local/cloud/deployments/app-ports';
+import { getPortsOfProcessTree } from '../local/cloud/deployments/process-tree-ports';
 import {
   createPublishableProject,
   createServerFiles,

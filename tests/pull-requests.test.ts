@@ -7,7 +7,7 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../app/features/project-source/main/project-fixture';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';

@@ -8,7 +8,7 @@ import { promisify } from 'node:util';
 import { ActorRepositoryHost } from 'vostrel-sidecar-runtime/repository/actor-repository-host';
 import { installPackagedGh } from 'vostrel-sidecar-runtime/repository/gh/packaged-program-fixture';
 import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { GitHub, type User } from './github/github';
 
 const TOKEN = 'ghu_ofTheBenchmark';

@@ -5,7 +5,7 @@ import {
   makeRepository,
   setGitIdentity,
 } from '../app/features/project-source/main/project-fixture';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication } from './application-fixture';
 import { WAIT } from './eventually';

@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { setGitIdentity } from '../app/features/project-source/main/project-fixture';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { openNewChat } from './sidebar-steps';

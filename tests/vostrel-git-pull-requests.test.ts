@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { runGit } from '../base/node/git/patient-git-fixture';
+import { runGit } from '../base/node/git/run-git-fixture';
 import { eventually } from './eventually';
 import { LoopbackProviders, type ModelRequest } from './loopback-providers';
 import { WorkingApplication } from './working-application';

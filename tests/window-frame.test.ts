@@ -1,6 +1,6 @@
 import type { Page, Route } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { Fault } from '../local/cloud/faults';
+import type { Fault } from '../local/cloud/injected-faults';
 import { eventually } from './eventually';
 import { seriousFindings } from './serious-findings';
 import { openProjectTab } from './sidebar-steps';

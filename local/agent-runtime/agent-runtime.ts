@@ -11,18 +11,18 @@ import type { AgentTool } from './tools/agent-tool';
 import { AttachedTexts } from './tools/attached-texts';
 import { DesktopTools } from './tools/desktop-tools';
 import { createFileTools } from './tools/file-tools';
-import { PreviousFileContents } from './tools/former-contents';
+import { PreviousFileContents } from './tools/previous-file-contents';
 import { handOverTool } from './tools/hand-over-tool';
 import { listTool } from './tools/list-tool';
 import { ProjectPaths } from './tools/project-paths';
-import { ShellCommands } from './tools/project-tasks';
+import { ShellCommands } from './tools/shell-commands';
 import { searchTool } from './tools/search-tool';
 import { SeenFiles } from './tools/seen-files';
 import { createShellTools } from './tools/shell-tools';
 import { techStackTool } from './tools/tech-stack-tool';
 import { createWireframeTools } from './tools/wireframe-tools';
 import { ConversationTurns } from './turns/conversation-turns';
-import { removeUnusedFiles } from './turns/memory/forget-unused';
+import { removeUnusedFiles } from './turns/memory/remove-unused-files';
 import { PermissionRequests } from './turns/permission-requests';
 
 /** Everything that lives as long as this process, wired once. */

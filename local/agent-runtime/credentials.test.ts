@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { CloudContext } from '../cloud/area';
+import type { CloudContext } from '../cloud/service-module';
 import { createGitTokens } from '../cloud/git-host/git-tokens';
 import { Credentials } from './credentials';
 

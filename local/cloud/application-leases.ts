@@ -1,7 +1,7 @@
 import type { Hono } from 'hono';
 import { stream } from 'hono/streaming';
-import { type CloudEnvironment, CloudError } from './area';
-import { refuseOtherUsers } from './caller-checks';
+import { type CloudEnvironment, CloudError } from './service-module';
+import { refuseOtherUsers } from './request-checks';
 
 const LINGER_MS = 60_000;
 const SIGN_OF_LIFE_MS = 30_000;

@@ -5,7 +5,7 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { type CloudEnvironment, CloudError } from './area';
+import { type CloudEnvironment, CloudError } from './service-module';
 import {
   allowPageOrigins,
   isForbiddenRequestSource,
@@ -14,15 +14,15 @@ import {
   refuseForeignOrigins,
   requireAccessToken,
   readRequestSource,
-} from './caller-checks';
+} from './request-checks';
 import { openDataFolder, createOwnerProof } from './data-folder';
-import { createErrorResponse } from './failure-answer';
-import { createInjectedFaults } from './faults';
+import { createErrorResponse } from './error-response';
+import { createInjectedFaults } from './injected-faults';
 import type { GitHubApp } from './github/github-app';
 import { delayWritesWhileLocked } from './locked-database';
-import { listenOnStoredPort } from './own-port';
+import { listenOnStoredPort } from './stored-port';
 import { receiveBody } from './request-body';
-import { createServiceModules } from './service-areas';
+import { createServiceModules } from './service-modules';
 import { handleWebsockets } from './websockets';
 
 export type RunMode = 'production' | 'development' | 'test';

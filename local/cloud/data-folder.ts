@@ -6,7 +6,7 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../base/node/private-file';
-import { readStoredPort } from './own-port';
+import { readStoredPort } from './stored-port';
 import { openDatabase, refuseEmptyDatabase } from './tables/open-database';
 
 /** Another process of the service works on this folder. */

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { Hono } from 'hono';
 import Database from 'libsql';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { createErrorResponse } from './failure-answer';
+import { createErrorResponse } from './error-response';
 import { delayWritesWhileLocked } from './locked-database';
 import { startTestService, type TestService } from './test-service';
 

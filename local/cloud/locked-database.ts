@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { MiddlewareHandler } from 'hono';
 import type Database from 'libsql';
 import { ForcedSingleFlight } from '../../base/common/single-flight';
-import { CloudError } from './area';
+import { CloudError } from './service-module';
 
 /** A write has the whole service wait, so it gives up soon and requests wait before they begin. */
 const WRITE_WAITS_MS = 25;

@@ -9,10 +9,10 @@ import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, getKeyFilePath, createOwnerProof } from './data-folder';
 import { readGitHubApp } from './github/github-app';
-import { isOwnProgram } from './is-own-program';
+import { isOwnProgram } from './program-owner';
 import { isDatabaseLockedError } from './locked-database';
-import { readStoredPort } from './own-port';
-import { RETRY_EXIT_CODE, getInheritedSockets, restartAfterCrash, refuseConnections } from './port-keeper';
+import { readStoredPort } from './stored-port';
+import { RETRY_EXIT_CODE, getInheritedSockets, restartAfterCrash, refuseConnections } from './restart-after-crash';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)

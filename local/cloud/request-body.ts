@@ -1,7 +1,7 @@
 import type { Context, MiddlewareHandler } from 'hono';
 import type { z } from 'zod';
-import { type CloudEnvironment, CloudError } from './area';
-import { NestedTooDeeplyError, parseUntrustedJson } from './read-json';
+import { type CloudEnvironment, CloudError } from './service-module';
+import { NestedTooDeeplyError, parseUntrustedJson } from './parse-untrusted-json';
 
 /**
  * Lets no route begin before the whole body is here. A sender can take minutes over it, and rights and

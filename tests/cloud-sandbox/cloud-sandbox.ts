@@ -32,7 +32,7 @@ import type {
 } from '../../app/shared/runtime-handoff';
 import { isSensitiveProjectPath } from '../../base/common/sensitive-project-path';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
-import type { Fault } from '../../local/cloud/faults';
+import type { Fault } from '../../local/cloud/injected-faults';
 import { saveAndPush } from './save-and-push';
 
 type Fields = Record<string, unknown>;

@@ -9,7 +9,7 @@ import { createAdaptorServer, getRequestListener, type HttpBindings } from '@hon
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { GH_HELPER } from '../../app/features/project-source/main/custody/github/token-environment';
 import { SETTING } from '../../base/common/setting-names';
-import { runGit } from '../../base/node/git/patient-git-fixture';
+import { runGit } from '../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { type GitRequest, type GitServer, startGitServer } from './git-server';
 import { apiRoutes, loginRoutes } from './github-routes';

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SETTING } from '../../base/common/setting-names';
-import { runGit } from '../../base/node/git/patient-git-fixture';
+import { runGit } from '../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 
 /** What the small `gh` does with its words: it prints, clones if told to, and ends. */

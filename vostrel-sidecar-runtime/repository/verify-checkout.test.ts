@@ -2,7 +2,7 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { runGit } from '../../base/node/git/patient-git-fixture';
+import { runGit } from '../../base/node/git/run-git-fixture';
 import { verifyCheckout } from './verify-checkout';
 
 const REPOSITORY = {

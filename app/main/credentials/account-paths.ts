@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isProjectId } from '../../../base/common/forge-remote';
+import { isProjectId } from '../../../base/common/vostrel-git-addresses';
 import { pathExists } from '../../../base/node/path-exists';
 import { ensurePrivateDirectory } from '../../../base/node/private-file';
 

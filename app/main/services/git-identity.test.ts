@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../base/node/git/run-git-fixture';
 import { makeFolder, makeRepository } from '../../features/project-source/main/project-fixture';
 import { createCommitIdentityResolver } from './git-identity';
 

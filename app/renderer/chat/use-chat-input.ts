@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { getPermissionMode } from '../../../base/common/guest-permissions';
+import { getPermissionMode } from '../../../base/common/collaborator-permissions';
 import type { ChatInputProps } from '../composer/chat-input-props';
 import { CLASSIFIER } from '../composer/models/auto-access';
 import type { AutoRouteOption } from '../composer/models/auto-route-option';

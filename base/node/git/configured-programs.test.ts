@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { findConfiguredPrograms } from './configured-programs';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 
 let home: string;
 let project: string;

@@ -7,7 +7,7 @@ import {
   excludeNewEnvFiles,
   takeExcludedFilesMessage,
 } from './exclude-env-files';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 
 it.each([
   ['a merge', ['merge', '--no-commit', '--no-ff', 'main']],

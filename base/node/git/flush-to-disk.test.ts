@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { getMissingFsyncSettings } from './flush-to-disk';
 import { withGitSettings } from './git-settings';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 
 const COMMITTED = { key: 'core.fsync', value: 'committed' };
 const METHOD = { key: 'core.fsyncMethod', value: expect.stringMatching(/^(?:batch|fsync)$/) };

@@ -20,8 +20,8 @@ import {
   withoutGitHooks,
   withProjectGitLock,
 } from './index';
-import { installGitStartScript } from './installed-git-fixture';
-import { runGit as runPatientGit } from './patient-git-fixture';
+import { installGitStartScript } from './git-start-script-fixture';
+import { runGit as runPatientGit } from './run-git-fixture';
 
 let folder: string;
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { isIgnoredByGit } from './ignored-by-git';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 
 it("isIgnoredByGit applies the rules of the file's submodule, and returns true if git can't run", async () => {
   const home = await mkdtemp(join(tmpdir(), 'ignored-'));

@@ -45,7 +45,7 @@ export {
   withGitSettings,
   withoutGitHooks,
 } from './git-settings';
-export { isCollaboratorWorktree, markCollaboratorWorktree, unmarkCollaboratorWorktree } from './guest-worktree';
+export { isCollaboratorWorktree, markCollaboratorWorktree, unmarkCollaboratorWorktree } from './collaborator-worktree';
 export { type CommitExtent, listHiddenFilesInCommit } from './hidden-files-in-commit';
 export { correctIgnoreCaseSetting } from './ignore-case-setting';
 export { isIgnoredByGit } from './ignored-by-git';

@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { getWorktreesFolder } from './chat-worktree';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 import {
   repairAfterPowerCut,
   takeRepairNoteForAgent,

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 import { restageLeftoverFiles } from './restage-files';
 
 const COMMIT = `

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 import { mergeTrees, squashMerge } from './squash-merge';
 
 let folder: string;

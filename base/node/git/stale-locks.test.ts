@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { parseGitProcesses } from './git-processes';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 import { removeStaleLocks } from './stale-locks';
 import { startUnfinishedCommit } from './unfinished-commit-fixture';
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { runProgram } from '../run-program';
 import { getHookSettings, withGitSettings, withoutGitHooks } from '.';
-import { runGit } from './patient-git-fixture';
+import { runGit } from './run-git-fixture';
 
 let home: string;
 let project: string;

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { removeIpv6Brackets } from '../../common/without-brackets';
+import { removeIpv6Brackets } from '../../common/ipv6-brackets';
 import { getNeutralLocaleEnvironment } from '../processes';
 import { runProgram } from '../run-program';
 import type { ConnectionEnds } from './connection-table';

@@ -8,7 +8,7 @@ import { isRecord } from '../../../base/common/is-record';
 import { messageOf } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
 import { generateTextWithModel } from './ask-for-text';
-import { chooseReplacementModel } from './choose-for-guest';
+import { chooseReplacementModel } from './choose-model-for-collaborator';
 import { chooseModel, type ModelAccess } from './choose-model';
 import { readModelSelection } from './model';
 

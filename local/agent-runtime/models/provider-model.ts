@@ -11,7 +11,7 @@ import {
   createProviderRequest,
 } from './provider-request';
 import type { ProviderName } from './providers';
-import { removeTrailingReasoning, removeReasoning } from './thoughts';
+import { removeTrailingReasoning, removeReasoning } from './remove-reasoning';
 
 // The client would print remarks on each request into the log.
 globalThis.AI_SDK_LOG_WARNINGS = false;

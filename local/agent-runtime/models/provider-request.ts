@@ -4,7 +4,7 @@ import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import type { JSONValue, LanguageModel } from 'ai';
 import type { ChatGptConnection } from './chatgpt-connection';
 import { sendsProgressMessages } from './model-family';
-import { createStreamingFetch } from './provider-connection';
+import { createStreamingFetch } from './streaming-fetch';
 import { type ProviderName, getProviderUrl } from './providers';
 
 /** A model by the name that its provider gave it. */

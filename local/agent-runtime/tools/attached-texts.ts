@@ -10,7 +10,7 @@ import {
 } from '../../../base/node/private-file';
 import { type AgentTool, defineTool } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import { createLineRangeAnswer, lineRangeInput } from './text-window';
+import { createLineRangeAnswer, lineRangeInput } from './read-line-range';
 
 const shortDigest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16);
 

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { PATIENCE_MS } from '../../../tests/patience';
 import { ChangedFiles, createDiff } from './changed-files';

@@ -1,9 +1,9 @@
 import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
 import { type WorktreeState, findChangesSince, readWorktreeState } from './command-changes';
 import { readBytes } from './project-files';
-import { isSecretFileName } from './secret-of-call';
+import { isSecretFileName } from './secret-file-in-call';
 import { hashContent } from './seen-files';
-import { decodeStoredText } from './text-form';
+import { decodeStoredText } from './text-encoding';
 
 export interface FileDiff {
   path: string;

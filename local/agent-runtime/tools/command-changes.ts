@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { classifyFileRead } from '../../../base/common/guest-permissions';
+import { classifyFileRead } from '../../../base/common/collaborator-permissions';
 import { flushFolder } from '../../../base/node/atomic-file';
 import {
   flushNewFolder,

@@ -6,11 +6,11 @@ import type { EventStream } from '../event-stream';
 import { convertPictureForModel } from '../models/model-picture';
 import { isReadOnly, getDesktopToolReach } from '../turns/permission-rules';
 import type { AgentTool, PermissionRequestDetails, ToolAnswer, ToolCallContext } from './agent-tool';
-import { describeBrowserCall, DESCRIBED_ARGUMENTS } from './browser-call-words';
+import { describeBrowserCall, DESCRIBED_ARGUMENTS } from './describe-browser-call';
 import { isInside, ToolRefusal } from './contained-path';
-import { convertDesktopResult, type LastPageDescriptions } from './desktop-answer';
+import { convertDesktopResult, type LastPageDescriptions } from './desktop-tool-result';
 import { convertDesktopToolArguments } from './desktop-tool-arguments';
-import { KnownPageElements } from './told-elements';
+import { KnownPageElements } from './known-page-elements';
 
 const TIMEOUT_MS = 300_000;
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { ToolCallContext } from './agent-tool';
 import { ChangedFiles } from './changed-files';
 import { createFileTools } from './file-tools';
-import { PreviousFileContents } from './former-contents';
+import { PreviousFileContents } from './previous-file-contents';
 import { SeenFiles } from './seen-files';
 
 let base: string;

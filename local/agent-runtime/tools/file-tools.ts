@@ -10,8 +10,8 @@ import {
 } from './agent-tool';
 import { createDiff, type FileDiff } from './changed-files';
 import { openFileInside, ToolRefusal } from './contained-path';
-import type { PreviousFileContents } from './former-contents';
-import { describeSimilarLines } from './nearest-lines';
+import type { PreviousFileContents } from './previous-file-contents';
+import { describeSimilarLines } from './similar-lines';
 import { MAX_FILE_BYTES, readBytes, readExistingContent, writeProjectFile } from './project-files';
 import type { SeenFiles } from './seen-files';
 import { ALL_LINES, type LineRange, updateSeenLines, findUnseenLines } from './seen-lines';
@@ -21,8 +21,8 @@ import {
   decodeStoredText,
   createTextDecoder,
   toUnixLineEndings,
-} from './text-form';
-import { createLineRangeAnswer, countLines, lineRangeInput } from './text-window';
+} from './text-encoding';
+import { createLineRangeAnswer, countLines, lineRangeInput } from './read-line-range';
 
 const PIECE_BYTES = 256 * 1024;
 

@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { z } from 'zod';
 import { defineTool } from './agent-tool';
 import { resolvePathInside, ToolRefusal } from './contained-path';
-import { searchWithRipgrep } from './search-program';
+import { searchWithRipgrep } from './run-ripgrep';
 
 async function namesIn(folder: string, path: string): Promise<string[]> {
   const place = await resolvePathInside(folder, path);

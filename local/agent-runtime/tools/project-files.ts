@@ -3,7 +3,7 @@ import { basename, dirname, join, relative } from 'node:path';
 import { createTemporarySuffix, writeFileAtomically } from '../../../base/node/atomic-file';
 import { makeFolder } from '../../../base/node/make-folder';
 import { openFileInside, resolveWritablePath, ToolRefusal } from './contained-path';
-import { decodeStoredText, toUnixLineEndings } from './text-form';
+import { decodeStoredText, toUnixLineEndings } from './text-encoding';
 
 export const MAX_FILE_BYTES = 10 * 1024 * 1024;
 

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { TurnRepositoryOptions } from '../turns/turn-repository';
 import type { AgentTool, ToolAnswer, ToolCallContext } from './agent-tool';
-import { convertDesktopResult } from './desktop-answer';
+import { convertDesktopResult } from './desktop-tool-result';
 import { convertDesktopToolArguments } from './desktop-tool-arguments';
 
 export const PUBLISH_TOOL = 'publish_current_workspace';

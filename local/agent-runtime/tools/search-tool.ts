@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { defineTool, MAX_ANSWER_LENGTH } from './agent-tool';
-import { type ChosenMatches, limitMatchesPerFile, type FileMatches, countMatches } from './choose-matches';
-import { type SearchOutput, searchWithRipgrep } from './search-program';
-import { createTextDecoder, toUnixLineEndings } from './text-form';
+import { type ChosenMatches, limitMatchesPerFile, type FileMatches, countMatches } from './search-match-limits';
+import { type SearchOutput, searchWithRipgrep } from './run-ripgrep';
+import { createTextDecoder, toUnixLineEndings } from './text-encoding';
 
 const LONGEST_EXCERPT = 300;
 const SHOWN_BEFORE = 100;

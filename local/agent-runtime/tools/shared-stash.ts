@@ -12,7 +12,7 @@ import {
 import type { ToolAnswer } from './agent-tool';
 import { isInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
-import { splitShellCommands } from './secret-of-call';
+import { splitShellCommands } from './secret-file-in-call';
 
 /** In no branch: with that, files that the user has begun himself could be sent. Each worktree has its own. */
 const KEPT = 'refs/worktree/set-aside';

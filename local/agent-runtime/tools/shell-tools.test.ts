@@ -7,7 +7,7 @@ import { PATIENCE_MS as timeout_ms } from '../../../tests/patience';
 import { EventStream } from '../event-stream';
 import type { ToolCallContext } from './agent-tool';
 import { ChangedFiles } from './changed-files';
-import { ShellCommands } from './project-tasks';
+import { ShellCommands } from './shell-commands';
 import { createShellTools } from './shell-tools';
 
 let folder: string;

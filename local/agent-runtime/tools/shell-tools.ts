@@ -4,10 +4,10 @@ import { z } from 'zod';
 import { SIGN_IN_TOKEN } from '../../../base/common/sign-in-tokens';
 import { type AgentTool, defineTool, shortenMiddle, type ToolAnswer, type ToolCallContext } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import type { ShellCommand } from './project-task';
-import type { ShellCommands } from './project-tasks';
-import { prepareFolderForGit } from './ready-for-git';
-import { findSecretFileInCall } from './secret-of-call';
+import type { ShellCommand } from './shell-command';
+import type { ShellCommands } from './shell-commands';
+import { prepareFolderForGit } from './prepare-for-git';
+import { findSecretFileInCall } from './secret-file-in-call';
 
 /** A longer command goes on in the background, unless the agent says how long to wait. */
 const USUAL_WAIT_MS = 120_000;

@@ -1,6 +1,6 @@
 import type { LocalRuntimeServiceServer } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import type { UnaryCalls } from '../unary-calls';
-import type { ShellCommands } from './project-tasks';
+import type { ShellCommands } from './shell-commands';
 
 type TaskCalls = Pick<
   LocalRuntimeServiceServer,

@@ -2,11 +2,11 @@ import type { AssistantModelMessage, UserModelMessage } from 'ai';
 import type { RequestedToolCall } from '../models/model';
 import { type FailureKind, ProviderFailure } from '../models/provider-failure';
 import { IncomingCall } from './incoming-call';
-import type { ContextCompactor } from './memory/context-room';
+import type { ContextCompactor } from './memory/context-compactor';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { RefusedFiles } from './memory/refused-files';
-import { removeRefusedText } from './memory/refused-words';
-import { findFirstUnreadEntry } from './memory/shorter-memory';
+import { removeRefusedText } from './memory/refused-text';
+import { findFirstUnreadEntry } from './memory/shorten-conversation';
 import { RepeatedStepCounter } from './repeated-steps';
 import { type TurnContext, runToolCalls } from './tool-calls';
 

@@ -3,8 +3,8 @@ import type { CloudRequests } from '../cloud/cloud-requests';
 import { convertPictureForModel } from '../models/model-picture';
 import { MAX_ANSWER_LENGTH } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
-import { decodeStoredText, toUnixLineEndings } from '../tools/text-form';
-import { countLines } from '../tools/text-window';
+import { decodeStoredText, toUnixLineEndings } from '../tools/text-encoding';
+import { countLines } from '../tools/read-line-range';
 
 type Part = Exclude<UserContent, string>[number];
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { createFileTools } from '../tools/file-tools';
-import { PreviousFileContents } from '../tools/former-contents';
+import { PreviousFileContents } from '../tools/previous-file-contents';
 import { SeenFiles } from '../tools/seen-files';
 import { IncomingCall } from './incoming-call';
 import { KnownSecrets } from './known-secrets';

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../base/node/git/run-git-fixture';
 import { KnownSecrets } from './known-secrets';
 
 it('hides what the files of secrets have held since it began, in the worktree and the project', async () => {

@@ -1,13 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { classifyFileRead } from '../../../base/common/guest-permissions';
+import { classifyFileRead } from '../../../base/common/collaborator-permissions';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import { hasGitEntry, runGit, getCheckoutRoot } from '../../../base/node/git';
 import { MAX_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
-import { SecretFileFinder } from '../tools/files-of-secrets';
-import { decodeStoredText } from '../tools/text-form';
-import { parseSecretValues } from '../tools/values-of-secrets';
-import type { WorkingFolder } from './working-place';
+import { SecretFileFinder } from '../tools/secret-file-finder';
+import { decodeStoredText } from '../tools/text-encoding';
+import { parseSecretValues } from '../tools/secret-values';
+import type { WorkingFolder } from './working-folder';
 
 /** Shorter ones are words such as "true" and numbers such as those of ports. */
 const SHORTEST = 8;

@@ -1,11 +1,11 @@
 import { askUntilParticipantLeaves } from '../../../base/common/ask-while-participating';
-import { getPermissionMode } from '../../../base/common/guest-permissions';
+import { getPermissionMode } from '../../../base/common/collaborator-permissions';
 import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import type { PermissionRequestDetails } from '../tools/agent-tool';
 import type { FileDiff } from '../tools/changed-files';
 import { needsPermission, type Reach } from './permission-rules';
-import type { TurnCollaborator } from './turn-guest';
+import type { TurnCollaborator } from './turn-collaborator';
 
 export interface PermissionQuestion {
   conversationId: string;

@@ -1,6 +1,6 @@
 import { RULES_FILE } from '../../../base/common/rules-file';
 import { openFileInside } from '../tools/contained-path';
-import { createTextDecoder, toUnixLineEndings } from '../tools/text-form';
+import { createTextDecoder, toUnixLineEndings } from '../tools/text-encoding';
 
 const LONGEST = 32 * 1024;
 

@@ -14,7 +14,7 @@ import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/clo
 import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
-import { chooseModelForCollaborator } from '../models/choose-for-guest';
+import { chooseModelForCollaborator } from '../models/choose-model-for-collaborator';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { type ModelSelection, readModelSelection, TURN_ENDED } from '../models/model';
 import { addTypedTexts } from '../models/rehearsal-model';
@@ -22,9 +22,9 @@ import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
 import { createDeploymentEnvironmentTool } from '../tools/deployment-environment-tool';
-import { planningTools } from '../tools/outlook-tools';
+import { planningTools } from '../tools/planning-tools';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { ShellCommands } from '../tools/project-tasks';
+import type { ShellCommands } from '../tools/shell-commands';
 import { PUBLISH_TOOL, createPublishTool } from '../tools/publish-tool';
 import { createPublishedOutputTool } from '../tools/published-output-tool';
 import { restoreSetAsideChanges } from '../tools/shared-stash';
@@ -36,10 +36,10 @@ import { type CheckoutState, findCheckoutStateChanges, formatCheckoutState, WORK
 import { readConversation } from './conversation-record';
 import { createDelegateTaskTool } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
-import { StreamedAnswer } from './live-answer';
-import { ContextCompactor } from './memory/context-room';
+import { StreamedAnswer } from './streamed-answer';
+import { ContextCompactor } from './memory/context-compactor';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
-import { describeMissingCommits } from './newer-work';
+import { describeMissingCommits } from './missing-commits';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import {
@@ -52,11 +52,11 @@ import {
 } from './prompt-text';
 import { RepeatedStepError } from './repeated-steps';
 import { runWithCollaboratorAccess } from './tool-calls';
-import { createTurnCollaborator, type TurnCollaborator } from './turn-guest';
+import { createTurnCollaborator, type TurnCollaborator } from './turn-collaborator';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
 import { type HandedOverDocument, type DisplayedToolCall, TurnTimeline } from './turn-timeline';
-import { WorkingFolder } from './working-place';
+import { WorkingFolder } from './working-folder';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
 type TurnSteering = Extract<ServiceToRuntime, { type: 'turn.steer' }>;

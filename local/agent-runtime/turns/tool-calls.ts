@@ -15,16 +15,16 @@ import {
 } from '../tools/agent-tool';
 import { type ChangedFiles, createDiffOfContents } from '../tools/changed-files';
 import { runWithHiddenFiles, ToolRefusal } from '../tools/contained-path';
-import { describeSpecialEffectOfFile } from '../tools/files-with-power';
-import { hasPrintedSecretFile, findSecretFileInCall } from '../tools/secret-of-call';
+import { describeSpecialEffectOfFile } from '../tools/special-effect-files';
+import { hasPrintedSecretFile, findSecretFileInCall } from '../tools/secret-file-in-call';
 import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionRequests } from './permission-requests';
 import { isReadOnly } from './permission-rules';
 import type { CompletedCall } from './repeated-steps';
-import type { TurnCollaborator } from './turn-guest';
+import type { TurnCollaborator } from './turn-collaborator';
 import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
-import type { WorkingFolder } from './working-place';
+import type { WorkingFolder } from './working-folder';
 
 const EXCERPT = 2_000;
 const LONGEST_PROGRESS = 120;

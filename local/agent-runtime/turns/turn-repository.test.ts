@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/repository/credentials/git-credential-environment';
-import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { runProgram } from '../../../base/node/run-program';
 import type { ToolCallContext } from '../tools/agent-tool';

@@ -1,4 +1,4 @@
-import { convertToSentPrompt } from '../../../base/common/sent-text';
+import { convertToSentPrompt } from '../../../base/common/sent-prompt-text';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
+import { requireParticipant } from '../request-checks';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { AccountStore } from '../sign-in/accounts';
 

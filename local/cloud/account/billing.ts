@@ -1,4 +1,4 @@
-import { type CloudServiceModule, CloudError } from '../area';
+import { type CloudServiceModule, CloudError } from '../service-module';
 
 const WALLET_READ_FOR = 60_000;
 

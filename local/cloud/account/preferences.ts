@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { CloudServiceModule, CloudContext } from '../area';
+import type { CloudServiceModule, CloudContext } from '../service-module';
 import { DEFAULT_MODEL, MODEL_CATALOG, modelSelectionSchema } from '../models/model-catalog';
 import { readBody } from '../request-body';
 import { createStatements } from '../statements';

@@ -1,6 +1,6 @@
 import { createHmac } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 
 const TICKET_LASTS = 15 * 60_000;
 

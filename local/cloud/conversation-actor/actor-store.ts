@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { cacheJson, stringifyWithCache } from '../json-text';
+import { cacheJson, stringifyWithCache } from '../json-cache';
 import { createStatements } from '../statements';
 import {
   type ActorState,

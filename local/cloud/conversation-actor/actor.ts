@@ -4,7 +4,7 @@ import {
   type TurnReport,
   USER_LEFT_ERROR,
 } from '../../runtime-link';
-import { endRunningUnits } from './abandoned-units';
+import { endRunningUnits } from './end-running-units';
 import {
   type ActorControl,
   type ActorPhase,

@@ -1,5 +1,5 @@
 import type { ConversationCommand, PermissionMode } from '../../runtime-link';
-import type { CloudServiceModule } from '../area';
+import type { CloudServiceModule } from '../service-module';
 import type { CommandReceipt } from './receive-command';
 import type { CommandRecord } from './records';
 

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link';
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import { type ActorState, isUserPrompt } from './actor';
 import { createActorStore, parseStoredCommand } from './actor-store';
-import { hasPermissionRequest } from './asked-units';
+import { hasPermissionRequest } from './permission-requests';
 import { createCancelCommand } from './cancel-command';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
 import { registerMessageRoutes } from './message-routes';
@@ -14,11 +14,11 @@ import { registerActorRoutes } from './routes';
 import { createRuntimeMessageHandler } from './runtime-messages';
 import { createRuntimeOrderSender, sendStopOrder } from './runtime-orders';
 import { createRuntimeSessions, type ConnectedRuntime } from './runtime-sessions';
-import { createRuntimeAssignments } from './serving-runtimes';
+import { createRuntimeAssignments } from './runtime-assignments';
 import { type BatchOutcome, runAndStoreBatch } from './step-batch';
 import { createStepQueue } from './step-queue';
-import { createConversationNotifier } from './watchers';
-import { getTurnAuthorId } from './whose-turn';
+import { createConversationNotifier } from './conversation-notifier';
+import { getTurnAuthorId } from './turn-author';
 
 export interface ActorTiming {
   /** How long a turn waits for its runtime to come back before it counts as lost. */

@@ -1,6 +1,6 @@
 import type { Hono } from 'hono';
-import { type CloudEnvironment, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
+import { type CloudEnvironment, CloudError } from '../service-module';
+import { requireParticipant } from '../request-checks';
 import { parseStoredCommand } from './actor-store';
 import { answerText } from './answer-text';
 import { respondWithJsonText, readPageSizeFromQuery } from './pages';

@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import { type CloudEnvironment, CloudError } from '../area';
+import { type CloudEnvironment, CloudError } from '../service-module';
 
 const LARGEST_PAGE = 200;
 

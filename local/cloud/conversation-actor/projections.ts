@@ -1,4 +1,4 @@
-import { stringifyWithCache } from '../json-text';
+import { stringifyWithCache } from '../json-cache';
 import { type ActorState, getActorControl } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';

@@ -1,5 +1,5 @@
 import type { ConversationCommand } from '../../runtime-link';
-import { CloudError } from '../area';
+import { CloudError } from '../service-module';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { CommandRecord } from './records';
 import type { JobDecision } from './step-batch';

@@ -1,17 +1,17 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
-import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
+import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
+import { requireParticipant } from '../request-checks';
 import { readBody } from '../request-body';
 import type { ActorState } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { findAuthorOfHostMessage } from './host-speaks-for';
+import { findAuthorOfHostMessage } from './host-message-author';
 import { respondWithJsonText, readNumberFromQuery, readPageSizeFromQuery } from './pages';
 import { checkpoint, TRANSCRIPT_END, serializeSelectedCommands } from './projections';
 import type { CommandRecord } from './records';
-import { type RetriedTurn, createRetryCommand } from './repeated-turn';
+import { type RetriedTurn, createRetryCommand } from './retry-command';
 
 export interface ActorRouteServices {
   context: CloudContext;

@@ -1,9 +1,9 @@
 import type { RuntimeToService } from '../../runtime-link';
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import type { ActorEvent } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConnectedRuntime } from './runtime-sessions';
-import type { RuntimeAssignments } from './serving-runtimes';
+import type { RuntimeAssignments } from './runtime-assignments';
 import type { StepQueue } from './step-queue';
 
 type Message<Type> = Extract<RuntimeToService, { type: Type }>;

@@ -1,7 +1,7 @@
 import type { PastTurn } from '../../runtime-link';
 import type { RuntimeOrder } from './actor';
 import type { ActorStore } from './actor-store';
-import { buildTurnHistory } from './past-turns';
+import { buildTurnHistory } from './turn-history';
 import type { ConnectedRuntime } from './runtime-sessions';
 
 const MEMORY_TURNS = 100;

@@ -1,4 +1,4 @@
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import {
   type ActorEvent,
   type ActorState,
@@ -8,8 +8,8 @@ import {
 } from './actor';
 import type { ActorStore } from './actor-store';
 import type { CommandRecord } from './records';
-import type { HostConnection } from './serving-runtimes';
-import type { ConversationChange } from './watchers';
+import type { HostConnection } from './runtime-assignments';
+import type { ConversationChange } from './conversation-notifier';
 
 /** What a job does with an actor: a step, or an answer that needs none. */
 export type JobDecision =

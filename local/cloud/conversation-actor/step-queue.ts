@@ -1,4 +1,4 @@
-import { CloudError } from '../area';
+import { CloudError } from '../service-module';
 import type { ActorEvent } from './actor';
 import type { ConnectedRuntime } from './runtime-sessions';
 import type { StepJob, BatchOutcome, JobResult, StoredBatch } from './step-batch';

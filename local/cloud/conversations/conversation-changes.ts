@@ -1,4 +1,4 @@
-import type { AccessNotifier } from '../access-changes';
+import type { AccessNotifier } from '../access-notifier';
 import type { ConversationRecordBuilder, RecordServices } from './conversation-records';
 import type { ConversationRow } from './conversation-store';
 import { createTitleFromPrompt } from './conversation-title';

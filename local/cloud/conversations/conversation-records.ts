@@ -1,4 +1,4 @@
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
 import type { AccountStore, PublicProfile } from '../sign-in/accounts';

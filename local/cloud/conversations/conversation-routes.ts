@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
-import { getPermissionMode } from '../../../base/common/guest-permissions';
+import { getPermissionMode } from '../../../base/common/collaborator-permissions';
 import { PERMISSION_MODES } from '../../runtime-link';
-import { type CloudEnvironment, CloudError } from '../area';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { modelSelectionSchema } from '../models/model-catalog';
 import { readBody, readQuery } from '../request-body';
 import { optional } from '../request-fields';

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type Database from 'libsql';
 import type { PermissionMode } from '../../runtime-link';
-import type { ConversationRole } from '../area';
+import type { ConversationRole } from '../service-module';
 import { createStatements } from '../statements';
 import { createConversationListQueries, IS_VISIBLE } from './conversation-lists';
 

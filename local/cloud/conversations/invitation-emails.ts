@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { type CloudContext, CloudError } from '../area';
+import { type CloudContext, CloudError } from '../service-module';
 import { createStatements } from '../statements';
 import type { ConversationRow } from './conversation-store';
-import type { ChatInvitations } from './guest-list';
+import type { ChatInvitations } from './chat-invitations';
 
 const RESEND_AFTER = 60_000;
 const REQUESTS_KEPT_FOR = 24 * 60 * 60_000;

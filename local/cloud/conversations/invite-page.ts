@@ -1,6 +1,6 @@
 import { html } from 'hono/html';
-import type { CloudServiceModule } from '../area';
-import { refuseOtherUsers } from '../caller-checks';
+import type { CloudServiceModule } from '../service-module';
+import { refuseOtherUsers } from '../request-checks';
 import { renderServicePage, createServicePageHeaders } from '../service-page';
 
 const OPEN = html`<form method="post"><button class="action">Open in Vostrel</button></form>`;

@@ -1,4 +1,4 @@
-import { CloudError } from '../area';
+import { CloudError } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';

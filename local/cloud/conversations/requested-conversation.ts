@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
-import { type CloudContext, type CloudEnvironment, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
+import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
+import { requireParticipant } from '../request-checks';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /** Finds the conversation that a request names, for those who may see or change it. */

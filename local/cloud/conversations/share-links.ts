@@ -1,5 +1,5 @@
 import { createHash, createHmac, randomBytes } from 'node:crypto';
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import { createStatements } from '../statements';
 
 const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');

@@ -1,15 +1,15 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { AccessNotifier } from '../access-changes';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
+import type { AccessNotifier } from '../access-notifier';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
+import { requireParticipant } from '../request-checks';
 import type { ConversationActors } from '../conversation-actor';
 import { readBody } from '../request-body';
 import { emailAddress } from '../request-fields';
 import type { AccountStore } from '../sign-in/accounts';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
-import { createChatInvitations } from './guest-list';
+import { createChatInvitations } from './chat-invitations';
 import { createInvitationSender, type InvitationRequest } from './invitation-emails';
 import { createShareLinks } from './share-links';
 

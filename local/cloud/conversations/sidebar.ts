@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { CloudError } from '../area';
+import { CloudError } from '../service-module';
 import type { SectionKind, SectionPosition } from './conversation-lists';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationStore } from './conversation-store';

@@ -1,4 +1,4 @@
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import { type ConversationActors, getRequestTurnId } from '../conversation-actor';
 import { type Delegation, type DelegationStore, getResultCommandId } from './delegation-store';
 

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
+import { requireParticipant } from '../request-checks';
 import { type CommandState, type ConversationActors, createCancelCommand } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody, readQuery } from '../request-body';

@@ -6,11 +6,11 @@ import { readPackageManifest } from '../../../base/node/project/package-manager'
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { MAX_SECRETS } from '../../../base/node/redaction';
 import { retryWhileLocked } from '../locked-database';
-import { decryptText, encryptText } from '../sealed-text';
+import { decryptText, encryptText } from '../encrypted-text';
 import { DATA_FOLDER_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
-import { createLiveAddressReplacer } from './own-address';
+import { createLiveAddressReplacer } from './live-address-replacer';
 import { removeFoldersOfDeletedProjects } from './remove-folder';
 
 export type AppValues = Record<string, string>;

@@ -9,7 +9,7 @@ import {
   type CloudEnvironment,
   CloudError,
   type ProjectRole,
-} from '../area';
+} from '../service-module';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody, readQuery } from '../request-body';
 import type { AccountStore } from '../sign-in/accounts';
@@ -21,8 +21,8 @@ import { createDeploymentRunner } from './deployment-runs';
 import { createDeploymentStore, type Deployment, isInProgress } from './deployment-store';
 import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentStore } from './environment-store';
-import { createAppRunner } from './live-sites';
-import { watchWindowRequests } from './quiet-requests';
+import { createAppRunner } from './app-runner';
+import { watchWindowRequests } from './window-requests';
 import { startVersion } from './site';
 import { createAppLabel, parseAppLabel } from './site-label';
 import { createVersionCommands } from './version-commands';

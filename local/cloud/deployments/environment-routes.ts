@@ -1,7 +1,7 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { MAX_SECRET_BYTES, MAX_SECRETS } from '../../../base/node/redaction';
-import { type CloudEnvironment, CloudError } from '../area';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { readBody, readQuery } from '../request-body';
 import type { AppEnvironments, AppValues } from './app-environments';
 import { SERVICE_VARIABLES } from './declared-variables';

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Deployment } from './deployment-store';
-import type { AppRunner } from './live-sites';
+import type { AppRunner } from './app-runner';
 import type { RunLog } from './run-log';
 import type { Site } from './site';
-import { ResourceConflict } from './taken-place';
+import { ResourceConflict } from './resource-conflict';
 import type { OnOutput } from './version-commands';
 
 interface NewVersion {

@@ -7,16 +7,16 @@ import { findApp } from '../../../base/node/project/find-app';
 import { getProgramEnvironment } from '../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
-import { isOwnProgram } from '../is-own-program';
-import { getPortsOfProcessTree } from './app-ports';
+import { isOwnProgram } from '../program-owner';
+import { getPortsOfProcessTree } from './process-tree-ports';
 import { getFilesOfBuild } from './built-files';
-import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './forward';
-import { FailedStartDetector } from './lost-start';
-import { respondWithFile } from './page-files';
+import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
+import { FailedStartDetector } from './failed-start-detector';
+import { respondWithFile } from './static-pages';
 import { createPrivateFileCheck } from './private-files';
 import { assertNotNextDevServer } from './refuse-next-dev';
 import type { OnOutput, StartCommand } from './version-commands';
-import { createResponseChecks } from './withheld-answers';
+import { createResponseChecks } from './response-checks';
 
 /** One version that answers requests. */
 export interface Site {

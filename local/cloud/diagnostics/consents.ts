@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { type CloudContext, CloudError } from '../area';
+import { type CloudContext, CloudError } from '../service-module';
 import { createStatements } from '../statements';
 
 export const consentChange = z.object({

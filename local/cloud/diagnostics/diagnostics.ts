@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
 import { consentChange, createLogConsentStore } from './consents';
 import { createSharedLogStore } from './shared-logs';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { type CloudServiceModule, type CloudContext, CloudError } from '../area';
-import { requireParticipant } from '../caller-checks';
+import { type CloudServiceModule, type CloudContext, CloudError } from '../service-module';
+import { requireParticipant } from '../request-checks';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';

@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { listenOnStoredPort } from '../own-port';
+import { listenOnStoredPort } from '../stored-port';
 import { loadOrCreateCertificate } from './certificate';
 import type { GitRequestHandler } from './git-requests';
 import type { RepositoryStore } from './repositories';

@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { type CloudContext, CloudError } from '../area';
-import { describeErrorResponse } from '../failure-answer';
+import { type CloudContext, CloudError } from '../service-module';
+import { describeErrorResponse } from '../error-response';
 import type { GitTokens, GitTokenHolder } from './git-tokens';
-import { parsePullRequestPath, readPullRequestAction } from './pull-requests/pull-request-door';
+import { parsePullRequestPath, readPullRequestAction } from './pull-requests/pull-request-endpoint';
 import type { PullRequests } from './pull-requests/pull-requests';
 import type { RepositoryStore } from './repositories';
 import { createGitHttpHandler, parseGitRequest } from './smart-http';

@@ -1,6 +1,6 @@
 import { jwtVerify, SignJWT } from 'jose';
 import { GIT_TOKEN_HEADER } from '../../../base/common/sign-in-tokens';
-import type { Caller, CloudContext } from '../area';
+import type { Caller, CloudContext } from '../service-module';
 
 const TOKEN_SECONDS = 60 * 60;
 const AUDIENCE = 'vostrel-git';

@@ -1,5 +1,5 @@
-import type { AccessNotifier } from '../access-changes';
-import { type CloudContext, CloudError } from '../area';
+import type { AccessNotifier } from '../access-notifier';
+import { type CloudContext, CloudError } from '../service-module';
 import type { ProjectStore } from '../projects/project-store';
 import type { RepositoryStore } from './repositories';
 

@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import { forgeRemoteUrl } from '../../../base/common/forge-remote';
+import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { isSameRepositoryName } from '../../../base/common/repository-name';
-import { type Caller, type CloudContext, CloudError } from '../area';
+import { type Caller, type CloudContext, CloudError } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { GetRepositoryCredential } from '../github/repository-credential';

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
-import { getVostrelGitRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
+import { getVostrelGitRepositoryPath, isProjectId } from '../../../base/common/vostrel-git-addresses';
 import { flushAfterGitCommand } from '../../../base/node/git';
 import { getHostGitPath } from './host-git';
 import type { RepositoryStore } from './repositories';

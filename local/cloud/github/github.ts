@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import { type Caller, type CloudServiceModule, type CloudContext, CloudError } from '../area';
+import { type Caller, type CloudServiceModule, type CloudContext, CloudError } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
-import { createExpiringStore } from '../sign-in/short-lived';
-import { createGitHubClient, type GitHubTokens } from './ask-github';
-import { createGitHubConnections, createGitHubConnectionRequiredError } from './connections';
+import { createExpiringStore } from '../sign-in/expiring-store';
+import { createGitHubClient, type GitHubTokens } from './github-client';
+import { createGitHubConnections, createGitHubConnectionRequiredError } from './github-connections';
 import type { GitHubApp } from './github-app';
 import {
   createRepositoryCredentials,

@@ -1,10 +1,10 @@
 import { z } from 'zod';
-import { type Caller, type CloudContext, CloudError } from '../area';
+import { type Caller, type CloudContext, CloudError } from '../service-module';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectStore } from '../projects/project-store';
 import { optional } from '../request-fields';
-import type { GitHubClient } from './ask-github';
-import { type GitHubConnections, createGitHubConnectionRequiredError } from './connections';
+import type { GitHubClient } from './github-client';
+import { type GitHubConnections, createGitHubConnectionRequiredError } from './github-connections';
 
 const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
 const fullName = z.string().regex(new RegExp(`^${PART}/${PART}$`));

@@ -8,8 +8,8 @@ import {
   HostActionRequest,
   HostActionResponse,
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { CloudServiceModule, CloudContext } from '../area';
-import { requireParticipant } from '../caller-checks';
+import type { CloudServiceModule, CloudContext } from '../service-module';
+import { requireParticipant } from '../request-checks';
 import type {
   ConversationActors,
   ConversationDirectory,

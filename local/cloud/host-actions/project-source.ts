@@ -1,4 +1,4 @@
-import { forgeRemoteUrl } from '../../../base/common/forge-remote';
+import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectStore } from '../projects/project-store';
 

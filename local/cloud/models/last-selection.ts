@@ -1,4 +1,4 @@
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import { createStatements } from '../statements';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { describe, expect, it } from 'vitest';
-import type { CloudEnvironment } from '../area';
-import { createErrorResponse } from '../failure-answer';
+import type { CloudEnvironment } from '../service-module';
+import { createErrorResponse } from '../error-response';
 import { MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { classifyPrompt } from './model-routing';
 import { createModelModule } from './models';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudServiceModule, type CloudEnvironment, CloudError } from '../area';
+import { type CloudServiceModule, type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
 import { type DesktopCredentials, readDesktopCredentials } from './desktop-credentials';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { type CloudServiceModule, type CloudContext, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, CloudError } from '../service-module';
 import { readBody } from '../request-body';
 import { createStatements } from '../statements';
 import { BUILT_IN_PERSONAS, type PersonaForm } from './built-in-personas';

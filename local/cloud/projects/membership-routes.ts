@@ -1,6 +1,6 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../area';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
 import { emailAddress } from '../request-fields';
 import { createProjectMemberManager, createInvitationNotFoundError } from './project-members';

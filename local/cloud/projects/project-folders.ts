@@ -1,6 +1,6 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../area';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
 import type { Checkout, CheckoutFacts } from './checkout-store';

@@ -1,4 +1,4 @@
-import { CloudError } from '../area';
+import { CloudError } from '../service-module';
 import type { ProjectInvitationRow } from './project-store';
 import type { ProjectServices } from './projects';
 

@@ -1,4 +1,4 @@
-import type { ProjectRole } from '../area';
+import type { ProjectRole } from '../service-module';
 import type { Checkout } from './checkout-store';
 import type { ProjectRow } from './project-store';
 

@@ -1,6 +1,6 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../area';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { createCheckoutPresenceCheck } from '../conversations/new-chat-host';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import type Database from 'libsql';
-import type { ProjectRole } from '../area';
+import type { ProjectRole } from '../service-module';
 import { createStatements } from '../statements';
 import { createCheckoutStore } from './checkout-store';
 

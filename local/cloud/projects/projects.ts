@@ -1,5 +1,5 @@
-import type { AccessNotifier } from '../access-changes';
-import type { CloudServiceModule, CloudContext } from '../area';
+import type { AccessNotifier } from '../access-notifier';
+import type { CloudServiceModule, CloudContext } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { ConversationModule } from '../conversations/conversations';

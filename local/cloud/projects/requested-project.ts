@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import { type CloudContext, type CloudEnvironment, CloudError, type ProjectRole } from '../area';
+import { type CloudContext, type CloudEnvironment, CloudError, type ProjectRole } from '../service-module';
 import type { ProjectRow, ProjectStore } from './project-store';
 
 /** Finds the project that a request names, for those who may see or change it. */

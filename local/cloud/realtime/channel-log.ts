@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { wrapJsonText } from '../json-text';
+import { wrapJsonText } from '../json-cache';
 
 export interface StreamPosition {
   offset: number;

@@ -1,5 +1,5 @@
-import type { CloudContext } from '../area';
-import { stringifyWithCache, wrapJsonText } from '../json-text';
+import type { CloudContext } from '../service-module';
+import { stringifyWithCache, wrapJsonText } from '../json-cache';
 import { ChannelLog } from './channel-log';
 import {
   type HistoryRequest,

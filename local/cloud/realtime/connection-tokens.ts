@@ -1,5 +1,5 @@
 import { jwtVerify, SignJWT } from 'jose';
-import type { Caller, CloudContext } from '../area';
+import type { Caller, CloudContext } from '../service-module';
 import { createProtocolError } from './protocol';
 
 const TOKEN_SECONDS = 600;

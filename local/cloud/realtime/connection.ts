@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import type { Caller, CloudContext } from '../area';
-import { stringifyWithCache } from '../json-text';
+import type { Caller, CloudContext } from '../service-module';
+import { stringifyWithCache } from '../json-cache';
 import type { Channels, Subscriber } from './channels';
 import type { ConnectionTokens } from './connection-tokens';
 import { createPingTimer, PING_SECONDS } from './pings';

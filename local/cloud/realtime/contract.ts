@@ -1,4 +1,4 @@
-import type { CloudServiceModule } from '../area';
+import type { CloudServiceModule } from '../service-module';
 
 /** The realtime channels: everyone who may read a channel hears what is published there. */
 export interface Realtime {

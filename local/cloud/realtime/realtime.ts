@@ -1,5 +1,5 @@
 import { WebSocketServer } from 'ws';
-import type { CloudContext } from '../area';
+import type { CloudContext } from '../service-module';
 import { createRealtimeChannels } from './channels';
 import { type Connection, serveRealtimeConnection } from './connection';
 import { createRealtimeTokens } from './connection-tokens';

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import { containsMatch, normalizeCharacters } from '../../../base/common/search-pattern';
-import { type CloudServiceModule, type CloudContext, CloudError } from '../area';
+import { type CloudServiceModule, type CloudContext, CloudError } from '../service-module';
 import type { ConversationRecordBuilder } from '../conversations/conversation-records';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';

@@ -1,7 +1,7 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
 import { AVATAR_DATA_URL } from '../account/avatars';
-import { type CloudEnvironment, CloudError } from '../area';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
 import type { AccountStore } from './accounts';
 

@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { type JWTPayload, jwtVerify, SignJWT } from 'jose';
 import type Database from 'libsql';
-import type { Caller } from '../area';
-import { isDiskFullError } from '../failure-answer';
+import type { Caller } from '../service-module';
+import { isDiskFullError } from '../error-response';
 import { createStatements } from '../statements';
 
 const ACCESS_TOKEN_SECONDS = 15 * 60;

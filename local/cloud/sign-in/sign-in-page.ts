@@ -2,14 +2,14 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import type { Hono } from 'hono';
 import { succeeds } from '../../../base/common/succeeds';
-import { type CloudEnvironment, CloudError } from '../area';
-import { refuseOtherUsers } from '../caller-checks';
+import { type CloudEnvironment, CloudError } from '../service-module';
+import { refuseOtherUsers } from '../request-checks';
 import { createServicePageHeaders } from '../service-page';
 import { type AccountStore, type LoginProvider, PROFILE_NAMES } from './accounts';
 import { renderExpiredPage, type ProfileChoice, renderProfilePage } from './profile-page';
 import { writeRefreshCookie } from './refresh-cookie';
 import type { SessionManager } from './sessions';
-import type { ExpiringStore } from './short-lived';
+import type { ExpiringStore } from './expiring-store';
 import type { DesktopKeys, SignInTickets } from './tickets';
 
 /** A sign-in that has begun, until somebody chooses a profile for it. */

@@ -1,14 +1,14 @@
 import { z } from 'zod';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { signAsOwner } from '../../../base/node/sign-as-owner';
-import { type CloudServiceModule, CloudError } from '../area';
-import { refuseOtherUsers, refuseUnidentifiedUsers } from '../caller-checks';
+import { type CloudServiceModule, CloudError } from '../service-module';
+import { refuseOtherUsers, refuseUnidentifiedUsers } from '../request-checks';
 import { readBody } from '../request-body';
 import type { AccountStore } from './accounts';
 import { getOwnProfile, registerOwnProfileRoutes } from './own-profile';
 import { readRefreshCookie, writeRefreshCookie } from './refresh-cookie';
 import type { SessionManager, SessionTokens } from './sessions';
-import { createExpiringStore } from './short-lived';
+import { createExpiringStore } from './expiring-store';
 import { type Login, registerSignInPage } from './sign-in-page';
 import { createSignInTickets } from './tickets';
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
-import { CloudError } from '../area';
-import { createExpiringStore } from './short-lived';
+import { CloudError } from '../service-module';
+import { createExpiringStore } from './expiring-store';
 
 const TICKET_MS = 2 * 60 * 1000;
 

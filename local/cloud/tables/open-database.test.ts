@@ -5,7 +5,7 @@ import Database from 'libsql';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService } from '../test-service';
 import { openDatabase } from './open-database';
-import { MIGRATION_STEPS } from './steps';
+import { MIGRATION_STEPS } from './migration-steps';
 
 // Written by the last build that knew no steps.
 const EARLIER_BUILD = readFileSync(join(import.meta.dirname, 'earlier-build.sql'), 'utf8');

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs';
 import Database from 'libsql';
-import { MIGRATION_STEPS } from './steps';
+import { MIGRATION_STEPS } from './migration-steps';
 
 const START_WAITS_MS = 5_000;
 const DAMAGED = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'];

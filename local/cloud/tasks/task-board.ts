@@ -1,4 +1,4 @@
-import { type CloudContext, CloudError } from '../area';
+import { type CloudContext, CloudError } from '../service-module';
 import type { ProjectStore } from '../projects/project-store';
 import { getTaskStatusForPullRequest, type PullRequestState } from './pull-request-moves';
 import { createTaskRecord } from './task-record';

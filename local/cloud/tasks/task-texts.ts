@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { CloudError } from '../area';
+import { CloudError } from '../service-module';
 import { optional } from '../request-fields';
 import type { TaskTexts } from './task-store';
 

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { CloudServiceModule, CloudContext, CloudEnvironment } from '../area';
+import type { CloudServiceModule, CloudContext, CloudEnvironment } from '../service-module';
 import {
   createPullRequestStore,
   type PullRequest,
@@ -10,8 +10,8 @@ import type { ProjectStore } from '../projects/project-store';
 import { createRequestedProjectFinder } from '../projects/requested-project';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
-import { findPullRequestToLink } from './named-pull-request';
-import { createPullRequestReportHandler, observations } from './observed-pull-requests';
+import { findPullRequestToLink } from './pull-request-to-link';
+import { createPullRequestReportHandler, observations } from './reported-pull-requests';
 import { createTaskBoard } from './task-board';
 import { createTaskStore, TASK_STATUSES, type Task } from './task-store';
 import { validateTaskTexts, textFields } from './task-texts';

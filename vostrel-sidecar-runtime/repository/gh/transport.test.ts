@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../base/node/git/run-git-fixture';
 import { eventually } from '../../../tests/eventually';
 import { isAlive } from '../../../tests/is-alive';
 import { parseGitHubCliResponse } from './api-response';

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { runGit } from '../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../base/node/git/run-git-fixture';
 import { GitHub, type User } from '../../../tests/github/github';
 import { GitHubRepositoryAdapter } from './adapter';
 import { GitHubRepositoryHttp } from './http';

@@ -1,4 +1,4 @@
-import { getVostrelGitRepositoryPath, isProjectId } from '../../../base/common/forge-remote';
+import { getVostrelGitRepositoryPath, isProjectId } from '../../../base/common/vostrel-git-addresses';
 
 interface Page {
   limit?: number;

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, realpath, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
-import { runGit } from '../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../../base/node/remove-folder-fixture';
 
 /** Creates a folder that is removed after the test. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { forgeRemoteUrl } from '../../../../base/common/forge-remote';
-import { runGit } from '../../../../base/node/git/patient-git-fixture';
+import { forgeRemoteUrl } from '../../../../base/common/vostrel-git-addresses';
+import { runGit } from '../../../../base/node/git/run-git-fixture';
 import {
   startTestService,
   type TestCaller,

@@ -1,5 +1,5 @@
 import { isIP } from 'node:net';
-import { removeIpv6Brackets } from '../../../../base/common/without-brackets';
+import { removeIpv6Brackets } from '../../../../base/common/ipv6-brackets';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 
 /** The credentials for the cloud service's NATS server, from which the desktop receives host actions. */

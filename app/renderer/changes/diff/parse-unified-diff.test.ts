@@ -2,7 +2,7 @@ import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { runWithoutPauses } from '../../../../base/common/pausable-work';
-import { runGit } from '../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../base/node/git/run-git-fixture';
 import {
   commitFile,
   makeFolder,

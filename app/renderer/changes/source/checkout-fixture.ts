@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { messageOf } from '../../../../base/common/message-of';
 import { findCheckoutProblem } from '../../../../base/node/git';
-import { runGit } from '../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../base/node/git/run-git-fixture';
 import {
   readProjectRoot,
   type TrustedProjectRoot,

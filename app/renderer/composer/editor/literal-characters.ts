@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core';
-import { LITERAL_MARK } from '../../../../base/common/sent-text';
+import { LITERAL_MARK } from '../../../../base/common/sent-prompt-text';
 import { insertAfterUrls } from '../../../../base/common/unspaced-scripts';
 import { withLiteralMarks, withLiteralStart } from '../../conversation/sending/literal-lines';
 import { referenceOf, writeReference } from './reference-of';

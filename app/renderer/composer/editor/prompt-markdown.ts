@@ -1,7 +1,7 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
-import { simplifyLinkTargets } from '../../../../base/common/sent-text';
+import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
 import {
   MARKED_UNSPACED,
   insertAfterUrls,

@@ -1,6 +1,6 @@
 import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
-import { simplifyLinkTargets } from '../../../../base/common/sent-text';
+import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { PromptLinkChip } from './prompt-link-chip';
 import { isBareAddress, labelled, referenceOf } from './reference-of';

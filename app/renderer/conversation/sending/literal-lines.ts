@@ -1,4 +1,4 @@
-import { LITERAL_MARK } from '../../../../base/common/sent-text';
+import { LITERAL_MARK } from '../../../../base/common/sent-prompt-text';
 
 const BLOCK_START = /^(?:#{1,6} |>(?: |$)|(?:-|\d{1,9}\.) )/;
 

@@ -6,8 +6,8 @@ import {
   type UserModelMessage,
 } from 'ai';
 import { z } from 'zod';
-import { removeTrailingReasoning } from '../../models/thoughts';
-import { PLAN_TOOL } from '../../tools/outlook-tools';
+import { removeTrailingReasoning } from '../../models/remove-reasoning';
+import { PLAN_TOOL } from '../../tools/planning-tools';
 import type { CheckoutState } from '../checkout-state';
 
 export interface RecordedPrompt {

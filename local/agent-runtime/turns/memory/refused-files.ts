@@ -1,6 +1,6 @@
 import type { ProviderFailure } from '../../models/provider-failure';
 import type { ConversationMemory } from './conversation-memory';
-import { listAttachedFileNames, replaceFilesWithRemark } from './kept-files';
+import { listAttachedFileNames, replaceFilesWithRemark } from './conversation-files';
 import type { MemoryEntry } from './memory-entries';
 
 /** Pictures and documents of a conversation that a provider does not take: they are not sent again. */

@@ -1,10 +1,10 @@
-import { type Caller, type CloudContext, CloudError } from '../../area';
+import { type Caller, type CloudContext, CloudError } from '../../service-module';
 import type { ProjectStore } from '../../projects/project-store';
 import type { AccountStore } from '../../sign-in/accounts';
-import { createPage } from './page-of';
+import { createPage } from './pagination';
 import type { Comment, PullRequestStore } from './pull-request-store';
 import { createCommentRecord, getNameAndEmail } from './records';
-import type { PullRequestRequest } from './requests';
+import type { PullRequestRequest } from './request-schema';
 
 const SHOWN = 50;
 

@@ -1,21 +1,21 @@
 import { KeyedQueue } from '../../../../base/common/keyed-queue';
-import { type Caller, type CloudContext, CloudError } from '../../area';
-import { isDiskFullError } from '../../failure-answer';
+import { type Caller, type CloudContext, CloudError } from '../../service-module';
+import { isDiskFullError } from '../../error-response';
 import type { ProjectStore } from '../../projects/project-store';
 import { validate } from '../../request-body';
 import type { AccountStore } from '../../sign-in/accounts';
 import type { RepositoryStore } from '../repositories';
 import { createPullRequestComments } from './comments';
-import { createPullRequestRefs } from './commit-keeper';
-import { createPullRequestDiffReader } from './commit-reader';
-import { createPullRequestReader, type CurrentPullRequest } from './followed-pull-requests';
-import { createPullRequestMerger } from './merging';
-import { createPageFromAll } from './page-of';
-import { createPullRequestCreator } from './proposing';
+import { createPullRequestRefs } from './pull-request-refs';
+import { createPullRequestDiffReader } from './pull-request-diff';
+import { createPullRequestReader, type CurrentPullRequest } from './pull-request-reader';
+import { createPullRequestMerger } from './merge-pull-request';
+import { createPageFromAll } from './pagination';
+import { createPullRequestCreator } from './create-pull-request';
 import { createPullRequestStore, type PullRequest } from './pull-request-store';
 import { createPullRequestRecord } from './records';
-import { createDiskFullError } from './refusals';
-import { OWNER_ACTIONS, pullRequestRequest } from './requests';
+import { createDiskFullError } from './pull-request-errors';
+import { OWNER_ACTIONS, pullRequestRequest } from './request-schema';
 
 export interface PullRequestServices {
   context: CloudContext;

@@ -1,6 +1,6 @@
-import { getVostrelGitRepositoryPath } from '../../../../base/common/forge-remote';
+import { getVostrelGitRepositoryPath } from '../../../../base/common/vostrel-git-addresses';
 import type { AccountStore } from '../../sign-in/accounts';
-import type { ProposedCommits } from './commit-keeper';
+import type { ProposedCommits } from './pull-request-refs';
 import type { Comment, PullRequest } from './pull-request-store';
 
 /** As GitHub names a repository: without the ending. */

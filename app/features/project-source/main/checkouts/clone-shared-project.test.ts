@@ -1,7 +1,7 @@
 import { access, chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { type CloneOptions, cloneSharedProjectCheckoutToParent } from './clone-shared-project';

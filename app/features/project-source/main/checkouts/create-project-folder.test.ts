@@ -12,7 +12,7 @@ import {
 } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import type { KnownFolder } from '../../../../shared/channels/session';
 import { makeFolder, makeRepository } from '../project-fixture';

@@ -1,7 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { pathExists } from '../../../../../base/node/path-exists';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';

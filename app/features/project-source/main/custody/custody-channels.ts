@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../../../base/common/clean-ups';
-import { isProjectId } from '../../../../../base/common/forge-remote';
+import { isProjectId } from '../../../../../base/common/vostrel-git-addresses';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { custodyChannels } from '../../contract/custody';
 import type { ForgeCustodyService } from './custody-service';

@@ -1,7 +1,7 @@
 import { mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { type CustodyProbeFacts, gatherCustodyProbe } from './custody-probe';

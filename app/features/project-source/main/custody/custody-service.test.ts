@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { withProjectGitLock } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ManagedCustodyState } from '../../contract/custody';
 import { makeFolder } from '../project-fixture';
 import { UserHistoryError } from '../publishing/initialize-managed-checkout';

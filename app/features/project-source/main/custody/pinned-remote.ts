@@ -1,4 +1,4 @@
-import { sameRemote } from '../../../../../base/common/forge-remote';
+import { sameRemote } from '../../../../../base/common/vostrel-git-addresses';
 import {
   findSettingValue,
   type GitSetting,

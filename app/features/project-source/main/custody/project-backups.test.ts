@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { SourceStorageProvider } from '../../contract/custody';
 import { makeFolder, makeRepository } from '../project-fixture';
 import type { BackupInput } from './backup-run';

@@ -1,5 +1,5 @@
 import { createFence } from '../../../../../base/common/fence';
-import { isProjectId } from '../../../../../base/common/forge-remote';
+import { isProjectId } from '../../../../../base/common/vostrel-git-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import {

@@ -1,7 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { forgeRemoteUrl } from '../../../../../base/common/forge-remote';
+import { forgeRemoteUrl } from '../../../../../base/common/vostrel-git-addresses';
 import {
   type CommandResult,
   type GitSetting,

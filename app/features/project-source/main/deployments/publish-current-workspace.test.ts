@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { requestLikeBrowser } from '../../../../../local/cloud/deployments/deployment-fixture';
 import { addTestProjectMember } from '../../../../../local/cloud/git-host/git-host-fixture';
 import {

@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { requestLikeBrowser } from '../../../../../local/cloud/deployments/deployment-fixture';
 import {

@@ -12,7 +12,7 @@ import {
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { fileChannels } from '../../../../shared/channels/files';
 import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';
 import { createFakeShell, type FakeShell } from '../../../../shell/fake';

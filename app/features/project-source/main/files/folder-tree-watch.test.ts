@@ -2,7 +2,7 @@ import { watch } from 'node:fs';
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { makeFolder, makeRepository } from '../project-fixture';
 import { findLeftOutOfCheckout } from '../workspace/git-paths';
 import { watchFolderTree } from './folder-tree-watch';

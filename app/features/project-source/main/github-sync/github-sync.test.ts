@@ -2,7 +2,7 @@ import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { setNetworkEnvironmentProvider } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { GitHub, hasGh, type User } from '../../../../../tests/github/github';

@@ -2,7 +2,7 @@ import {
   HostActionActorRole,
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { CollaboratorAction } from '../../../../../base/common/guest-permissions';
+import type { CollaboratorAction } from '../../../../../base/common/collaborator-permissions';
 import type { CommitExtent } from '../../../../../base/node/git';
 import { textOf } from './host-operation';
 

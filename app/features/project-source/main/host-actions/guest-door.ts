@@ -8,7 +8,7 @@ import {
   type ChatFolderKind,
   isHiddenFromCollaborator,
   getCollaboratorPermission,
-} from '../../../../../base/common/guest-permissions';
+} from '../../../../../base/common/collaborator-permissions';
 import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { GuestView } from '../publishing/guest-view';

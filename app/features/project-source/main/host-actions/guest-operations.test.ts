@@ -7,7 +7,7 @@ import {
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isCollaboratorWorktree } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';

@@ -1,5 +1,5 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { ChatFolderKind } from '../../../../../base/common/guest-permissions';
+import type { ChatFolderKind } from '../../../../../base/common/collaborator-permissions';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import { isChatWorktree, isCollaboratorWorktree, getProjectFolderOfWorktree } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';

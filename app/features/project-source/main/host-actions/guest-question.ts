@@ -1,5 +1,5 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { IGNORE_CHANGE_WARNING } from '../../../../../base/common/guest-permissions';
+import { IGNORE_CHANGE_WARNING } from '../../../../../base/common/collaborator-permissions';
 import { RULES_FILE } from '../../../../../base/common/rules-file';
 import { isCollaboratorWorktree, listWithGit, getCheckoutRoot } from '../../../../../base/node/git';
 import type { GitRevertMode } from '../../contract/diffs';

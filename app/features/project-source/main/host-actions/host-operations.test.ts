@@ -8,7 +8,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { FOLDER_GONE } from '../../../../../base/common/missing-folder-message';
 import { findCheckoutProblem } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';

@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { hasGh } from '../../../../../tests/github/github';
 import { commitFile } from '../project-fixture';

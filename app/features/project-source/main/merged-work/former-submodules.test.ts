@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { fastForward } from './follow-branch';
 import { leavingFormerSubmodules } from './former-submodules';

@@ -5,7 +5,7 @@ import {
   HostActionActorRole,
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import type { GuestQuestion } from '../host-actions/guest-question';
 import {

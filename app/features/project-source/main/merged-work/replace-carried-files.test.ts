@@ -2,7 +2,7 @@ import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { succeeds } from '../../../../../base/common/succeeds';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { commitFile, makeFolder, setGitIdentity } from '../project-fixture';
 import { takeOverState } from '../workspace/worktrees/take-over-state';

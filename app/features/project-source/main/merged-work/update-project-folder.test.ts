@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { useGitStartScript } from '../../../../../base/node/git/installed-git-fixture';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { useGitStartScript } from '../../../../../base/node/git/git-start-script-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
   startUnfinishedCommit,

@@ -1,10 +1,10 @@
 import { mkdir, readFile, rename, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it as test } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { EventStream } from '../../../../../local/agent-runtime/event-stream';
 import type { ToolCallContext } from '../../../../../local/agent-runtime/tools/agent-tool';
-import { ShellCommands } from '../../../../../local/agent-runtime/tools/project-tasks';
+import { ShellCommands } from '../../../../../local/agent-runtime/tools/shell-commands';
 import { createShellTools } from '../../../../../local/agent-runtime/tools/shell-tools';
 import type { TestCaller } from '../../../../../local/cloud/test-service';
 import { type GitHub, hasGh } from '../../../../../tests/github/github';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { withProjectGitLock } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';

@@ -2,7 +2,7 @@ import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { succeeds } from '../../../../../base/common/succeeds';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { readManagedCheckout } from '../custody/managed-checkout';
 import { findPullRequestCustody } from '../custody/pull-request-custody';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { getVostrelGitRepositoryPath, sameRemote } from '../../../../../base/common/forge-remote';
+import { getVostrelGitRepositoryPath, sameRemote } from '../../../../../base/common/vostrel-git-addresses';
 import {
   resolveCommonGitFolder,
   findSettingValue,

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { commitWithoutNewEnvFiles } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { readGitPublishState } from './publish-state';

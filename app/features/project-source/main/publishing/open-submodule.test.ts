@@ -1,7 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { takeOverState } from '../workspace/worktrees/take-over-state';

@@ -6,7 +6,7 @@ import {
   HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { runGitCommand } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { TestCaller } from '../../../../../local/cloud/test-service';
 import { type GitHub, hasGh } from '../../../../../tests/github/github';

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { plainMessage } from './plain-message';
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { withProjectGitLock } from '../../../../../base/node/git';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
 import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';
 import { createCheckpoint } from '../workspace/checkpoints/create-checkpoint';

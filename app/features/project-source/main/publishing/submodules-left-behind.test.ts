@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
-import { prepareFolderForGit } from '../../../../../local/agent-runtime/tools/ready-for-git';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
+import { prepareFolderForGit } from '../../../../../local/agent-runtime/tools/prepare-for-git';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { takeOverState } from '../workspace/worktrees/take-over-state';
 import { commitWorkspaceChanges } from './commit';

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { type GitHub, hasGh } from '../../../../../tests/github/github';
 import { beginChat, type HostAnswer } from '../host-actions/hosted-chat-fixture';
 import { commitFile } from '../project-fixture';

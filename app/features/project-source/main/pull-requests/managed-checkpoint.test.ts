@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import {
   type HostAnswer,
   type HostedChat,

@@ -1,7 +1,7 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import type { Fault } from '../../../../../local/cloud/faults';
+import type { Fault } from '../../../../../local/cloud/injected-faults';
 import {
   type HostedProject,
   createHostedTestProject,

@@ -1,7 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { createFakeShell } from '../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { makeFolder, makeRepository } from '../project-fixture';

@@ -3,7 +3,7 @@ import { chmod, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/
 import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTemporarySuffix } from '../../../../../base/node/atomic-file';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { createFakeShell, type FakeShell } from '../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../contract';

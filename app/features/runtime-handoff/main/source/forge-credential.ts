@@ -1,4 +1,4 @@
-import { isProjectId } from '../../../../../base/common/forge-remote';
+import { isProjectId } from '../../../../../base/common/vostrel-git-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { ForgeCustodyCapability } from '../../../project-source/main/custody/forge-custody-client';

@@ -1,7 +1,7 @@
 import { rename, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { type ManagedPlace, prepareManagedRepository } from './managed-repository';
 import { openHome, write } from './source-fixture';
 import { vostrelGitHost } from './source-host';

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, realpath, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { vi } from 'vitest';
-import { runGit } from '../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';

@@ -3,7 +3,7 @@ import {
   forgeRemoteUrl,
   getVostrelGitRepositoryPath,
   isProjectId,
-} from '../../../../../base/common/forge-remote';
+} from '../../../../../base/common/vostrel-git-addresses';
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { GitSetting } from '../../../../../base/node/git';

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { isCollaboratorWorktree, markCollaboratorWorktree } from '../../../../../../base/node/git';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { setVisitorGuardScript } from '../../../../../../base/node/visitor-guard';
 import { eventually } from '../../../../../../tests/eventually';
 import { createFakeShell } from '../../../../../shell/fake';

@@ -1,6 +1,6 @@
 import { lookup } from 'node:dns/promises';
 import { isIP, isIPv6, type LookupFunction } from 'node:net';
-import { removeIpv6Brackets } from '../../../../../../base/common/without-brackets';
+import { removeIpv6Brackets } from '../../../../../../base/common/ipv6-brackets';
 import type {
   OperatingSystem,
   PreviewListener,

@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util';
-import { removeIpv6Brackets } from '../../../../../../base/common/without-brackets';
+import { removeIpv6Brackets } from '../../../../../../base/common/ipv6-brackets';
 import { portOf, replaceOrigin } from '../../../../../shared/loopback-url';
 import { normalizeAndValidateLoopbackUrl } from '../../../contract/browser-url';
 import type { PreviewConfig } from '../../../contract/previews';

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { makeFolder, makeRepository } from '../../project-fixture';
 import type { CloudProject } from './checkout-project';
 import { GitHubProjectCredentials } from './project-credentials';

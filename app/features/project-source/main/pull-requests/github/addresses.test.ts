@@ -1,7 +1,7 @@
 import { chmod, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
 import type { GitHubCommandCredential } from '../../custody/github/github-integration';
 import { closedPrStartPoint } from '../../merged-work/fresh-start';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import { setNetworkEnvironmentProvider } from '../../../../../../base/node/git';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { GitHub } from '../../../../../../tests/github/github';
 import { createGitHubCommands } from '../../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../../custody/github/github-integration';

@@ -6,7 +6,7 @@ import {
   RepositoryFailure,
   type RepositoryFailureCode,
 } from 'vostrel-sidecar-runtime/repository/repository-failure';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { eventually } from '../../../../../../tests/eventually';
 import { type GitHub, hasGh } from '../../../../../../tests/github/github';
 import type { ConversationGitMetadata } from '../../../contract/git-context';

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { findFreePort } from '../../../../../../base/node/free-port';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../../../../tests/eventually';
 import { createFakeShell, type FakeShell } from '../../../../../shell/fake';

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';

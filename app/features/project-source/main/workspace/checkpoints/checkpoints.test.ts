@@ -16,7 +16,7 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { resolvedGitPath, runCommand, withGitSettings } from '../../../../../../base/node/git';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
 import { type CheckpointGit, runCheckpointGit } from './checkpoint-git';
 import { ensureCheckpointRepository } from './checkpoint-repository';

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';

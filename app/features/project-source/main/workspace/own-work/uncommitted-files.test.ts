@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { updateProjectFolder } from '../../merged-work/update-project-folder';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { takeOverState } from '../worktrees/take-over-state';

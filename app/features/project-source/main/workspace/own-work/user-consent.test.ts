@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
 import { readProjectRoot } from '../../files/trusted-project-root';
 import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';

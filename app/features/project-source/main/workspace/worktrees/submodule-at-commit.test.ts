@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { tellWhatOthersLack } from '../../publishing/what-others-lack';
 import { removeUserFiles } from '../own-work/remove-user-files';

@@ -11,8 +11,8 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { useGitStartScript } from '../../../../../../base/node/git/installed-git-fixture';
-import { runGit } from '../../../../../../base/node/git/patient-git-fixture';
+import { useGitStartScript } from '../../../../../../base/node/git/git-start-script-fixture';
+import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { removeStaleLocks } from '../../../../../../base/node/git/stale-locks';
 import {
   backdateIndexLock,

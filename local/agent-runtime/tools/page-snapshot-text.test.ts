@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest';
+import { formatPageSnapshot } from './page-snapshot-text';
+
+const link = { tag: 'a', description: 'Terms\n of use', locator_value: 'a' };
+const field = {
+  tag: 'input',
+  description: 'you@example.com',
+  labels: ['Mail '],
+  locator_value: '#mail',
+  attributes: { type: 'email', required: '', 'aria-invalid': 'true' },
+};
+
+it('says of each element in a line what it is and how it is found', () => {
+  const page = {
+    url: 'http://localhost/',
+    title: 'Shop',
+    visible_text: 'Mail\nTerms of use',
+    truncated: true,
+    elements: [
+      field,
+      { ...link, index: 4, row: 'Tea ' },
+      {
+        tag: 'button',
+        enabled: false,
+        attributes: { 'aria-expanded': 'false' },
+        locator_value: 'button',
+      },
+    ],
+  };
+  expect(formatPageSnapshot(JSON.stringify(page))?.split('\n\n')).toEqual([
+    'http://localhost/ “Shop”',
+    'Its text:\nMail\nTerms of use',
+    [
+      'Its elements, each behind its locator_value:',
+      '#mail | input email “Mail” “you@example.com” required invalid',
+      'a >> nth=4 | a “Terms of use” of “Tea”',
+      'button | button closed disabled',
+    ].join('\n'),
+    expect.stringContaining('more than this'),
+  ]);
+  expect(formatPageSnapshot('')).toBeNull();
+});

@@ -1,0 +1,28 @@
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { SecretFileFinder } from './secret-file-finder';
+
+it('finds what has come since, also in folders that were long left alone', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'files-of-secrets-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const inside = join(folder, 'server/config');
+  await mkdir(inside, { recursive: true });
+  const files = new SecretFileFinder();
+  const expected: string[] = [];
+  const add = async (name: string) => {
+    expected.push(join(inside, name));
+    await writeFile(join(inside, name), '');
+    expect((await files.find(folder)).sort()).toEqual(expected.sort());
+  };
+  await add('a.pem');
+  await add('b.pem');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await files.find(folder);
+  await add('.env');
+  await rename(inside, join(folder, 'moved'));
+  expect(await files.find(folder)).toHaveLength(expected.length);
+  expect(await files.find(join(folder, 'server'))).toEqual([]);
+});

@@ -1,0 +1,117 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { CommandGuard } from '../../../base/node/command-guard';
+import type { EventStream } from '../event-stream';
+import { createCommandMark } from './command-environment';
+import { CommandOutput } from './command-output';
+import { type CommandRequest, ShellCommand } from './shell-command';
+import { OutputReporter } from './output-reporter';
+
+const KEPT_ENDED_TASKS = 50;
+
+/** The commands of all conversations: those being waited for, and those in the background. */
+export class ShellCommands {
+  readonly #background = new Map<string, ShellCommand>();
+  readonly #running = new Set<ShellCommand>();
+  readonly #owner = crypto.randomUUID();
+  readonly #guard = new CommandGuard(createCommandMark(this.#owner));
+
+  constructor(
+    private readonly events: EventStream,
+    /** For outputs that are too long to be at hand. */
+    private readonly outputFolder: string,
+  ) {}
+
+  run(request: CommandRequest): ShellCommand {
+    const id = crypto.randomUUID();
+    const path = join(this.outputFolder, `${id}.log`);
+    const output = new CommandOutput(path, this.events.redact);
+    const task = new ShellCommand(id, request, output, createCommandMark(this.#owner, id), this.#guard);
+    this.#running.add(task);
+    task.ended.then(() => this.#running.delete(task));
+    return task;
+  }
+
+  runInBackground(request: CommandRequest): ShellCommand {
+    const task = this.run(request);
+    this.moveToBackground(task);
+    return task;
+  }
+
+  /** From now on the user sees the command, and it outlives the turn. */
+  moveToBackground(task: ShellCommand): void {
+    task.output.saveAll();
+    this.#background.set(task.id, task);
+    this.#tell('started', { task: task.summary() });
+    const watched = new OutputReporter(this.events.redact, ({ text, observedSize }) =>
+      this.#tell('outputAppended', {
+        taskId: task.id,
+        conversationId: task.request.conversationId,
+        chunk: Buffer.from(text).toString('base64'),
+        fromStderr: false,
+        observedOutputSize: observedSize,
+      }),
+    );
+    task.watcher = {
+      onOutput: (text) => {
+        if (task.subscriptions === 0) return;
+        watched.add({ text, observedSize: task.output.observedSize });
+      },
+      onStatus: () => this.#tell('statusChanged', { task: task.summary() }),
+    };
+    task.ended.then(() => {
+      task.subscriptions = 0;
+      watched.discard();
+      this.#tell('terminal', { task: task.summary() });
+      this.#forgetOldest();
+    });
+  }
+
+  find(taskId: string, conversationId: string, isForGuest = false): ShellCommand | undefined {
+    return this.list(conversationId, isForGuest).find(({ id }) => id === taskId);
+  }
+
+  /** A guest learns nothing of what runs for the user of this desktop. */
+  list(conversationId: string, isForGuest = false): ShellCommand[] {
+    return [...this.#background.values()].filter(
+      ({ request }) =>
+        request.conversationId === conversationId && (!isForGuest || request.isForGuest),
+    );
+  }
+
+  listConversationsWithRunningTasks(): string[] {
+    const running = [...this.#background.values()].filter(({ status }) => status === 'running');
+    return [...new Set(running.map(({ request }) => request.conversationId))];
+  }
+
+  /** Nobody could see or stop any more what runs for a chat that is deleted. */
+  async forget(conversationId: string): Promise<void> {
+    await this.stopAll(conversationId);
+    for (const task of this.list(conversationId)) this.#drop(task);
+  }
+
+  /** Those of one chat, or of all. */
+  async stopAll(conversationId?: string): Promise<void> {
+    const tasks = conversationId === undefined ? [...this.#running] : this.list(conversationId);
+    await Promise.all(tasks.map((task) => task.stop()));
+  }
+
+  #tell(kind: string, content: Record<string, unknown>): void {
+    this.events.emit({
+      type: 'sidecar.task_event',
+      event: { event: { $case: kind, [kind]: content } },
+    });
+  }
+
+  #forgetOldest(): void {
+    const ended = [...this.#background.values()].filter((task) => task.status !== 'running');
+    for (const task of ended.slice(0, Math.max(0, ended.length - KEPT_ENDED_TASKS))) {
+      this.#drop(task);
+    }
+  }
+
+  #drop(task: ShellCommand): void {
+    this.#background.delete(task.id);
+    if (task.output.file) void rm(task.output.file.path, { force: true }).catch(() => {});
+  }
+}

@@ -1,0 +1,82 @@
+import type { MemoryEntry } from './memory-entries';
+import { findFirstUnreadEntry } from './shorten-conversation';
+
+/**
+ * Pictures and documents in a conversation. Every request sends all of them again, and providers take only
+ * so many, and so many bytes.
+ */
+
+const MOST_FILES = 90;
+const MOST_CHARACTERS = 28 * 1024 * 1024;
+
+interface Part {
+  type: string;
+  data?: unknown;
+  image?: unknown;
+  filename?: string;
+}
+
+const isFile = ({ type }: Part): boolean =>
+  ['image', 'file', 'image-data', 'file-data'].includes(type);
+
+function partsOf(entry: MemoryEntry): readonly Part[] {
+  if (entry.type === 'heard') {
+    return typeof entry.message.content === 'string' ? [] : (entry.message.content as Part[]);
+  }
+  if (entry.type !== 'result' || entry.result.output.type !== 'content') return [];
+  return entry.result.output.value as Part[];
+}
+
+const filesOf = (entry: MemoryEntry): Part[] => partsOf(entry).filter(isFile);
+
+function withParts(entry: MemoryEntry, parts: Part[]): MemoryEntry {
+  const content = parts as never;
+  if (entry.type === 'heard') return { ...entry, message: { ...entry.message, content } };
+  if (entry.type !== 'result') return entry;
+  return { ...entry, result: { ...entry.result, output: { type: 'content', value: content } } };
+}
+
+/** The files between two places, by their names. */
+export const listAttachedFileNames = (entries: readonly MemoryEntry[], begin = 0, end?: number): string[] =>
+  entries
+    .slice(begin, end)
+    .flatMap(filesOf)
+    .map(({ filename = 'a picture' }) => filename);
+
+/** The entries with a remark in place of each file between two places. */
+export function replaceFilesWithRemark(
+  entries: readonly MemoryEntry[],
+  remark: string,
+  begin = 0,
+  end = entries.length,
+): MemoryEntry[] {
+  const text = ({ filename = 'A picture' }: Part) => `[${filename} ${remark}]`;
+  return entries.map((entry, index) =>
+    index < begin || index >= end || filesOf(entry).length === 0
+      ? entry
+      : withParts(
+          entry,
+          partsOf(entry).map((part) => (isFile(part) ? { type: 'text', text: text(part) } : part)),
+        ),
+  );
+}
+
+/** Leaves out the oldest files once there are too many; null while there is room. */
+export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[] | null {
+  const sizes = entries.map((entry) =>
+    filesOf(entry).map(({ data, image }) => String(data ?? image).length),
+  );
+  const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
+  let count = sizes.flat().length;
+  let characters = sum(sizes.flat());
+  if (count <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
+  // Half of them at once: each time, the provider reads the rest of the conversation anew.
+  const last = findFirstUnreadEntry(entries);
+  let end = 0;
+  while (end < last && (count > MOST_FILES / 2 || characters > MOST_CHARACTERS / 2)) {
+    count -= sizes[end]?.length ?? 0;
+    characters -= sum(sizes[end] ?? []);
+    end++;
+  }
+  return replaceFilesWithRemark(entries, 'was left out to make room.', 0, end);
+}

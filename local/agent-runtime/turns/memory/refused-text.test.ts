@@ -1,0 +1,43 @@
+import { expect, it } from 'vitest';
+import type { MemoryEntry } from './memory-entries';
+import { removeRefusedText } from './refused-text';
+
+const heard = (text: string): MemoryEntry => ({
+  type: 'heard',
+  command_id: text,
+  message: { role: 'user', content: text },
+});
+const told = (text: string): MemoryEntry => ({
+  type: 'told',
+  command_id: text,
+  prompt: text,
+  answer: 'Yes.',
+});
+const said = (text: string): MemoryEntry => ({
+  type: 'said',
+  messages: [{ role: 'assistant', content: text }],
+});
+const leftOf = (entries: MemoryEntry[]): string =>
+  ['one', 'two', 'three', 'four']
+    .filter((word) =>
+      JSON.stringify(entries.map((entry) => ({ ...entry, command_id: '' }))).includes(word),
+    )
+    .join(' ');
+
+it('takes one more turn with each refusal, until there is an answer', () => {
+  let entries = [told('one'), heard('two'), said('Yes, two.'), heard('three')];
+  const refused: string[] = [];
+  for (const next of ['four', 'four', 'four']) {
+    entries = removeRefusedText(entries);
+    refused.push(leftOf(entries));
+    entries = [...entries, heard(next)];
+  }
+  expect(refused).toEqual(['one two', 'one', '']);
+
+  entries = removeRefusedText([told('one'), said('Yes.'), heard('two')]);
+  entries = removeRefusedText([...entries, said('Well.'), heard('three')]);
+  expect(leftOf(entries)).toBe('one');
+
+  entries = [{ type: 'summary', command_ids: [], text: 'one', plan: 'two' }, heard('three')];
+  expect(leftOf(removeRefusedText(removeRefusedText(entries)))).toBe('');
+});

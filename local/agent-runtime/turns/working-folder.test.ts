@@ -1,0 +1,28 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { CloudRequests } from '../cloud/cloud-requests';
+import type { ProjectPaths } from '../tools/project-paths';
+import { WorkingFolder } from './working-folder';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it.each([
+  [1000, 0],
+  [60_000, 1],
+])('says what a change waits for, if that takes long: after %i ms %i times', async (ms, count) => {
+  const json = () => new Promise((resolve) => setTimeout(() => resolve({ response: {} }), ms));
+  const binding = { folder: '/shop', project: '/shop' };
+  const requests = { json } as unknown as CloudRequests;
+  const place = new WorkingFolder('c', binding, requests, {} as ProjectPaths, new Set(), false);
+  const progress = vi.fn();
+  const refused = expect(
+    place.prepare(new AbortController().signal, progress, null),
+  ).rejects.toThrow('Nothing was changed');
+  await vi.advanceTimersByTimeAsync(100_000);
+  await refused;
+  expect(progress).toHaveBeenCalledTimes(count);
+});

@@ -1,0 +1,10 @@
+import { isAwaitingPermission } from '../../../base/common/permission-status';
+import type { MessageUnit } from '../../runtime-link';
+import { records } from './end-running-units';
+
+/** Whether somebody has to allow a step of the turn before it goes on. */
+export const hasPermissionRequest = (units: readonly MessageUnit[]): boolean =>
+  units
+    .filter(({ type, data }) => type === 'timeline_block' && data.status === 'running')
+    .flatMap(({ data }) => records(data.groups).flatMap((group) => records(group.tool_calls)))
+    .some(({ status_text }) => isAwaitingPermission(String(status_text ?? '')));

@@ -1,0 +1,105 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { Deployment } from './deployment-store';
+import { createAppRunner } from './app-runner';
+import type { Site } from './site';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const MINUTES = 60_000;
+
+/** Apps that are called by their own numbers, the last visited first. */
+function openSites(...names: string[]) {
+  const runs = new Map<string, (code: number | null) => void>();
+  const log: string[] = [];
+  let order = names;
+  let finish = () => {};
+  const deployment = (id: string) => ({ id, project_id: id, is_deployed: 1 }) as Deployment;
+  const sites = createAppRunner({
+    store: {
+      read: (id) => deployment(String(id)),
+      deployedAt: deployment,
+      deployedByVisit: () => order,
+      noteVisit(id) {
+        order = [id, ...order.filter((other) => other !== id)];
+      },
+    },
+    async start({ id }) {
+      log.push(`start ${id}`);
+      const ended = new Promise<number | null>((resolve) => runs.set(id, resolve));
+      const site: Partial<Site> = {
+        ...(id.startsWith('pages') && { isMerePages: true }),
+        ended,
+        answer: () =>
+          new Promise<void>((resolve) => {
+            finish = resolve;
+          }),
+        async end() {
+          log.push(`end ${id}`);
+          runs.get(id)?.(null);
+        },
+      };
+      return site as Site;
+    },
+    onEnded: (id, reason) => log.push(`${id}: ${reason}`),
+  });
+  return {
+    sites,
+    /** What has happened since it was asked last. */
+    news: () => log.splice(0),
+    crash: (id: string) => runs.get(id)?.(1),
+    async visit(id: string) {
+      const answered = sites.answer(id, {} as IncomingMessage, {} as ServerResponse);
+      await vi.advanceTimersByTimeAsync(0);
+      return { answered, finish };
+    },
+  };
+}
+
+it('keeps the five apps awake that were visited last, and others while somebody uses them', async () => {
+  const { sites, news, visit } = openSites('a', 'pages', 'b', 'c', 'd', 'e', 'f');
+  await sites.wake();
+  expect(news()).toEqual(['a', 'pages', 'b', 'c', 'd', 'e'].map((id) => `start ${id}`));
+  await vi.advanceTimersByTimeAsync(60 * MINUTES);
+  expect(news()).toEqual([]);
+
+  const { answered, finish } = await visit('f');
+  expect(news()).toEqual(['start f']);
+  // The one that was visited longest ago makes way for it.
+  await vi.advanceTimersByTimeAsync(16 * MINUTES);
+  expect(news()).toEqual(['end e']);
+  finish();
+  await answered;
+
+  const second = await visit('e');
+  expect(news()).toEqual(['start e']);
+  // A long answer is use, too.
+  await vi.advanceTimersByTimeAsync(16 * MINUTES);
+  expect(news()).toEqual(['end d']);
+  // A new version waits for the last answers of the old one.
+  const retired = sites.retire('e');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(news()).toEqual([]);
+  second.finish();
+  await second.answered;
+  await vi.advanceTimersByTimeAsync(1000);
+  await retired;
+  expect(news()).toEqual(['end e']);
+});
+
+it('starts an app again that has crashed, and waits longer each time', async () => {
+  const { sites, news, crash } = openSites('a');
+  await sites.wake();
+  for (const seconds of [10, 20, 40]) {
+    news();
+    crash('a');
+    await vi.advanceTimersByTimeAsync((seconds - 1) * 1000);
+    expect(news()).toEqual(['a: The app ended with exit code 1.']);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(news()).toEqual(['start a']);
+  }
+  await sites.close();
+  await vi.advanceTimersByTimeAsync(60 * MINUTES);
+  expect(news()).toEqual(['end a']);
+});

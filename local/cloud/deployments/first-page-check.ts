@@ -1,0 +1,116 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { withDeadline } from '../../../base/common/deadline';
+import { BrowserProcess } from '../../../base/node/browser-process';
+import { findBrowser } from '../../../base/node/find-browser';
+import type { ProjectFiles } from '../../../base/node/project/project-files';
+import { LOOPBACK_ADDRESS } from './request-forwarding';
+import { REASON_IN_LOG } from './failed-start-detector';
+import { openTab, visitPage } from './page-visit';
+import { tryRemoveFolder } from './remove-folder';
+import type { Site } from './site';
+
+export const EMPTY_PAGE = 'The first page is empty.';
+/** Some apps are slow at first, and a page in an endless loop never replies to the browser. */
+const FIRST_PAGE_MS = 60_000;
+
+/** Many pages fail without the libraries from these sites, which store no data of apps. */
+const LIBRARY_SITES =
+  'EXCLUDE cdn.jsdelivr.net, EXCLUDE unpkg.com, EXCLUDE esm.sh, EXCLUDE cdn.tailwindcss.com';
+const SWITCHES = [
+  '--headless',
+  '--no-startup-window',
+  '--no-proxy-server',
+  // The rules for host names don't apply to the UDP packets of video calls.
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+];
+/** What browsers report about source code that has to be built. */
+const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
+
+/**
+ * Starts the installed browser, which will look at the first page of a version before it goes live. It reaches
+ * only that version and public libraries, and can't change anything, because the app's data is real.
+ */
+export async function prepareFirstPageCheck(host: string, profileFolder: string) {
+  const address = new URL(`http://${host}/`);
+  const door = createServer();
+  // Without a listener, requests get no response.
+  const holdRequests = () => void door.removeAllListeners('request');
+  // Some servers would open a websocket although its request was forwarded as an ordinary one.
+  door.on('upgrade', (_request, socket) => socket.destroy());
+  await once(door.listen(0, LOOPBACK_ADDRESS), 'listening');
+  const { port } = door.address() as { port: number };
+  const rules = `--host-resolver-rules=MAP * ${LOOPBACK_ADDRESS}:${port}, ${LIBRARY_SITES}`;
+  const launching = findBrowser().then((executable) =>
+    BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
+  );
+  const opening = launching.then(openTab);
+  // Without a browser, only errors and redirects are found.
+  opening.catch(() => {});
+
+  return {
+    /** Returns a remark on what doesn't work, and throws an error if visitors would see nothing. */
+    async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
+      door.removeAllListeners('request').on('request', (request, response) => {
+        const { method = '', url, headers } = request;
+        // The function "ask" can't send another host, because "fetch" sets it.
+        if (headers.host === `${LOOPBACK_ADDRESS}:${port}`) headers.host = host;
+        // The browser requests an icon by itself, but some apps store something at each address.
+        const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';
+        if (isRead && headers.host === host)
+          version.answer(request, response).catch(() => response.destroy());
+        else response.writeHead(403).end();
+      });
+      const inTime = <Result>(work: () => Promise<Result>) =>
+        withDeadline(work, FIRST_PAGE_MS, 'The page took too long.', parent);
+      const options = { headers: { accept: 'text/html' }, redirect: 'manual' } as const;
+      const ask = (path: string) => inTime(() => fetch(`http://${LOOPBACK_ADDRESS}:${port}${path}`, options));
+      const response = await ask('/').catch(() => null);
+      if (!response) throw new Error(`The first page of the app did not load. ${REASON_IN_LOG}`);
+      const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
+      if (target && target !== address.origin) {
+        // Unlike a sign-in on another site, a wrong address in the settings keeps the path of each page.
+        const other = await ask('/about').catch(() => null);
+        if (other?.headers.get('location') !== `${target}/about`) return null;
+        return `All pages redirect to ${target}, but the app is at ${address.origin}. Change the address in its settings.`;
+      }
+
+      const look = async () => visitPage(await opening, address, holdRequests);
+      const visit = await inTime(look).catch(() => null);
+      const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
+      if (status >= 500) throw new Error(`The first page returns error ${status}.`);
+      if (status >= 400 && status !== 401 && status !== 403) {
+        return `There is no page at ${pathname} (error ${status}). If the app has pages, the program that listens on PORT has to show them, too.`;
+      }
+      if (!visit) return null;
+      if (visit.errorText === 'net::ERR_TOO_MANY_REDIRECTS')
+        return 'The first page redirects without end.';
+      const [file, ...others] = visit.missing;
+      const [origin] = visit.otherAddresses;
+      const remarks = [
+        file && `The first page can’t load ${[file, ...others.slice(0, 2)].join(', ')}.`,
+        file &&
+          ((await files.has(file.slice(1)))
+            ? `If everyone may read such files, move them to the folder “public”, for example to public${file}.`
+            : 'Check these paths. If a build has added a folder to them, set its base path to “/”.'),
+        visit.errors.some((error) => UNBUILT.test(error)) &&
+          'The page has to be built first: give package.json a "build" script that leaves the finished pages in the folder "dist".',
+        origin &&
+          `The first page sends requests to ${origin}. If that is the app’s own server, write only the path, such as “/api”.`,
+      ];
+      const text = remarks.filter(Boolean).join(' ');
+      if (visit.isEmpty) throw new Error(`${EMPTY_PAGE} ${text || visit.errors[0] || ''}`.trim());
+      return text || null;
+    },
+
+    async [Symbol.asyncDispose]() {
+      door.close();
+      door.closeAllConnections();
+      const browser = await launching.catch(() => null);
+      // Unlike a browser that is killed, one that closes removes its temporary files.
+      await browser?.close();
+      browser?.kill();
+      await tryRemoveFolder(profileFolder);
+    },
+  };
+}

@@ -1,0 +1,45 @@
+import type { Context } from 'hono';
+import { HTTPException } from 'hono/http-exception';
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import { isGitDiskFullMessage } from '../../base/common/full-disk';
+import { messageOf } from '../../base/common/message-of';
+import { CloudError } from './service-module';
+import { createDatabaseLockedError, isDatabaseLockedError } from './locked-database';
+
+const UNEXPECTED = new CloudError(500, 'internal_error', 'The service could not do this.', true);
+
+const hasCode = (error: unknown, ...codes: string[]) =>
+  codes.includes(String((error as { code?: unknown } | null)?.code));
+
+export const isDiskFullError = (error: unknown) =>
+  hasCode(error, 'SQLITE_FULL', 'ENOSPC') || isGitDiskFullMessage(messageOf(error));
+
+function asCloudError(error: unknown): CloudError {
+  if (error instanceof CloudError) return error;
+  if (error instanceof HTTPException) {
+    return new CloudError(error.status, 'request_refused', error.message || 'Request refused.');
+  }
+  if (isDatabaseLockedError(error)) return createDatabaseLockedError();
+  if (isDiskFullError(error)) {
+    return new CloudError(507, 'disk_full', 'The disk is full. Make room, then try again.', true);
+  }
+  console.error('[cloud] request failed', error);
+  return UNEXPECTED;
+}
+
+/** Clients look for the reason under `detail` or under `error`. */
+export function describeErrorResponse(error: unknown) {
+  const { status, code, message, retryable } = asCloudError(error);
+  const record = { message, code, error_code: code, retryable };
+  return { status, body: { detail: record, error: record, error_code: code } };
+}
+
+export function createErrorResponse(error: unknown, c: Context): Response {
+  const { status, body } = describeErrorResponse(error);
+  const { message, code } = body.detail;
+  return c.json(
+    // Whoever renews a session wants a plain text.
+    c.req.path === '/auth/refresh' ? { detail: message, error_code: code } : body,
+    status as ContentfulStatusCode,
+  );
+}

@@ -1,0 +1,57 @@
+import { succeeds } from '../../../../base/common/succeeds';
+import type { Caller } from '../../service-module';
+import type { RepositoryStore } from '../repositories';
+import { getBranchRef, type PullRequestRefs, type References } from './pull-request-refs';
+import type { PullRequestReader } from './pull-request-reader';
+import type { PullRequestStore } from './pull-request-store';
+import { createInvalidRequestError } from './pull-request-errors';
+import type { PullRequestRequest } from './request-schema';
+
+interface ProposingOptions {
+  repositories: Pick<RepositoryStore, 'git'>;
+  store: PullRequestStore;
+  keeper: PullRequestRefs;
+  followed: PullRequestReader;
+}
+
+export function createPullRequestCreator({ repositories, store, keeper, followed }: ProposingOptions) {
+  const isBranchName = (projectId: string, name: string) =>
+    succeeds(repositories.git(projectId, ['check-ref-format', getBranchRef(name)]));
+
+  /** The commit of a branch that was pushed. */
+  async function tipOf(projectId: string, name: string, references: References): Promise<string> {
+    const commit = references.get(getBranchRef(name));
+    // Git would take it for an option somewhere.
+    const isOption = name.startsWith('-');
+    if (commit && !isOption) return commit;
+    if (isOption || !(await isBranchName(projectId, name))) {
+      throw createInvalidRequestError('invalid_branch', 'This is no name of a branch.');
+    }
+    throw createInvalidRequestError('branch_not_found', `Vostrel Git has no branch "${name}". Push it first.`);
+  }
+
+  /** Answers the number of the new pull request. */
+  return async function propose(
+    { userId }: Caller,
+    projectId: string,
+    { head, base, title, body }: PullRequestRequest<'create'>,
+  ): Promise<number> {
+    const references = await keeper.references(projectId);
+    const commits = {
+      head: await tipOf(projectId, head, references),
+      base: await tipOf(projectId, base, references),
+    };
+    const [open] = await followed.list(projectId, { state: 'open', head, base });
+    if (open) {
+      const { number } = open.pullRequest;
+      throw createInvalidRequestError('already_open', `Pull request #${number} proposes this already.`);
+    }
+    if (await keeper.has(projectId, commits.head, commits.base)) {
+      throw createInvalidRequestError('nothing_to_merge', `"${base}" has everything of "${head}" already.`);
+    }
+    const number = store.nextNumber(projectId);
+    await keeper.keep({ project_id: projectId, number }, commits);
+    store.add({ project_id: projectId, number, author_id: userId, head, base, title, body });
+    return number;
+  };
+}

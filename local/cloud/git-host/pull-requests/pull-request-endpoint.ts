@@ -1,0 +1,31 @@
+import type { IncomingMessage } from 'node:http';
+import { getVostrelGitRepositoryPath, isProjectId } from '../../../../base/common/vostrel-git-addresses';
+import { CloudError } from '../../service-module';
+import { parseUntrustedJson } from '../../parse-untrusted-json';
+
+const LARGEST_BODY = 4 * 1024 * 1024;
+
+/** The project whose pull requests an address of the git host stands for, or null. */
+export function parsePullRequestPath(path: string): string | null {
+  const [, repository, projectId] = /^\/([^/]+\/([^/]+))\/pull-requests$/.exec(path) ?? [];
+  return isProjectId(projectId) && `${repository}.git` === getVostrelGitRepositoryPath(projectId)
+    ? projectId
+    : null;
+}
+
+export async function readPullRequestAction(request: IncomingMessage): Promise<unknown> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size > LARGEST_BODY) {
+      throw new CloudError(413, 'request_too_large', 'The request is too large.');
+    }
+  }
+  try {
+    return parseUntrustedJson(Buffer.concat(chunks).toString());
+  } catch {
+    throw new CloudError(400, 'invalid_json', 'The request is not valid JSON.');
+  }
+}

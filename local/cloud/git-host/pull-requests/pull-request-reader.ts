@@ -1,0 +1,79 @@
+import { GitUnanswered } from '../../../../base/node/git';
+import { CloudError } from '../../service-module';
+import { isDiskFullError } from '../../error-response';
+import type { PullRequestRefs, ProposedCommits, References } from './pull-request-refs';
+import type { PullRequest, PullRequestStore } from './pull-request-store';
+
+/** A pull request as it stands now, after all pushes. */
+export interface CurrentPullRequest {
+  pullRequest: PullRequest;
+  commits: ProposedCommits;
+  references: References;
+}
+
+export interface PullRequestFilter {
+  /** "ended" for whatever is not open. */
+  state: PullRequest['state'] | 'all' | 'ended';
+  head?: string;
+  base?: string;
+}
+
+const isOf = (wanted: PullRequestFilter['state'], state: PullRequest['state']) =>
+  wanted === 'all' || wanted === state || (wanted === 'ended' && state !== 'open');
+
+/** What is stored of pull requests, in line with what was pushed since. */
+export function createPullRequestReader(store: PullRequestStore, keeper: PullRequestRefs) {
+  async function afterPushes(stored: PullRequest, references: References): Promise<PullRequest> {
+    const course = stored.state === 'open' ? await keeper.follow(stored, references) : 'open';
+    switch (course) {
+      case 'open':
+        return stored;
+      case 'closed':
+        return store.change(stored, { state: 'closed' });
+      case 'merged':
+        return store.change(stored, { state: 'merged', merged_at: store.time() });
+      case 'reached': {
+        // A merge that was begun here has not counted.
+        const merge = { merge_commit: null, merged_by: null, merged_at: store.time() };
+        return store.change(stored, { state: 'merged', ...merge });
+      }
+    }
+  }
+
+  async function follow(stored: PullRequest, references: References): Promise<CurrentPullRequest> {
+    const pullRequest = await afterPushes(stored, references);
+    return { pullRequest, references, commits: keeper.of(pullRequest, references) };
+  }
+
+  /** The newest first. */
+  async function list(projectId: string, { state, head, base }: PullRequestFilter): Promise<CurrentPullRequest[]> {
+    const stored = store
+      .all(projectId)
+      .filter((entry) => (!head || entry.head === head) && (!base || entry.base === base));
+    if (stored.length === 0) return [];
+    const references = await keeper.references(projectId);
+    const found: CurrentPullRequest[] = [];
+    for (const entry of stored) {
+      try {
+        found.push(await follow(entry, references));
+      } catch (error) {
+        if (error instanceof GitUnanswered || isDiskFullError(error)) throw error;
+        // One whose commits can't be read any more keeps nobody from the others, nor from a push.
+        console.error(`[git-host] pull request ${entry.number} of ${projectId}:`, error);
+      }
+    }
+    return found.filter(({ pullRequest }) => isOf(state, pullRequest.state));
+  }
+
+  return {
+    list,
+
+    async read(projectId: string, number: number): Promise<CurrentPullRequest> {
+      const stored = store.read(projectId, number);
+      if (!stored) throw new CloudError(404, 'pull_request_not_found', 'Pull request not found.');
+      return follow(stored, await keeper.references(projectId));
+    },
+  };
+}
+
+export type PullRequestReader = ReturnType<typeof createPullRequestReader>;

@@ -1,0 +1,144 @@
+import type { Context, Hono, MiddlewareHandler } from 'hono';
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import { z } from 'zod';
+import type { CloudContext, CloudEnvironment } from './service-module';
+import { readBody } from './request-body';
+
+const requestFault = {
+  /** Which requests: a method, and the beginning of a path or a path in which "*" stands for one part. */
+  method: z.string().optional(),
+  path: z.string(),
+  /** How many requests it hits; all until the faults are cleared when left out. */
+  times: z.number().int().positive().optional(),
+};
+
+const faultSchema = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('late'), milliseconds: z.number().nonnegative(), ...requestFault }),
+  z.object({
+    kind: z.literal('status'),
+    status: z.number().int().min(200).max(599),
+    body: z.unknown().optional(),
+    ...requestFault,
+  }),
+  z.object({ kind: z.literal('drop-before'), ...requestFault }),
+  /** The request is carried out; its answer never arrives. */
+  z.object({ kind: z.literal('drop-after'), ...requestFault }),
+  /** Another server answers. It may ask here in turn, with the headers that it was sent. */
+  z.object({ kind: z.literal('forward'), to: z.url(), ...requestFault }),
+  /** The next publications of a type on a channel are lost. */
+  z.object({
+    kind: z.literal('skip-frame'),
+    channel: z.string(),
+    type: z.string().optional(),
+    times: z.number().int().positive().default(1),
+  }),
+  /** Says something on a channel that nothing which happened here would say, or not at this time. */
+  z.object({
+    kind: z.literal('publish'),
+    channel: z.string(),
+    data: z.record(z.string(), z.unknown()),
+  }),
+  /** Every access token issued so far counts as expired; refresh tokens stay good. */
+  z.object({ kind: z.literal('expire-tokens') }),
+]);
+
+export type Fault = z.input<typeof faultSchema>;
+type ActiveFault = z.output<typeof faultSchema> & { times?: number };
+
+/** On a request that was handed on once already. */
+const FORWARDED = 'X-Vostrel-Forwarded';
+
+async function forward(c: Context<CloudEnvironment>, to: string): Promise<Response> {
+  const { method, url } = c.req;
+  const { pathname, search } = new URL(url);
+  const headers = new Headers(c.req.raw.headers);
+  for (const name of ['host', 'connection', 'content-length']) headers.delete(name);
+  headers.set(FORWARDED, '1');
+  const body = c.get('body');
+  const isSent = method !== 'GET' && method !== 'HEAD' && body.byteLength > 0;
+  const answer = await fetch(to + pathname + search, { method, headers, ...(isSent && { body }) });
+  const type = answer.headers.get('Content-Type') ?? 'application/json';
+  return c.body(await answer.arrayBuffer(), answer.status as ContentfulStatusCode, {
+    'Content-Type': type,
+  });
+}
+
+function matches(pattern: string, path: string): boolean {
+  const parts = pattern.split('/');
+  const given = path.split('/');
+  return parts.every((part, index) => part === '*' || part === given[index]);
+}
+
+interface InjectedFaults {
+  /** POST /test/faults adds one, DELETE clears all. */
+  routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
+  applyFaults: MiddlewareHandler<CloudEnvironment>;
+  skipsFrame(channel: string, data: Record<string, unknown>): boolean;
+  /** Tokens issued before this time (milliseconds since the epoch) have expired. */
+  tokensExpiredBefore(): number;
+}
+
+/** Misbehaviour on demand. Only a service that a test started with `--faults` has these routes. */
+export function createInjectedFaults(now: () => number): InjectedFaults {
+  let active: ActiveFault[] = [];
+  let expiredBefore = 0;
+
+  function use(fault: ActiveFault) {
+    if (fault.times === undefined) return;
+    fault.times -= 1;
+    if (fault.times === 0) active = active.filter((other) => other !== fault);
+  }
+
+  return {
+    routes(app, publish) {
+      app.post('/test/faults', (c) => {
+        const fault = readBody(c, faultSchema);
+        if (fault.kind === 'expire-tokens') expiredBefore = now();
+        else if (fault.kind === 'publish') publish(fault.channel, fault.data);
+        else active.push(fault);
+        return c.json({ active: active.length });
+      });
+      app.delete('/test/faults', (c) => {
+        active = [];
+        return c.json({ active: 0 });
+      });
+    },
+    async applyFaults(c, next) {
+      const fault = active.find(
+        (candidate) =>
+          'path' in candidate &&
+          (!candidate.method || candidate.method === c.req.method) &&
+          !(candidate.kind === 'forward' && c.req.header(FORWARDED)) &&
+          matches(candidate.path, c.req.path),
+      );
+      if (!fault || c.req.path === '/test/faults') return next();
+      use(fault);
+      switch (fault.kind) {
+        case 'late':
+          await new Promise((resolve) => setTimeout(resolve, fault.milliseconds));
+          return next();
+        case 'status':
+          return c.json(fault.body ?? {}, fault.status as ContentfulStatusCode);
+        case 'drop-before':
+          c.env.incoming.socket.destroy();
+          return c.body(null);
+        case 'forward':
+          return forward(c, fault.to);
+        case 'drop-after':
+          await next();
+          c.env.incoming.socket.destroy();
+      }
+    },
+    skipsFrame(channel, data) {
+      const fault = active.find(
+        (candidate) =>
+          candidate.kind === 'skip-frame' &&
+          candidate.channel === channel &&
+          (!candidate.type || candidate.type === data.type),
+      );
+      if (fault) use(fault);
+      return fault !== undefined;
+    },
+    tokensExpiredBefore: () => expiredBefore,
+  };
+}

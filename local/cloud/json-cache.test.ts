@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest';
+import { cacheJson, stringifyWithCache, wrapJsonText } from './json-cache';
+
+it('writes what lasts once, wherever it stands', () => {
+  let read = 0;
+  const answer = {
+    get content() {
+      read += 1;
+      return '“$&” \\ "}';
+    },
+  };
+  const around = { first: cacheJson(answer), list: [1, null, answer], last: wrapJsonText('{"a":[]}') };
+  const text = stringifyWithCache(answer);
+  expect(stringifyWithCache(around)).toBe(`{"first":${text},"list":[1,null,${text}],"last":{"a":[]}}`);
+  expect(read).toBe(1);
+  expect(text).toBe(JSON.stringify(answer));
+});

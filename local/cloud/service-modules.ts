@@ -1,0 +1,172 @@
+import { createAccessNotifier } from './access-notifier';
+import { createAvatarModule } from './account/avatars';
+import { createBillingModule } from './account/billing';
+import { createPreferencesModule } from './account/preferences';
+import type { CloudServiceModule, CloudContext } from './service-module';
+import { createAttachmentModule } from './attachments/attachments';
+import { createConversationActors } from './conversation-actor';
+import { createConversationDirectory } from './conversations/conversation-directory';
+import { createConversationRecordBuilder } from './conversations/conversation-records';
+import { createConversationStore } from './conversations/conversation-store';
+import { createConversationModule } from './conversations/conversations';
+import { createInvitationPageModule } from './conversations/invite-page';
+import { createChatSharingModule } from './conversations/sharing';
+import { type DataFolder, getKeyFilePath } from './data-folder';
+import { createSubagentModule } from './delegations/delegations';
+import { createDeploymentModule } from './deployments/deployments';
+import { createDiagnosticsModule } from './diagnostics/diagnostics';
+import { createGitHostModule } from './git-host/git-host';
+import { createGitHubModule } from './github/github';
+import type { GitHubApp } from './github/github-app';
+import { createHostActionModule } from './host-actions';
+import { createProjectSources } from './host-actions/project-source';
+import { createLastModelReader } from './models/last-selection';
+import { createModelModule } from './models/models';
+import { createUnsupportedFeaturesModule } from './unsupported-features';
+import { createPersonaModule } from './personas/personas';
+import { createProjectStore } from './projects/project-store';
+import { createProjectModule } from './projects/projects';
+import { createRealtimeServer } from './realtime';
+import { createSearchModule } from './search/search';
+import { createAccountStore } from './sign-in/accounts';
+import { createSessionManager } from './sign-in/sessions';
+import { createSignInModule } from './sign-in/sign-in';
+import { createTaskModule } from './tasks/tasks';
+
+interface ServiceModuleOptions {
+  data: DataFolder;
+  dataFolder: string;
+  address(): string;
+  /** Pages that have no desktop application around them and sign in on their own. */
+  browserOrigins: string[];
+  developmentLogin: boolean;
+  /** Answers whether an application runs, which then shows it. */
+  openInvitation(token: string): boolean;
+  /** Where logs that users share are kept; null takes none. */
+  diagnosticsFolder: string | null;
+  /** The user's own GitHub App; without one nobody can connect GitHub. */
+  githubApp: GitHubApp | null;
+  /** Keeps the service from ending; answers how to give that up. */
+  holdService(): () => void;
+  tokensExpiredBefore(): number;
+  /** Whether a message is lost on its way, for tests. */
+  skipsFrame(channel: string, message: Record<string, unknown>): boolean;
+}
+
+/** Puts the areas of the service together. The functions of the context use what is created after it. */
+export function createServiceModules(options: ServiceModuleOptions) {
+  const { data, address } = options;
+  const { database, keyFor } = data;
+  const now = () => Date.now();
+
+  const accounts = createAccountStore(database, now);
+  const sessions = createSessionManager({
+    database,
+    key: keyFor('access-tokens'),
+    now,
+    tokensExpiredBefore: options.tokensExpiredBefore,
+  });
+  const context: CloudContext = {
+    database,
+    now,
+    verifyAccessToken: sessions.verifyAccessToken,
+    isSignedIn: sessions.isSignedIn,
+    keyFor,
+    publish(channel, message) {
+      if (!options.skipsFrame(channel, message)) realtime.publish(channel, message);
+      if (message.type !== 'conversation.activity_changed') return;
+      try {
+        chats.nameAfterPrompt(String(message.conversation_id));
+      } catch (error) {
+        // The next change of its activity names it; whoever publishes has done his work.
+        console.error('[cloud] A chat could not be named after its prompt:', error);
+      }
+    },
+    conversationRole: (userId, id) => conversations.role(userId, id),
+    projectRole: (userId, id) => projects.role(userId, id),
+    address,
+  };
+  const realtime = createRealtimeServer(context);
+  const actors = createConversationActors(context, {
+    host: (id) => directory.host(id),
+    parent: (id) => directory.parent(id),
+    audience: (id) => directory.audience(id),
+    moveHost: (userId, id, checkoutId) => directory.moveHost(userId, id, checkoutId),
+    bringBack: (id) => chats.bringBack(id),
+    checkout: (id) => directory.checkout(id),
+  });
+
+  const projects = createProjectStore(database, now);
+  const conversations = createConversationStore(database, now);
+  const access = createAccessNotifier(context, realtime.recheckAccess);
+  const services = { context, accounts, projects, conversations, actors, access };
+  const records = createConversationRecordBuilder(services);
+  const directory = createConversationDirectory(conversations, projects, records);
+  const attachments = createAttachmentModule(context, options.dataFolder);
+  const chats = createConversationModule({
+    ...services,
+    records,
+    forget: attachments.forgetConversation,
+    filesOf: attachments.filesOf,
+  });
+  const preferences = createPreferencesModule(context);
+  const tasks = createTaskModule(context, projects);
+  const deployments = createDeploymentModule({
+    context,
+    accounts,
+    projects,
+    dataFolder: options.dataFolder,
+    holdService: options.holdService,
+  });
+  const github = createGitHubModule(services, options.githubApp);
+  const gitHost = createGitHostModule({
+    ...services,
+    dataFolder: options.dataFolder,
+    onPullRequest: tasks.followPullRequest,
+    githubCredential: github.credentialFor,
+  });
+
+  const areas: CloudServiceModule[] = [
+    createSignInModule({
+      accounts,
+      sessions,
+      now,
+      address,
+      keyFile: getKeyFilePath(options.dataFolder),
+      browserOrigins: options.browserOrigins,
+      developmentLogin: options.developmentLogin,
+      onSignedOut(sessionId) {
+        realtime.disconnectSession(sessionId);
+        actors.disconnectSession(sessionId);
+      },
+    }),
+    createInvitationPageModule(options.openInvitation),
+    realtime.area,
+    chats.area,
+    createSearchModule(context, conversations, records),
+    createChatSharingModule({ ...services, records }),
+    attachments.area,
+    actors.area,
+    createSubagentModule(context, conversations, actors),
+    createHostActionModule(context, {
+      actors,
+      directory,
+      folder: options.dataFolder,
+      sources: createProjectSources(projects, gitHost.address),
+    }),
+    createProjectModule({ ...services, chats, onRemoved: deployments.tidy }),
+    tasks.area,
+    gitHost,
+    github.area,
+    deployments.area,
+    preferences.area,
+    createAvatarModule(accounts, conversations, context),
+    createModelModule({ ...preferences, lastSelection: createLastModelReader(context) }),
+    createBillingModule(now),
+    createPersonaModule(context),
+    createDiagnosticsModule(context, options.diagnosticsFolder),
+    createUnsupportedFeaturesModule(context),
+  ];
+
+  return { context, areas, sites: deployments };
+}

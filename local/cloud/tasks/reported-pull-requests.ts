@@ -1,0 +1,95 @@
+import { z } from 'zod';
+import type { CloudContext } from '../service-module';
+import { optional } from '../request-fields';
+import type { TaskBoard } from './task-board';
+import type { Task, TaskStatus, TaskStore } from './task-store';
+
+const text = optional(z.string().max(4096));
+
+export const observations = z
+  .array(
+    z.object({
+      task_id: z.string(),
+      task_version: z.number(),
+      repository_full_name: z.string(),
+      number: z.number().int(),
+      available: z.boolean(),
+      state: text,
+      merged: z.boolean(),
+      url: text,
+      title: text,
+    }),
+  )
+  .max(2000);
+
+type Observation = z.output<typeof observations>[number];
+
+interface Reconciled {
+  observation: Observation;
+  outcome: 'moved' | 'updated' | 'unchanged' | 'unavailable' | 'task_changed' | 'not_linked';
+  from?: TaskStatus;
+  task?: Task;
+}
+
+function stateIn({ available, state, merged }: Observation) {
+  if (!available) return null;
+  if (merged) return 'merged';
+  return state === 'open' || state === 'closed' ? state : null;
+}
+
+/** Brings tasks in line with what members saw of their pull requests on GitHub. */
+export function createPullRequestReportHandler(
+  { database }: Pick<CloudContext, 'database'>,
+  store: TaskStore,
+  board: TaskBoard,
+) {
+  function reconcile(projectId: string, seen: Observation[]): Reconciled[] {
+    // Two pull requests of one task are seen with one version of it.
+    const before = new Map(
+      seen.map(({ task_id }) => [task_id, store.inProject(task_id, projectId)] as const),
+    );
+    return seen.map((observation) => {
+      const { task_id, repository_full_name, number, url, title } = observation;
+      const known = before.get(task_id);
+      const link = store
+        .linksTo('github', repository_full_name, number)
+        .find((candidate) => candidate.task_id === task_id);
+      if (!known || !link) return { observation, outcome: 'not_linked' };
+      if (known.version !== observation.task_version) {
+        return { observation, outcome: 'task_changed', task: known };
+      }
+      const state = stateIn(observation);
+      if (!state) return { observation, outcome: 'unavailable' };
+      const from = store.read(task_id)?.status;
+      const task = board.take(link, { state, url, title });
+      if (!task) return { observation, outcome: 'unchanged' };
+      return { observation, outcome: task.status === from ? 'updated' : 'moved', from, task };
+    });
+  }
+
+  return (projectId: string, seen: Observation[]) => {
+    const results: Reconciled[] = database.transaction(() => reconcile(projectId, seen))();
+    const changed = results.filter(({ outcome }) => outcome === 'moved' || outcome === 'updated');
+    for (const { task, outcome } of changed) {
+      if (task) board.tell(task, outcome === 'moved' ? 'moved' : 'updated');
+    }
+    return {
+      committed: changed.length > 0,
+      results: results.map(({ observation, outcome, from, task }) => {
+        // A later pull request of the same task may have moved it further.
+        const latest = task && store.read(task.id);
+        return {
+          task_id: observation.task_id,
+          outcome,
+          repository_full_name: observation.repository_full_name,
+          number: observation.number,
+          from_status: from ?? null,
+          to_status: outcome === 'moved' ? task?.status : null,
+          current_version: latest?.version ?? null,
+          task: latest ? board.describe(latest) : null,
+          message: null,
+        };
+      }),
+    };
+  };
+}

@@ -1,0 +1,48 @@
+import { type CloudServiceModule, type CloudContext, CloudError } from './service-module';
+import { requireParticipant } from './request-checks';
+
+const NO_SANDBOX = 'Cloud sandboxes are not available here. This chat keeps running on a desktop.';
+
+/** What needs machines or programs that a service on one's own computer does not have: it says so. */
+export function createUnsupportedFeaturesModule(context: CloudContext): CloudServiceModule {
+  return {
+    name: 'not-offered',
+    routes(app) {
+      app.get('/runtime-handoff/readiness', (c) =>
+        c.json({
+          ready: false,
+          worker_ready: false,
+          protocol_version: 3,
+          strict_actor_placement: true,
+          requires_user_auth: false,
+          repairing: false,
+          managed_forge_handoff: false,
+          reason: NO_SANDBOX,
+        }),
+      );
+      app.get('/runtime-handoff/:id/status', (c) => {
+        const { id } = requireParticipant(context, c);
+        return c.json({ conversation_id: id, phase: 'idle' });
+      });
+      app.all('/runtime-handoff/:id/*', (c) => {
+        requireParticipant(context, c);
+        throw new CloudError(409, 'cloud_runtime_unavailable', NO_SANDBOX);
+      });
+
+      app.post('/chat/document-previews/word', () => {
+        throw new CloudError(
+          501,
+          'word_preview_unavailable',
+          'Word documents cannot be previewed here. Open the file in its own application.',
+        );
+      });
+      app.post('/audio/transcribe', () => {
+        throw new CloudError(
+          501,
+          'transcription_unavailable',
+          'Speech cannot be turned into text here. Type your message instead.',
+        );
+      });
+    },
+  };
+}
