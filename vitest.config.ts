@@ -1,9 +1,9 @@
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './tests/longest-first.ts';
-import { PATIENCE_MS } from './tests/patience.ts';
+import { STEP_TIMEOUT_MS } from './tests/step-timeout.ts';
 
 /** Replaces the default time limit of one second, which is too short on a busy computer. */
-const expect = { poll: { timeout: PATIENCE_MS } };
+const expect = { poll: { timeout: STEP_TIMEOUT_MS } };
 
 export default defineConfig({
   test: {
@@ -22,8 +22,8 @@ export default defineConfig({
           exclude: ['app/renderer/**', 'app/bridge/**', '**/node_modules/**'],
           setupFiles: ['tests/patient-waits.ts', 'tests/launch-programs.ts'],
           // Some tests start hundreds of processes, which takes long on a busy computer.
-          testTimeout: 6 * PATIENCE_MS,
-          hookTimeout: 3 * PATIENCE_MS,
+          testTimeout: 6 * STEP_TIMEOUT_MS,
+          hookTimeout: 3 * STEP_TIMEOUT_MS,
           expect,
         },
       },
@@ -54,8 +54,8 @@ export default defineConfig({
           globalSetup: 'tests/sample-pages.ts',
           setupFiles: ['tests/patient-waits.ts', 'tests/launch-programs.ts'],
           // Some tests start the application a dozen times. On a busy computer, each step may take up to PATIENCE_MS.
-          testTimeout: 6 * PATIENCE_MS,
-          hookTimeout: 3 * PATIENCE_MS,
+          testTimeout: 6 * STEP_TIMEOUT_MS,
+          hookTimeout: 3 * STEP_TIMEOUT_MS,
           expect,
         },
       },

@@ -28,7 +28,7 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 import { createMessageServer } from '../local/cloud/host-actions/message-server';
 import { LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
 import { eventually } from './eventually';
-import { isAlive } from './is-alive';
+import { isAlive } from './find-processes';
 import { LoopbackProviders } from './loopback-providers';
 import { createLink } from './started-link';
 

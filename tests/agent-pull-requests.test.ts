@@ -7,7 +7,7 @@ import { runGit } from '../base/node/git/run-git-fixture';
 import { eventually } from './eventually';
 import { connectApp } from './github/connect-app';
 import { GitHub, hasGh } from './github/github';
-import { processesWith } from './is-alive';
+import { findProcesses } from './find-processes';
 import { WorkingApplication } from './working-application';
 
 let github: GitHub;
@@ -113,7 +113,7 @@ async function onVostrelGit(): Promise<void> {
 /** Whatever ends its turn also ends a `gh` that still waits for GitHub. */
 async function endWhileGhWaits(chat: string, end: () => Promise<unknown>): Promise<void> {
   const line = ['pr', 'list', '--search', randomUUID()];
-  const programs = () => processesWith(line.join('\0'));
+  const programs = () => findProcesses(line.join('\0'));
   github.onRequest = (request) => (request === 'POST /graphql' ? new Promise(() => {}) : undefined);
   await working.submit(chat, use('github', line));
   await eventually(async () => expect(await programs()).not.toEqual([]));

@@ -16,7 +16,7 @@ import {
   StartedRuntime,
 } from './agent-runtime-fixture';
 import { eventually } from './eventually';
-import { isAlive } from './is-alive';
+import { isAlive } from './find-processes';
 
 let service: LoopbackService;
 let runtime: StartedRuntime;

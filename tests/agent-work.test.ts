@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { isAlive } from './is-alive';
+import { isAlive } from './find-processes';
 import { WorkingApplication } from './working-application';
 
 let working: WorkingApplication;

@@ -11,7 +11,7 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/injected-faults';
 import { debuggingPortFile, readDebuggingPort } from './debugging-port';
 import { eventually, WAIT } from './eventually';
-import { killIfAlive, processesWith } from './is-alive';
+import { killIfAlive, findProcesses } from './find-processes';
 import { letKeysWait } from './patient-keys';
 
 const root = join(import.meta.dirname, '..');
@@ -63,7 +63,7 @@ export class TestCloud {
 
   /** Ends the server by which the service reaches desktops. */
   async killMessageServer(): Promise<void> {
-    const ids = await processesWith(`nats-server\0--config\0${this.folder}`);
+    const ids = await findProcesses(`nats-server\0--config\0${this.folder}`);
     for (const id of ids) killIfAlive(id);
   }
 
@@ -240,8 +240,8 @@ export class TestApplication {
 
   /** Those of its commands that are called so: another test may run the same. */
   async running(command: string): Promise<number[]> {
-    const ours = await processesWith(`HOME=${this.home}\0`, 'environ');
-    const called = await processesWith(command.replaceAll(' ', '\0'));
+    const ours = await findProcesses(`HOME=${this.home}\0`, 'environ');
+    const called = await findProcesses(command.replaceAll(' ', '\0'));
     return called.filter((id) => ours.includes(id));
   }
 

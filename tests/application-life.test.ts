@@ -8,7 +8,7 @@ import { chromium } from 'playwright-core';
 import { afterEach, expect, it, vi } from 'vitest';
 import { debuggingPortFile } from './debugging-port';
 import { eventually, WAIT } from './eventually';
-import { killIfAlive, processesWith } from './is-alive';
+import { killIfAlive, findProcesses } from './find-processes';
 import { StartedApplication } from './started-application';
 
 const started: StartedApplication[] = [];
@@ -173,9 +173,9 @@ it('starts its cloud service again for as long as another program is in the way,
   const port = Number(
     await readFile(join(application.home, 'data', 'vostrel-cloud', 'port'), 'utf8'),
   );
-  const ours = await processesWith(`HOME=${application.home}\0`, 'environ');
-  const keepers = await processesWith('VOSTREL_KEPT_SERVICE=', 'environ');
-  const services = await processesWith('local/cloud.js');
+  const ours = await findProcesses(`HOME=${application.home}\0`, 'environ');
+  const keepers = await findProcesses('VOSTREL_KEPT_SERVICE=', 'environ');
+  const services = await findProcesses('local/cloud.js');
   for (const id of [...keepers, ...services]) if (ours.includes(id)) killIfAlive(id);
   const other = createServer();
   await eventually(async () => {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { succeeds } from '../base/common/succeeds';
 import { findFreePort } from '../base/node/free-port';
 import { eventually, WAIT } from './eventually';
-import { signalIfAlive } from './is-alive';
+import { signalIfAlive } from './find-processes';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 

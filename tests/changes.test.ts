@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from './eventually';
 import { type KitPage, serveChangesPage } from './kit-page';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 import { seriousFindings } from './serious-findings';
 
 let site: KitPage;
@@ -14,7 +14,7 @@ afterAll(() => site?.close());
 
 async function open(hash = ''): Promise<Page> {
   const context = await site.browser.newContext({ viewport: { width: 1000, height: 700 } });
-  context.setDefaultTimeout(PATIENCE_MS);
+  context.setDefaultTimeout(STEP_TIMEOUT_MS);
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const page = await context.newPage();
   await page.goto(`${site.address}#${hash}`);

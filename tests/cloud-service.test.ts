@@ -12,7 +12,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it, onTestFinished, 
 import WebSocket from 'ws';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { WAIT } from './eventually';
-import { killIfAlive, processesWith } from './is-alive';
+import { killIfAlive, findProcesses } from './find-processes';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const program = join(root, 'dist', 'release', 'local', 'cloud.js');
@@ -169,13 +169,13 @@ describe('the cloud service', () => {
     const [answer] = await once(lease, 'response');
     answer.on('error', () => {}).resume();
     // As somebody does who knows the service by its command line.
-    for (const pid of await processesWith(folder)) killIfAlive(pid);
+    for (const pid of await findProcesses(folder)) killIfAlive(pid);
     await end(child, 'SIGKILL');
     await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     // Whoever asks meanwhile is answered once it is there.
     expect((await fetch(`${address}/health`)).status).toBe(200);
     // No application uses this one: if it crashed again and again, nobody would gain by another start.
-    const [service = 0, ...others] = await processesWith(folder);
+    const [service = 0, ...others] = await findProcesses(folder);
     expect(others).toEqual([]);
     killIfAlive(service);
     await vi.waitFor(() => listenAt(address), WAIT);
@@ -201,7 +201,7 @@ describe('the cloud service', () => {
     await expect(fetch(`${address}/health`)).rejects.toThrow();
     clearInterval(asking);
     await vi.waitFor(() => listenAt(address), WAIT);
-    expect(await processesWith(folder)).toEqual([]);
+    expect(await findProcesses(folder)).toEqual([]);
   });
 
   it('refuses other names, foreign websockets and faults outside tests', async () => {

@@ -7,7 +7,7 @@ import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { processesWith } from './is-alive';
+import { findProcesses } from './find-processes';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { signIn } from './signed-in-window';
 
@@ -30,7 +30,7 @@ it('shares cleaned logs with who agreed at the sign-in, until one click ends it'
     return (await Promise.all(texts)).join('');
   };
   const diagnostics = join(application.userDataFolder, 'diagnostics');
-  const collectors = () => processesWith(diagnostics, 'environ');
+  const collectors = () => findProcesses(diagnostics, 'environ');
   const openSection = async (page: Page) => {
     await chooseInAccountMenu(page, 'Settings');
     await page.getByRole('button', { name: 'Privacy & Diagnostics' }).click(WAIT);

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
-export const WAIT = { timeout: PATIENCE_MS, interval: 20 };
+export const WAIT = { timeout: STEP_TIMEOUT_MS, interval: 20 };
 
 /** Waits until a check holds; its own default is a second. */
 export const eventually = <Result>(check: () => Result | Promise<Result>): Promise<Result> =>

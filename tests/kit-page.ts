@@ -1,7 +1,7 @@
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { inject } from 'vitest';
 import { openBrowser } from './browser';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 export type KitPage = {
   address: string;
@@ -39,7 +39,7 @@ async function servePage(folder: string, title: string): Promise<KitPage> {
         viewport: { width: 1200, height: 800 },
         ...options,
       });
-      context.setDefaultTimeout(PATIENCE_MS);
+      context.setDefaultTimeout(STEP_TIMEOUT_MS);
       const page = await context.newPage();
       await page.goto(`${address}#${part}`);
       await page.getByRole('heading', { name: title, exact: true }).waitFor();

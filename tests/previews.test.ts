@@ -6,12 +6,12 @@ import { findFreePort } from '../base/node/free-port';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
 import { FolderChooser } from './folder-chooser';
-import { processesWith } from './is-alive';
+import { findProcesses } from './find-processes';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { chooseInAccountMenu, showChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
-import { canBeOther, visitAsOther } from './visit-as-other';
+import { canRunAsOtherUser, requestAsOtherUser } from './requests-as-other-user';
 import { WorkingApplication } from './working-application';
 
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');
@@ -45,7 +45,7 @@ afterEach(async () => {
 });
 
 /** Those of the application, and all that it has started. */
-const processes = () => processesWith(`HOME=${working.application.home}`, 'environ');
+const processes = () => findProcesses(`HOME=${working.application.home}`, 'environ');
 const servers = () => working.application.running(VITE);
 
 it('runs the project’s app beside the chat, with a key that only the user sees', async () => {
@@ -70,7 +70,7 @@ it('runs the project’s app beside the chat, with a key that only the user sees
   await panel.getByRole('tab', { name: 'Shop', exact: true, selected: true }).waitFor(WAIT);
   await page.getByRole('group', { name: 'Preview available' }).waitFor(WAIT);
   expect(await servers()).toHaveLength(1);
-  if (canBeOther) expect(await visitAsOther(recipe.expected_url)).toBe('ECONNRESET');
+  if (canRunAsOtherUser) expect(await requestAsOtherUser(recipe.expected_url)).toBe('ECONNRESET');
 
   await sendPrompt(page, 'edit index.html: <title>Shop => <title>Store');
   await panel.getByRole('tab', { name: 'Store', exact: true }).waitFor(WAIT);

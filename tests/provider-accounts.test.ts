@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { OPENROUTER_CREDITS_REQUIRED } from '../app/shared/user-messages';
 import { WAIT } from './eventually';
-import { LoopbackAccounts } from './loopback-accounts';
+import { SimulatedAccounts } from './simulated-accounts';
 import { LoopbackProviders } from './loopback-providers';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
@@ -13,13 +13,13 @@ const GPT = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' };
 const ROUTED = { provider: 'openrouter', model_id: 'openrouter_claude_opus_5_5' };
 
 let providers: LoopbackProviders;
-let accounts: LoopbackAccounts;
+let accounts: SimulatedAccounts;
 let working: WorkingApplication;
 
 beforeAll(async () => {
   providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const models = await providers.start();
-  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  accounts = new SimulatedAccounts(models.VOSTREL_OPENAI_URL);
   const env = { ...models, ...(await accounts.start()) };
   working = await WorkingApplication.start(undefined, env);
 });

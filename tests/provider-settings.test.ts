@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { WAIT } from './eventually';
-import { LoopbackAccounts } from './loopback-accounts';
+import { SimulatedAccounts } from './simulated-accounts';
 import { LoopbackProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
@@ -11,13 +11,13 @@ import { WorkingApplication } from './working-application';
 const KEY = 'sk-ant-key-of-the-user-1234';
 
 let providers: LoopbackProviders;
-let accounts: LoopbackAccounts;
+let accounts: SimulatedAccounts;
 let working: WorkingApplication;
 
 beforeEach(async () => {
   providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const models = await providers.start();
-  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  accounts = new SimulatedAccounts(models.VOSTREL_OPENAI_URL);
   working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
 });
 afterEach(async () => {

@@ -10,9 +10,9 @@ import {
 import type { TestCaller } from '../local/cloud/test-service';
 import { TestCloud } from './application-fixture';
 import { eventually } from './eventually';
-import { isAlive } from './is-alive';
+import { isAlive } from './find-processes';
 import { createCloudClient } from './signed-in-window';
-import { canBeOther, visitAsOther } from './visit-as-other';
+import { canRunAsOtherUser, requestAsOtherUser } from './requests-as-other-user';
 
 it('no program of an app outlives a killed service, which then goes on with what was cut off', async () => {
   const cloud = await TestCloud.start();
@@ -28,7 +28,7 @@ it('no program of an app outlives a killed service, which then goes on with what
     const app = Number((await requestLikeBrowser(url)).text.split(' ')[1]);
     // Past the service, which withholds private files, it answers its own user alone.
     const [port] = await getPortsOfProcessTree(app);
-    if (canBeOther) expect(await visitAsOther(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
+    if (canRunAsOtherUser) expect(await requestAsOtherUser(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
 
     // The first attempt has all the time of the world, the second as much as the test needs.
     const second = join(shop.folder, '.git/second');

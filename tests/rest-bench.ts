@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { it, onTestFinished } from 'vitest';
 import { openBrowser } from './browser';
 import { WAIT } from './eventually';
-import { processesWith } from './is-alive';
+import { findProcesses } from './find-processes';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 
@@ -71,12 +71,12 @@ async function measureBoth(programs: Record<string, number[]>): Promise<void> {
 }
 
 it('rests beside an open chat', async () => {
-  const others = new Set(await processesWith(DRIVEN_BROWSER));
+  const others = new Set(await findProcesses(DRIVEN_BROWSER));
   const browser = await openBrowser();
   onTestFinished(() => browser.close());
   const bare = await browser.newPage();
   await bare.setContent('<input autofocus>');
-  const ofBrowser = (await processesWith(DRIVEN_BROWSER)).filter((id) => !others.has(id));
+  const ofBrowser = (await findProcesses(DRIVEN_BROWSER)).filter((id) => !others.has(id));
 
   const working = await WorkingApplication.startInRepository();
   onTestFinished(() => working.stop());
@@ -85,6 +85,6 @@ it('rests beside an open chat', async () => {
   await page.getByText('1 file changed').waitFor(WAIT);
   await measureBoth({
     'bare-browser': ofBrowser,
-    application: [...(await application.processes()), ...(await processesWith(cloud.folder))],
+    application: [...(await application.processes()), ...(await findProcesses(cloud.folder))],
   });
 });

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { LoopbackAccounts } from './loopback-accounts';
+import { SimulatedAccounts } from './simulated-accounts';
 import { LoopbackProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
@@ -15,14 +15,14 @@ const PICTURE = Buffer.from(
 );
 
 let providers: LoopbackProviders;
-let accounts: LoopbackAccounts;
+let accounts: SimulatedAccounts;
 let working: WorkingApplication;
 let page: Page;
 
 beforeEach(async () => {
   providers = new LoopbackProviders(({ url }) => ({ text: `Good day from ${url}` }));
   const models = await providers.start();
-  accounts = new LoopbackAccounts(models.VOSTREL_OPENAI_URL);
+  accounts = new SimulatedAccounts(models.VOSTREL_OPENAI_URL);
   working = await WorkingApplication.start(undefined, { ...models, ...(await accounts.start()) });
   page = working.page;
 });

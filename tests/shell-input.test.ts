@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 import { buildShellProgram, ShellProgram } from './shell-fixture';
 
 let folder: string;
@@ -15,7 +15,7 @@ beforeAll(async () => {
   await program.next('ready');
   driver = await program.drive();
   page = driver.contexts()[0]?.pages()[0] as Page;
-  page.setDefaultTimeout(PATIENCE_MS);
+  page.setDefaultTimeout(STEP_TIMEOUT_MS);
   await page.evaluate(`document.body.insertAdjacentHTML('afterbegin',
     '<p id="words">Words</p><input id="field" value="old"><button id="plain">Plain</button>')`);
 });

@@ -8,7 +8,7 @@ import { SETTING } from '../base/common/setting-names';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { readDebuggingPort } from './debugging-port';
 import { WAIT } from './eventually';
-import { killIfAlive } from './is-alive';
+import { killIfAlive } from './find-processes';
 
 const root = join(import.meta.dirname, '..');
 

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { eventually } from './eventually';
 import { type KitPage, serveScrollingPage } from './kit-page';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 let site: KitPage;
 
@@ -59,7 +59,7 @@ async function openTranscript(rows: number, deviceScaleFactor = 1): Promise<Page
     viewport: { width: 1200, height: 800 },
     deviceScaleFactor,
   });
-  page.setDefaultTimeout(PATIENCE_MS);
+  page.setDefaultTimeout(STEP_TIMEOUT_MS);
   await page.goto(`${site.address}?rows=${rows}`);
   await page.addScriptTag({ content: HELPERS });
   await page.locator('[data-viewport-ready="true"]').waitFor();

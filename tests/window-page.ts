@@ -12,7 +12,7 @@ import { startCloudService } from '../local/cloud/cloud-service';
 import { connectTestRuntime } from '../local/cloud/test-clients';
 import type { OpenTurn } from '../local/runtime-link';
 import { openBrowser } from './browser';
-import { PATIENCE_MS } from './patience';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 type Profile = 'host' | 'collaborator';
 type Call = <Answer = unknown>(method: string, path: string, body?: unknown) => Promise<Answer>;
@@ -97,7 +97,7 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
   const { refresh_token } = await signIn(address, profile);
   const browser = await openBrowser();
   const context = await browser.newContext({ viewport: { width: 1200, height: 800 } });
-  context.setDefaultTimeout(PATIENCE_MS);
+  context.setDefaultTimeout(STEP_TIMEOUT_MS);
   await context.addCookies([
     {
       name: 'vostrel_refresh',

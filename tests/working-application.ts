@@ -9,7 +9,7 @@ import {
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
-import { processesWith } from './is-alive';
+import { findProcesses } from './find-processes';
 import { openNewChat } from './sidebar-steps';
 import {
   addCollaborator,
@@ -148,8 +148,8 @@ export class WorkingApplication {
   runtimeProcess = (killed?: number): Promise<number> =>
     eventually(async () => {
       const { userDataFolder } = this.application;
-      const own = await processesWith(`VOSTREL_DESKTOP_PROFILE_ID=${userDataFolder}`, 'environ');
-      const runtimes = await processesWith('agent-runtime.js\0--socket-path');
+      const own = await findProcesses(`VOSTREL_DESKTOP_PROFILE_ID=${userDataFolder}`, 'environ');
+      const runtimes = await findProcesses('agent-runtime.js\0--socket-path');
       const running = own.find((id) => id !== killed && runtimes.includes(id));
       if (running === undefined) throw new Error('No agent runtime is running.');
       return running;

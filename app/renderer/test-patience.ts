@@ -1,4 +1,4 @@
 import { configure } from '@testing-library/react';
-import { PATIENCE_MS } from '../../tests/patience';
+import { STEP_TIMEOUT_MS } from '../../tests/step-timeout';
 
-configure({ asyncUtilTimeout: PATIENCE_MS });
+configure({ asyncUtilTimeout: STEP_TIMEOUT_MS });

@@ -3,7 +3,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { expect, it, onTestFinished } from 'vitest';
-import { PATIENCE_MS } from '../../tests/patience';
+import { STEP_TIMEOUT_MS } from '../../tests/step-timeout';
 import { sendToCloud } from './cloud-request';
 
 /**
@@ -31,7 +31,7 @@ it('sendToCloud repeats a GET request if its connection was closed, but not a PO
   const [port] = await once(service, 'message');
   const address = `http://127.0.0.1:${port}`;
   const ask = async (method: 'GET' | 'POST') =>
-    (await sendToCloud(address, '/', { method, timeoutMs: PATIENCE_MS })).text();
+    (await sendToCloud(address, '/', { method, timeoutMs: STEP_TIMEOUT_MS })).text();
   /** Closes the connections while this thread is blocked, just as it is while the computer sleeps. */
   const sleep = async () => {
     // Finishes pending work first, so that this thread doesn't notice the closed connections before its next request.

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
 import { expect, it, vi } from 'vitest';
-import { isAlive } from '../../tests/is-alive';
+import { isAlive } from '../../tests/find-processes';
 import { removeFolder } from './remove-folder-fixture';
 
 it.runIf(process.platform === 'linux')(

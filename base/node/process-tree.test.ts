@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { describe, expect, it } from 'vitest';
 import { eventually } from '../../tests/eventually';
-import { isAlive } from '../../tests/is-alive';
+import { isAlive } from '../../tests/find-processes';
 import { endProcessTree } from './process-tree';
 
 describe('endProcessTree', () => {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { beforeAll, expect, it, vi } from 'vitest';
-import { isAlive } from '../../tests/is-alive';
+import { isAlive } from '../../tests/find-processes';
 import { CommandGuard } from './command-guard';
 import { getProgramLauncher } from './program-launcher';
 import { type RunOptions, runProgram } from './run-program';

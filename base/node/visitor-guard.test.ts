@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { bundleVisitorGuard } from '../../scripts/build.mjs';
 import { eventually } from '../../tests/eventually';
-import { canBeOther, orderAsOther, visitAsOther } from '../../tests/visit-as-other';
+import { canRunAsOtherUser, sendRequestsAsOtherUser, requestAsOtherUser } from '../../tests/requests-as-other-user';
 import { getNodeOptionsWithVisitorGuard, setVisitorGuardScript } from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');
@@ -61,17 +61,17 @@ async function serve(way: string) {
   return { port, said: () => output };
 }
 
-it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
+it.runIf(canRunAsOtherUser).each(['plain', 'worker', 'cluster'])(
   'a server with the visitor guard refuses other users of this computer, and prints the reason (%s)',
   async (way) => {
     const { port, said } = await serve(way);
     for (const host of ['127.0.0.1', '127.0.0.2']) {
-      expect(await visitAsOther(`http://${host}:${port}/`)).toBe('ECONNRESET');
+      expect(await requestAsOtherUser(`http://${host}:${port}/`)).toBe('ECONNRESET');
     }
     // Clients that disconnect immediately after their request are no longer in the connection tables when the server
     // handles it.
     for (const goodbye of ['destroy', 'resetAndDestroy'] as const) {
-      await orderAsOther(Number(port), goodbye);
+      await sendRequestsAsOtherUser(Number(port), goodbye);
     }
     expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toBe('a secret');
     await eventually(async () => {
@@ -81,13 +81,13 @@ it.runIf(canBeOther).each(['plain', 'worker', 'cluster'])(
   },
 );
 
-it.runIf(canBeOther)(
+it.runIf(canRunAsOtherUser)(
   'a server with the visitor guard is also available at the IPv6 address of "localhost"',
   async () => {
     const { port } = await serve('named');
     const text = await eventually(async () => (await fetch(`http://[::1]:${port}/`)).text());
     expect(text).toBe('a secret');
-    expect(await visitAsOther(`http://[::1]:${port}/`)).toBe('ECONNRESET');
+    expect(await requestAsOtherUser(`http://[::1]:${port}/`)).toBe('ECONNRESET');
     expect(await (await fetch(`http://[::1]:${port}/who`)).text()).toBe('127.0.0.1');
 
     // This request makes the server close and a new one listen on the same port, while the request's own connection

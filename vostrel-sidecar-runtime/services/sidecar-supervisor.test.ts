@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { isAlive } from '../../tests/is-alive';
+import { isAlive } from '../../tests/find-processes';
 import { SidecarSupervisor } from './sidecar-supervisor';
 import { removeStaleUnixSocket } from './stale-socket';
 

@@ -6,13 +6,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { findFreePort } from '../../../base/node/free-port';
-import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/user-messages';
 import { FakeOpener } from '../../shell/fake/system';
 import { CodexOAuthService } from './codex-oauth-service';
 
 let folder: string;
-let accounts: LoopbackAccounts;
+let accounts: SimulatedAccounts;
 let env: Record<string, string>;
 let opener: FakeOpener;
 let port: number;
@@ -21,7 +21,7 @@ let service: CodexOAuthService;
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   folder = await mkdtemp(join(tmpdir(), 'chatgpt-'));
-  accounts = new LoopbackAccounts();
+  accounts = new SimulatedAccounts();
   port = await findFreePort();
   env = { ...(await accounts.start()), VOSTREL_CODEX_OAUTH_PORT: String(port) };
   opener = new FakeOpener();

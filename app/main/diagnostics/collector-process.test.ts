@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../tests/eventually';
-import { processesWith } from '../../../tests/is-alive';
+import { findProcesses } from '../../../tests/find-processes';
 import { CollectorProcess } from './collector-process';
 import { getCollectorRestartDelay } from './diagnostics-runtime';
 
@@ -28,10 +28,10 @@ it('stopping a collector that ignores SIGTERM kills it and its child processes',
     { executable: process.execPath, environment: {} },
     { logFolder: '', storageFolder: '', relayPort: 1, relayToken: '', expiresAt: 0 },
   );
-  await eventually(async () => expect(await processesWith(script)).toHaveLength(2));
+  await eventually(async () => expect(await findProcesses(script)).toHaveLength(2));
   await new Promise((resolve) => setTimeout(resolve, 100));
   await collector.stop(200);
-  await eventually(async () => expect(await processesWith(script)).toEqual([]));
+  await eventually(async () => expect(await findProcesses(script)).toEqual([]));
 });
 
 it('the pause before restarting a collector doubles up to one minute', () => {

@@ -10,7 +10,7 @@ import {
   type TestService,
 } from '../../../local/cloud/test-service';
 import { eventually } from '../../../tests/eventually';
-import { processesWith } from '../../../tests/is-alive';
+import { findProcesses } from '../../../tests/find-processes';
 import { resolveAccountId } from '../../shared/access-token';
 import { DIAGNOSTICS_POLICY } from './consent-record';
 import { DiagnosticsApiClient } from './diagnostics-api-client';
@@ -102,7 +102,7 @@ function start() {
 }
 
 const namesIn = (name: string) => readdir(join(folder, name)).catch(() => []);
-const collectors = () => processesWith(collectorScript);
+const collectors = () => findProcesses(collectorScript);
 const arrived = async () => {
   // Reads only complete files, which have this extension.
   const files = (await namesIn('arrived')).filter((name) => name.endsWith('.otlp'));

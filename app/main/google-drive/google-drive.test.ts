@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ToolRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { PermissionBroker } from 'vostrel-sidecar-runtime/services/permission-broker';
-import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { googleDriveChannels } from '../../shared/channels/google-drive';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
 import { createFakeShell } from '../../shell/fake';
@@ -17,7 +17,7 @@ import { GoogleDriveToolAdapter } from './google-drive-tool-adapter';
 import { requestGoogleDriveToolApproval } from './request-drive-approval';
 
 let folder: string;
-let accounts: LoopbackAccounts;
+let accounts: SimulatedAccounts;
 let env: Record<string, string>;
 let account: string | null;
 let shell: ReturnType<typeof createFakeShell>;
@@ -31,7 +31,7 @@ beforeEach(async () => {
     vi.spyOn(console, level).mockImplementation(() => {});
   }
   folder = await mkdtemp(join(tmpdir(), 'drive-'));
-  accounts = new LoopbackAccounts();
+  accounts = new SimulatedAccounts();
   env = await accounts.start();
   account = 'ann';
   shell = createFakeShell();

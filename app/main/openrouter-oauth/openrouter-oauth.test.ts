@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { OPENROUTER_CREDITS_REQUIRED } from '../../shared/user-messages';
 import { createFakeShell } from '../../shell/fake';
 import { createAccountPaths } from '../credentials/account-paths';
@@ -72,10 +72,10 @@ describe('OpenRouter’s models', () => {
 
 describe('connecting OpenRouter', () => {
   let home: string;
-  let accounts: LoopbackAccounts;
+  let accounts: SimulatedAccounts;
   beforeEach(async () => {
     home = await mkdtemp(join(tmpdir(), 'openrouter-'));
-    accounts = new LoopbackAccounts();
+    accounts = new SimulatedAccounts();
   });
   afterEach(async () => {
     accounts.stop();

@@ -3,20 +3,20 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
-import { LoopbackAccounts } from '../../../tests/loopback-accounts';
+import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { ChatGptSignIns } from './chatgpt-sign-in';
 import { createTurnError } from './provider-errors';
 import { toProviderFailure } from './provider-failure';
 
 let folder: string;
-let accounts: LoopbackAccounts;
+let accounts: SimulatedAccounts;
 let store: CodexOAuthStore;
 let signIns: ChatGptSignIns;
 let concealed: string[];
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'chatgpt-'));
-  accounts = new LoopbackAccounts();
+  accounts = new SimulatedAccounts();
   const env = { ...(await accounts.start()), VOSTREL_CODEX_OAUTH_STORE_DIR: folder };
   store = new CodexOAuthStore(folder);
   concealed = [];

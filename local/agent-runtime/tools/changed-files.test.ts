@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/run-git-fixture';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { PATIENCE_MS } from '../../../tests/patience';
+import { STEP_TIMEOUT_MS } from '../../../tests/step-timeout';
 import { ChangedFiles, createDiff } from './changed-files';
 
 const flushed = vi.hoisted(() => new Set<string>());
@@ -61,7 +61,7 @@ it('counts what commands have changed, committed or not, and no more than this t
   const { folder, write, commit } = await makeCheckout('shop-vostrel-worktrees/a');
   await write('open.txt', 'before\n');
   await write('own.txt', 'before\n');
-  const changes = new ChangedFiles(PATIENCE_MS);
+  const changes = new ChangedFiles(STEP_TIMEOUT_MS);
   await changes.recordStateBeforeCommand(folder);
   await rm(join(folder, 'gone.txt'));
   await write('moved.txt', 'two\n');
@@ -95,7 +95,7 @@ it('counts what commands have changed, committed or not, and no more than this t
 
 it('says nothing of commands where the user may be at work', async () => {
   const { folder, write } = await makeCheckout('shop');
-  const changes = new ChangedFiles(PATIENCE_MS);
+  const changes = new ChangedFiles(STEP_TIMEOUT_MS);
   await changes.recordStateBeforeCommand(folder);
   await write('kept.txt', 'two\n');
   expect(await changes.summary(folder)).toBeNull();

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { PATIENCE_MS as timeout_ms } from '../../../tests/patience';
+import { STEP_TIMEOUT_MS as timeout_ms } from '../../../tests/step-timeout';
 import { EventStream } from '../event-stream';
 import type { ToolCallContext } from './agent-tool';
 import { ChangedFiles } from './changed-files';

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { isAlive } from '../../../tests/is-alive';
+import { isAlive } from '../../../tests/find-processes';
 import { buildVersion } from './build-version';
 import { RunLog } from './run-log';
 import { createVersionCommands } from './version-commands';

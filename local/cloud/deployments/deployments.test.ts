@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it, onTestFinished } from 'vitest';
-import { isAlive } from '../../../tests/is-alive';
+import { isAlive } from '../../../tests/find-processes';
 import { createCheckoutFacts } from '../test-service';
 import {
   sendOverUpgradedConnection,

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/run-git-fixture';
 import { eventually } from '../../../tests/eventually';
-import { isAlive } from '../../../tests/is-alive';
+import { isAlive } from '../../../tests/find-processes';
 import { parseGitHubCliResponse } from './api-response';
 import { checkGitHubInvocation } from './command-line';
 import { installPackagedGh } from './packaged-program-fixture';

@@ -9,7 +9,7 @@ import {
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { createMessageServer } from '../../../../local/cloud/host-actions/message-server';
-import { PATIENCE_MS } from '../../../../tests/patience';
+import { STEP_TIMEOUT_MS } from '../../../../tests/step-timeout';
 import { createFakeShell } from '../../../shell/fake';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';
 import { ConnectionHealthMonitor } from './connection-health-monitor';
@@ -255,7 +255,7 @@ describe('HostActionLink', () => {
     const { connection } = await server.running();
     const body = HostActionRequest.encode(requestOf(change)).finish();
     return HostActionResponse.decode(
-      (await connection.request(SUBJECT, body, { timeout: PATIENCE_MS })).data,
+      (await connection.request(SUBJECT, body, { timeout: STEP_TIMEOUT_MS })).data,
     );
   }
   const reaches = (state: string) =>

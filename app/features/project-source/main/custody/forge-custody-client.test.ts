@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
-import { PATIENCE_MS } from '../../../../../tests/patience';
+import { STEP_TIMEOUT_MS } from '../../../../../tests/step-timeout';
 import { type Account, ForgeCustodyClient } from './forge-custody-client';
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -49,10 +49,10 @@ beforeEach(async () => {
 describe('Vostrel Git', () => {
   it('counts as unavailable only after the cloud service has said so', async () => {
     answers['/forge/custody'] = 500;
-    expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled: false });
+    expect(await client.currentCapability(STEP_TIMEOUT_MS)).toMatchObject({ enabled: false });
     expect(client.isKnown).toBe(false);
     answers['/forge/custody'] = { enabled: false };
-    expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled: false });
+    expect(await client.currentCapability(STEP_TIMEOUT_MS)).toMatchObject({ enabled: false });
     expect(client.isKnown).toBe(true);
   });
 
@@ -79,7 +79,7 @@ describe('Vostrel Git', () => {
     ['isn’t available if it is disabled', { '/forge/custody': { enabled: false } }, false],
   ])('%s', async (_name, more, enabled) => {
     Object.assign(answers, more);
-    expect(await client.currentCapability(PATIENCE_MS)).toMatchObject({ enabled });
+    expect(await client.currentCapability(STEP_TIMEOUT_MS)).toMatchObject({ enabled });
   });
 
   it('keeps its last known availability for thirty days', async () => {

@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { findFreePort } from '../../../../../../base/node/free-port';
 import { eventually } from '../../../../../../tests/eventually';
-import { isAlive } from '../../../../../../tests/is-alive';
+import { isAlive } from '../../../../../../tests/find-processes';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
 import { PreviewProcess } from './preview-process';
 import { PreviewRuntimeManager } from './preview-runtime-manager';

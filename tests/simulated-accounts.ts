@@ -34,7 +34,7 @@ const isRenewal = (form: URLSearchParams) => form.get('grant_type') === 'refresh
 const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url');
 
 /** Copies of the services that users have accounts with. Each secret they hand out can be looked for. */
-export class LoopbackAccounts {
+export class SimulatedAccounts {
   readonly requests: ServiceRequest[] = [];
   readonly secrets: string[] = [];
   /** What the user's accounts are like. */

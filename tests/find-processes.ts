@@ -24,7 +24,7 @@ export function signalIfAlive(pid: number, signal: NodeJS.Signals): void {
 export const killIfAlive = (pid: number): void => signalIfAlive(pid, 'SIGKILL');
 
 /** The processes whose command line, or whose environment, holds the text. */
-export async function processesWith(
+export async function findProcesses(
   text: string,
   file: 'cmdline' | 'environ' = 'cmdline',
 ): Promise<number[]> {

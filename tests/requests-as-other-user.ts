@@ -14,7 +14,7 @@ for (let i = 0; i < 20; i += 1) {
 }`;
 
 /** Only root can be somebody else, and only Linux tells servers who that is. */
-export const canBeOther = process.platform === 'linux' && process.getuid?.() === 0;
+export const canRunAsOtherUser = process.platform === 'linux' && process.getuid?.() === 0;
 
 async function runAsOther(script: string, ...args: string[]): Promise<string> {
   const { stdout } = await promisify(execFile)(process.execPath, ['-e', script, ...args], {
@@ -26,8 +26,8 @@ async function runAsOther(script: string, ...args: string[]): Promise<string> {
 }
 
 /** What another user of this computer gets there: the answer's text, or why there is none. */
-export const visitAsOther = (url: string) => runAsOther(VISIT, url);
+export const requestAsOtherUser = (url: string) => runAsOther(VISIT, url);
 
 /** He sends requests, and hangs up at once. */
-export const orderAsOther = (port: number, goodbye: 'destroy' | 'resetAndDestroy') =>
+export const sendRequestsAsOtherUser = (port: number, goodbye: 'destroy' | 'resetAndDestroy') =>
   runAsOther(ORDERS, String(port), goodbye);

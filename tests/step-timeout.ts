@@ -1,2 +1,2 @@
 /** As long as a step may take on a busy machine: whoever waits for it goes on as soon as it is done. */
-export const PATIENCE_MS = 100_000;
+export const STEP_TIMEOUT_MS = 100_000;
