@@ -1,20 +1,20 @@
 import type { WebSocket } from 'ws';
 
-/** A connection that died without being closed is noticed after twice this time at most. */
+/** The interval between pings. A broken connection is detected after at most twice this time. */
 const PING_EVERY_MS = 8000;
 
-/** Ends the connection when nothing is heard from the other side. */
+/** Closes the connection if the other side stops responding. */
 export function closeIfUnresponsive(socket: WebSocket): void {
-  let isHeard = true;
+  let hasResponded = true;
   const pings = setInterval(() => {
-    if (!isHeard) socket.terminate();
-    isHeard = false;
+    if (!hasResponded) socket.terminate();
+    hasResponded = false;
     if (socket.readyState === socket.OPEN) socket.ping();
   }, PING_EVERY_MS);
-  const hear = () => {
-    isHeard = true;
+  const noteResponse = () => {
+    hasResponded = true;
   };
-  socket.on('pong', hear);
-  socket.on('message', hear);
+  socket.on('pong', noteResponse);
+  socket.on('message', noteResponse);
   socket.on('close', () => clearInterval(pings));
 }

@@ -1,27 +1,30 @@
 /**
- * What the agent runtime and the cloud service say to each other: JSON messages on one websocket,
- * opened by the runtime with the user's access token. The service decides which turn runs when;
- * the runtime does the work and reports it. Both sides import this file and nothing else of each other.
+ * The messages between the agent runtime and the cloud service. They are sent as JSON over one WebSocket, which the
+ * runtime opens with the user's access token. The cloud service decides which turn runs when, and the runtime runs it
+ * and reports the result. Both sides import this file, and nothing else of each other.
  */
 export const RUNTIME_LINK_PATH = '/agents/runtime-link';
 
 /**
- * With this header, which carries its `origin_runtime_id`, the runtime posts the prompts of its own
- * desktop to the conversation's actor. A conversation that another desktop hosts answers 409 with the
- * code "conversation_actor_host_mismatch".
+ * The header that contains the `origin_runtime_id` when the runtime sends a prompt from its own desktop to the
+ * conversation actor. If another desktop hosts the conversation, the cloud service responds with 409 and the code
+ * "conversation_actor_host_mismatch".
  */
 export const ORIGIN_RUNTIME_HEADER = 'X-Vostrel-Origin-Runtime-Id';
 
-/** In the service's catalog: the model that the runtime brings along. It needs neither key nor network. */
+/**
+ * The ID of the runtime's built-in model in the cloud service's catalog. The model needs neither an API key nor a
+ * network.
+ */
 export const REHEARSAL_MODEL_ID = 'vostrel_rehearsal';
 
-/** How far the agents of a conversation may go without a question, from the narrowest to the widest. */
+/** What the agents of a conversation may do without asking, beginning with the least. */
 export const PERMISSION_MODES = ['ask_first', 'project_access', 'full_access'] as const;
 export type PermissionMode = (typeof PERMISSION_MODES)[number];
 
 export type TurnStatus = 'streaming' | 'completed' | 'interrupted' | 'canceled' | 'failed';
 
-/** One unit of an assistant message, as the conversation's record keeps and shows it. */
+/** A part of an assistant's message, in the form in which it is stored and displayed. */
 export interface MessageUnit {
   type: string;
   data: Record<string, unknown>;
@@ -32,11 +35,11 @@ export interface TurnError {
   message: string;
   retryable: boolean;
   suggested_action?: string;
-  /** Seconds since the epoch. */
+  /** When to try again, in seconds since the epoch. */
   reset_at?: number;
 }
 
-/** Why a turn ended whose host has quit or signed out. */
+/** The error of a turn that ended because the host has quit the application or signed out. */
 export const USER_LEFT_ERROR: TurnError = {
   code: 'actor_user_left',
   message:
@@ -44,57 +47,66 @@ export const USER_LEFT_ERROR: TurnError = {
   retryable: true,
 };
 
-/** The whole assistant message so far: a later report replaces an earlier one. */
+/** The state of a turn with the whole assistant message so far. Each report replaces the earlier ones. */
 export interface TurnReport {
   conversation_id: string;
   command_id: string;
-  /** Rises by one with each report of a turn; an equal or lower one is a repeat and changes nothing. */
+  /**
+   * Increases by one with each report of a turn. A report with the same or a lower revision is a repetition, and is
+   * ignored.
+   */
   revision: number;
   status: TurnStatus;
   units: MessageUnit[];
   error: TurnError | null;
   metadata: Record<string, unknown>;
   /**
-   * The steering messages that the agent has read so far: a "turn.steered" that was lost with the
-   * connection would otherwise bring them back as turns of their own.
+   * The IDs of the steering messages that the agent has read so far. They repeat "turn.steered" messages, which may
+   * have been lost with the connection. Otherwise, the cloud service would run these steering messages again.
    */
   steering_command_ids?: string[];
 }
 
-/** A turn that a runtime still answers for. */
+/** A turn for which a runtime is still responsible. */
 export interface OpenTurn {
   conversation_id: string;
   command_id: string;
-  /** The steering messages that its agent has read: however the turn ended, they do not run again. */
+  /**
+   * The IDs of the steering messages that the agent has read. The cloud service doesn't run them again as turns of
+   * their own.
+   */
   steering_command_ids?: string[];
 }
 
 export type RuntimeToService =
   | {
       type: 'register';
-      /** The session id that the desktop gave its runtime; names the computer the work runs on. */
+      /** The session ID that the desktop has given its runtime. It identifies the computer on which the turns run. */
       origin_runtime_id: string;
       /**
-       * Turns this process still answers for after a lost connection, those included whose last report
-       * is not yet stored. All others of this runtime have died.
+       * The turns that this process is still running or whose last report isn't stored yet. The cloud service concludes
+       * that all other turns of this runtime have ended in a crash.
        */
       running: OpenTurn[];
-      /** Where agents have left commands running: of an ending that it missed, the runtime is told again. */
+      /**
+       * The IDs of the conversations in which background tasks are running. If such a conversation was archived or
+       * deleted while the runtime was disconnected, the cloud service tells the runtime again.
+       */
       with_tasks?: string[];
       /**
-       * SHA-256, in lower-case hexadecimal, of the proof with which this computer's desktop speaks for
-       * the runtime (header `X-Vostrel-Runtime-Token`). It holds as long as this link does.
+       * The SHA-256 hash, in lowercase hexadecimal, of the token in the header `X-Vostrel-Runtime-Token`. With this
+       * token, the desktop proves that its requests belong to this runtime. It is valid until this connection ends.
        */
       proof_digest?: string;
     }
   /**
-   * The first report of a turn (streaming, no units yet) goes out before its agent does anything: a turn
-   * that was never reported is started again after a crash, a reported one is not.
+   * A report about a turn. The first report, without any units, is sent before the agent does anything. After a crash,
+   * the cloud service starts a turn again only if it was never reported.
    */
   | { type: 'turn.report'; report: TurnReport }
   /**
-   * The agent has read the steering message, so it belongs to this turn. One that no agent has read when
-   * the turn ends runs as a turn of its own.
+   * The agent has read a steering message, which is now part of this turn. Steering messages that were never read run
+   * as turns of their own.
    */
   | {
       type: 'turn.steered';
@@ -103,8 +115,8 @@ export type RuntimeToService =
       steering_command_id: string;
     }
   /**
-   * A live event for whoever watches the conversation; published as it stands, never stored. The host's
-   * own window is among them: what goes this way must not also go out on the runtime's event stream.
+   * A live event for all windows that display the conversation. The cloud service forwards it unchanged, and doesn't
+   * store it. The host's window gets it as well, so the runtime must not send it directly.
    */
   | { type: 'conversation.event'; conversation_id: string; event: Record<string, unknown> };
 
@@ -120,14 +132,14 @@ export interface ConversationCommand {
   metadata: Record<string, unknown>;
 }
 
-/** An earlier turn of the conversation, oldest first, for the model's memory. */
+/** An earlier turn of the conversation, which the model should remember. The oldest turn comes first. */
 export interface PastTurn {
   command_id: string;
-  /** Whoever wrote the prompt or steered the turn. */
+  /** The IDs of the users who wrote the prompt or steered the turn. */
   author_ids?: string[];
   prompt: string;
   answer: string;
-  /** The prompt is the answer of another agent, which this one had asked. */
+  /** Whether the prompt is the result of a subagent. */
   is_result?: boolean;
 }
 
@@ -141,14 +153,14 @@ export type ServiceToRuntime =
       execution_sequence: number;
       history: PastTurn[];
       /**
-       * For an agent that works for another one: the conversation of that one. There is the folder, and there
-       * the user is asked.
+       * For a subagent: the ID of the conversation whose agent started it. The subagent works in that conversation's
+       * folder, and asks for permission there.
        */
       parent_conversation_id?: string;
-      /** The command's author has left the chat since: the host lets his agent go on. */
+      /** Whether the command's author has left the chat since sending it. The host can continue such turns. */
       author_has_left?: boolean;
     }
-  /** A message for the running turn: the agent reads it at its next step. */
+  /** A message for the running turn. The agent reads it before its next step. */
   | {
       type: 'turn.steer';
       conversation_id: string;
@@ -162,17 +174,19 @@ export type ServiceToRuntime =
       command_id: string;
       reason: 'canceled' | 'interrupted';
     }
-  /** Nobody can go on with the conversation: what the runtime keeps of it goes too. */
+  /** The conversation was deleted, so the runtime deletes everything that it has stored about it. */
   | { type: 'conversation.deleted'; conversation_id: string }
-  /** The user has put the conversation away: what its agents have left running ends. */
+  /** The user has archived the conversation, so the runtime stops its background tasks. */
   | { type: 'conversation.archived'; conversation_id: string }
-  /** Somebody has changed it, maybe on another computer: it holds for the agents at work, too. */
+  /** Somebody has changed the permission mode, possibly on another computer. It also applies to running turns. */
   | {
       type: 'conversation.permissions';
       conversation_id: string;
       permission_mode: PermissionMode;
     }
-  /** What the user has allowed this guest once and for all ends there: he may be let in again. */
+  /**
+   * A collaborator has left. The runtime ends this person's permanent permissions, because they may be invited again.
+   */
   | { type: 'guest.left'; user_id: string }
-  /** The report with this revision is stored; the runtime may forget it. */
+  /** The report with this revision is stored, so the runtime no longer needs it. */
   | { type: 'turn.stored'; conversation_id: string; command_id: string; revision: number };

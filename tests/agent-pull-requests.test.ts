@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { runGit } from '../base/node/git/run-git-fixture';
 import { eventually } from './eventually';
+import { findProcesses } from './find-processes';
 import { connectApp } from './github/connect-app';
 import { GitHub, hasGh } from './github/github';
-import { findProcesses } from './find-processes';
 import { WorkingApplication } from './working-application';
 
 let github: GitHub;

@@ -11,7 +11,7 @@ import { removeFolder } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/injected-faults';
 import { debuggingPortFile, readDebuggingPort } from './debugging-port';
 import { eventually, WAIT } from './eventually';
-import { killIfAlive, findProcesses } from './find-processes';
+import { findProcesses, killIfAlive } from './find-processes';
 import { letKeysWait } from './patient-keys';
 
 const root = join(import.meta.dirname, '..');

@@ -8,7 +8,7 @@ import { chromium } from 'playwright-core';
 import { afterEach, expect, it, vi } from 'vitest';
 import { debuggingPortFile } from './debugging-port';
 import { eventually, WAIT } from './eventually';
-import { killIfAlive, findProcesses } from './find-processes';
+import { findProcesses, killIfAlive } from './find-processes';
 import { StartedApplication } from './started-application';
 
 const started: StartedApplication[] = [];

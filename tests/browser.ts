@@ -1,5 +1,8 @@
 import { type Browser, chromium } from 'playwright-core';
-import { createDisableFeaturesSwitch, createBrowserMemorySwitches } from '../base/node/browser-process';
+import {
+  createBrowserMemorySwitches,
+  createDisableFeaturesSwitch,
+} from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
 
 /** What the driver turns on and off by itself: a second list of ours takes the place of its own. */

@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from './eventually';
 import { type KitPage, serveChangesPage } from './kit-page';
-import { STEP_TIMEOUT_MS } from './step-timeout';
 import { seriousFindings } from './serious-findings';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 let site: KitPage;
 

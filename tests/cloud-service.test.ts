@@ -12,7 +12,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it, onTestFinished, 
 import WebSocket from 'ws';
 import { removeFolder } from '../base/node/remove-folder-fixture';
 import { WAIT } from './eventually';
-import { killIfAlive, findProcesses } from './find-processes';
+import { findProcesses, killIfAlive } from './find-processes';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const program = join(root, 'dist', 'release', 'local', 'cloud.js');

@@ -26,7 +26,7 @@ import { findLeftOutOfCheckout } from '../app/features/project-source/main/works
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
-import { listWithGit, runGit, getWorktreesFolder } from '../base/node/git';
+import { getWorktreesFolder, listWithGit, runGit } from '../base/node/git';
 import { enableProgramLauncher } from '../base/node/program-launcher';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';

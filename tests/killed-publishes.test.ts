@@ -8,7 +8,10 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { createPublishableProject, requestLikeBrowser } from '../local/cloud/deployments/deployment-fixture';
+import {
+  createPublishableProject,
+  requestLikeBrowser,
+} from '../local/cloud/deployments/deployment-fixture';
 import { eventually } from './eventually';
 
 const program = join(

@@ -5,13 +5,13 @@ import { commitFile, makeRepository } from '../app/features/project-source/main/
 import { findFreePort } from '../base/node/free-port';
 import { openDisplay } from './display.mjs';
 import { eventually, WAIT } from './eventually';
-import { FolderChooser } from './folder-chooser';
 import { findProcesses } from './find-processes';
+import { FolderChooser } from './folder-chooser';
+import { canRunAsOtherUser, requestAsOtherUser } from './requests-as-other-user';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { chooseInAccountMenu, showChat } from './sidebar-steps';
 import { signIn } from './signed-in-window';
-import { canRunAsOtherUser, requestAsOtherUser } from './requests-as-other-user';
 import { WorkingApplication } from './working-application';
 
 const VITE = join(import.meta.dirname, '../node_modules/vite/bin/vite.js');

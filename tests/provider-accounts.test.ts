@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { OPENROUTER_CREDITS_REQUIRED } from '../app/shared/user-messages';
 import { WAIT } from './eventually';
-import { SimulatedAccounts } from './simulated-accounts';
 import { LoopbackProviders } from './loopback-providers';
 import { signIn } from './signed-in-window';
+import { SimulatedAccounts } from './simulated-accounts';
 import { WorkingApplication } from './working-application';
 
 const ANTHROPIC_KEY = 'sk-ant-key-of-the-user-1234';

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { WAIT } from './eventually';
-import { SimulatedAccounts } from './simulated-accounts';
 import { LoopbackProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { chooseInAccountMenu } from './sidebar-steps';
 import { signIn } from './signed-in-window';
+import { SimulatedAccounts } from './simulated-accounts';
 import { WorkingApplication } from './working-application';
 
 const KEY = 'sk-ant-key-of-the-user-1234';

@@ -1,18 +1,18 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { getPortsOfProcessTree } from '../local/cloud/deployments/process-tree-ports';
 import {
   createPublishableProject,
   createServerFiles,
   requestLikeBrowser,
 } from '../local/cloud/deployments/deployment-fixture';
+import { getPortsOfProcessTree } from '../local/cloud/deployments/process-tree-ports';
 import type { TestCaller } from '../local/cloud/test-service';
 import { TestCloud } from './application-fixture';
 import { eventually } from './eventually';
 import { isAlive } from './find-processes';
-import { createCloudClient } from './signed-in-window';
 import { canRunAsOtherUser, requestAsOtherUser } from './requests-as-other-user';
+import { createCloudClient } from './signed-in-window';
 
 it('no program of an app outlives a killed service, which then goes on with what was cut off', async () => {
   const cloud = await TestCloud.start();
@@ -28,7 +28,8 @@ it('no program of an app outlives a killed service, which then goes on with what
     const app = Number((await requestLikeBrowser(url)).text.split(' ')[1]);
     // Past the service, which withholds private files, it answers its own user alone.
     const [port] = await getPortsOfProcessTree(app);
-    if (canRunAsOtherUser) expect(await requestAsOtherUser(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
+    if (canRunAsOtherUser)
+      expect(await requestAsOtherUser(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
 
     // The first attempt has all the time of the world, the second as much as the test needs.
     const second = join(shop.folder, '.git/second');

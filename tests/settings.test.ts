@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { eventually, WAIT } from './eventually';
-import { SimulatedAccounts } from './simulated-accounts';
 import { LoopbackProviders } from './loopback-providers';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
 import { chooseInAccountMenu, openSettings } from './sidebar-steps';
 import { signIn } from './signed-in-window';
+import { SimulatedAccounts } from './simulated-accounts';
 import { WorkingApplication } from './working-application';
 
 const PICTURE = Buffer.from(

@@ -1,8 +1,8 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder } from '../base/node/remove-folder-fixture';
-import { STEP_TIMEOUT_MS } from './step-timeout';
 import { buildShellProgram, ShellProgram } from './shell-fixture';
+import { STEP_TIMEOUT_MS } from './step-timeout';
 
 let folder: string;
 let program: ShellProgram;

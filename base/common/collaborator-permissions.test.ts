@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
 import {
-  type CollaboratorAction,
   type ChatFolderKind,
-  isHiddenFromCollaborator,
+  type CollaboratorAction,
   getCollaboratorPermission,
   getPermissionMode,
+  isHiddenFromCollaborator,
 } from './collaborator-permissions';
 
 describe('a collaborator', () => {
@@ -25,7 +25,13 @@ describe('a collaborator', () => {
   });
 
   it("may do nothing in folders that don't belong to the chat", () => {
-    const deeds: CollaboratorAction[] = ['read', 'read_secret', 'record', 'change_checkout', 'find_place'];
+    const deeds: CollaboratorAction[] = [
+      'read',
+      'read_secret',
+      'record',
+      'change_checkout',
+      'find_place',
+    ];
     for (const deed of [...deeds, 'make_place', 'choose_place', 'other'] as const) {
       expect(getCollaboratorPermission(deed, 'elsewhere')).toBe('refuse');
     }

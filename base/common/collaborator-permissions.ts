@@ -57,8 +57,10 @@ const RULINGS: Record<CollaboratorAction, readonly CollaboratorPermission[]> = {
   other: ['refuse', 'ask', 'ask', 'ask', 'refuse'],
 };
 
-export const getCollaboratorPermission = (action: CollaboratorAction, place: ChatFolderKind): CollaboratorPermission =>
-  RULINGS[action][PLACES.indexOf(place)] ?? 'refuse';
+export const getCollaboratorPermission = (
+  action: CollaboratorAction,
+  place: ChatFolderKind,
+): CollaboratorPermission => RULINGS[action][PLACES.indexOf(place)] ?? 'refuse';
 
 /**
  * Returns `read_secret` for files that may contain secrets, and `read` for all others. Files that git ignores count as

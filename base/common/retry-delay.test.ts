@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { jitteredRetryDelayMs, getRetryDelayMs } from './retry-delay';
+import { getRetryDelayMs, jitteredRetryDelayMs } from './retry-delay';
 
 it('the delay between retries is short for two minutes, and longer after that', () => {
   const delays = Array.from({ length: 40 }, (_, place) => getRetryDelayMs(place + 1));

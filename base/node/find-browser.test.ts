@@ -2,7 +2,7 @@ import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { findBrowser, assertBrowserIsRecent } from './find-browser';
+import { assertBrowserIsRecent, findBrowser } from './find-browser';
 
 let folder: string;
 

@@ -6,7 +6,11 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { bundleVisitorGuard } from '../../scripts/build.mjs';
 import { eventually } from '../../tests/eventually';
-import { canRunAsOtherUser, sendRequestsAsOtherUser, requestAsOtherUser } from '../../tests/requests-as-other-user';
+import {
+  canRunAsOtherUser,
+  requestAsOtherUser,
+  sendRequestsAsOtherUser,
+} from '../../tests/requests-as-other-user';
 import { getNodeOptionsWithVisitorGuard, setVisitorGuardScript } from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');

@@ -11,13 +11,13 @@ import type { AgentTool } from './tools/agent-tool';
 import { AttachedTexts } from './tools/attached-texts';
 import { DesktopTools } from './tools/desktop-tools';
 import { createFileTools } from './tools/file-tools';
-import { PreviousFileContents } from './tools/previous-file-contents';
 import { handOverTool } from './tools/hand-over-tool';
 import { listTool } from './tools/list-tool';
+import { PreviousFileContents } from './tools/previous-file-contents';
 import { ProjectPaths } from './tools/project-paths';
-import { ShellCommands } from './tools/shell-commands';
 import { searchTool } from './tools/search-tool';
 import { SeenFiles } from './tools/seen-files';
+import { ShellCommands } from './tools/shell-commands';
 import { createShellTools } from './tools/shell-tools';
 import { techStackTool } from './tools/tech-stack-tool';
 import { createWireframeTools } from './tools/wireframe-tools';
@@ -25,7 +25,7 @@ import { ConversationTurns } from './turns/conversation-turns';
 import { removeUnusedFiles } from './turns/memory/remove-unused-files';
 import { PermissionRequests } from './turns/permission-requests';
 
-/** Everything that lives as long as this process, wired once. */
+/** The services of the agent runtime, which live as long as its process. */
 export class AgentRuntime {
   readonly credentials = new Credentials();
   readonly chatGptSignIns = new ChatGptSignIns(this.credentials.addSecret);
@@ -60,7 +60,8 @@ export class AgentRuntime {
     const formerFolder = join(stateFolder, 'former-contents');
     const outputFolder = join(stateFolder, 'command-output');
     const attachedFolder = join(stateFolder, 'attached-texts');
-    // Of a conversation that nobody went on with for so long, the service's own texts have to do.
+    // Deletes the agents' own records of chats that weren't used for 90 days. Such a chat continues with the prompts
+    // and answers from the cloud service.
     for (const folder of [memoryFolder, formerFolder, attachedFolder]) {
       void removeUnusedFiles(folder, 90);
     }
@@ -134,7 +135,7 @@ export class AgentRuntime {
     this.events.emit({ type: 'sidecar.runtime_status' });
   }
 
-  /** Asked once for each version: the desktop goes on by itself. */
+  /** Asks the desktop for credentials that are newer than this version. Asks only once for each version. */
   #requestCredentials(version: number): void {
     if (version === this.#requestedVersion) return;
     this.#requestedVersion = version;

@@ -6,26 +6,28 @@ import {
 } from 'vostrel-sidecar-runtime/services/call-secret';
 import { isSameSecret } from '../../base/node/same-secret';
 
-function wasHandedOver(): boolean {
+function hasCallSecret(): boolean {
   try {
-    // Left free, the number belongs to something of Node.js's own, which is no socket.
+    // Without a secret, Node.js may use this file descriptor for something else, but never for a socket.
     return fstatSync(CALL_SECRET_DESCRIPTOR).isSocket();
   } catch {
     return false;
   }
 }
 
-/** What the desktop's calls will show. Null when whoever started this process gave none. */
+/**
+ * Returns the secret that the desktop's calls will contain, or null if the process that started this one passed none.
+ */
 export function readDesktopCallSecret(): string | null {
-  if (!wasHandedOver()) return null;
+  if (!hasCallSecret()) return null;
   const secret = readFileSync(CALL_SECRET_DESCRIPTOR, 'utf8');
   closeSync(CALL_SECRET_DESCRIPTOR);
   return secret;
 }
 
 /**
- * The agents' commands run as the same user, so the socket's mode does not keep them out: they could
- * allow themselves what the user has refused.
+ * Creates an interceptor that rejects calls without the secret. File permissions don't protect the runtime's socket
+ * from the commands of agents, which run as the same user and could allow their own permission requests.
  */
 export const guardCalls =
   (secret: string): ServerInterceptor =>
@@ -34,8 +36,8 @@ export const guardCalls =
       start: (next) =>
         next({
           onReceiveMetadata(metadata, accept) {
-            const shown = String(metadata.get(CALL_SECRET_KEY)[0] ?? '');
-            if (isSameSecret(shown, secret)) accept(metadata);
+            const receivedSecret = String(metadata.get(CALL_SECRET_KEY)[0] ?? '');
+            if (isSameSecret(receivedSecret, secret)) accept(metadata);
             else call.sendStatus({ code: status.UNAUTHENTICATED, details: 'Not for this caller.' });
           },
         }),

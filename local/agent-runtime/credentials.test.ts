@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
-import type { CloudContext } from '../cloud/service-module';
 import { createGitTokens } from '../cloud/git-host/git-tokens';
+import type { CloudContext } from '../cloud/service-module';
 import { Credentials } from './credentials';
 
-it('lets no credential out that a command has printed', async () => {
+it('the output of a command contains none of the user’s credentials', async () => {
   const credentials = new Credentials();
   const context = { now: Date.now, keyFor: () => new Uint8Array(32) } as unknown as CloudContext;
   const holder = { userId: 'ada', sessionId: 'one', projectId: 'proj_1' };

@@ -19,13 +19,13 @@ const NONE: DeliveredCredentials = {
   version: 0,
 };
 
-/** Shorter values could be ordinary words. */
+/** The minimum length of a secret. Shorter values could be ordinary words. */
 const SHORTEST_SECRET = 8;
 const REMEMBERED_SECRETS = 200;
 
 /**
- * What the desktop entrusted to this process. It lives in memory alone, and `redact` stands at every
- * way out: the log, the event stream and the link to the service.
+ * The credentials that the desktop has sent to this process. They are kept only in memory. `redact` removes them from
+ * everything that leaves the process: the log, the event stream and the messages to the cloud service.
  */
 export class Credentials {
   #current = NONE;
@@ -44,7 +44,7 @@ export class Credentials {
     for (const listener of Array.from(this.#listeners)) listener();
   }
 
-  /** From now on nobody reads this text in what leaves the process. */
+  /** Makes `redact` remove this text from now on. */
   addSecret = (secret: string): void => {
     if (secret.length < SHORTEST_SECRET) return;
     this.#secrets.delete(secret);
@@ -55,8 +55,12 @@ export class Credentials {
     }
   };
 
-  /** Waits for a delivery that is newer than the given version; false when none comes in time. */
-  async waitForNewerVersion(version: number, timeoutMs: number, signal?: AbortSignal): Promise<boolean> {
+  /** Waits for credentials that are newer than the given version. Returns false if none arrive in time. */
+  async waitForNewerVersion(
+    version: number,
+    timeoutMs: number,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
     if (this.#current.version > version) return true;
     const over = new AbortController();
     const stop = () => over.abort();
@@ -75,7 +79,7 @@ export class Credentials {
     for (const secret of this.#secrets) {
       if (clean.includes(secret)) clean = clean.replaceAll(secret, '[redacted]');
     }
-    // Commands get these without this process: git asks the desktop, and `gh` has its own.
+    // Commands can print tokens that this process doesn't know: git gets them from the desktop, and `gh` has its own.
     return clean.replace(SIGN_IN_TOKEN, '[redacted]');
   }
 }

@@ -2,13 +2,16 @@ export type RuntimeEventRecord = { type: string } & Record<string, unknown>;
 
 type Watcher = (event: Record<string, unknown>) => void;
 
-/** The events for the desktop. Requests wait for a watcher, so that none is lost or sent twice. */
+/** Sends events to the desktop. Requests wait until the desktop is connected, so that none is lost or sent twice. */
 export class EventStream {
   readonly #watchers = new Set<Watcher>();
-  /** For what leaves in a form in which the stream itself could find no secret. */
+  /**
+   * Removes secrets from a text. Must be called before the text is encoded, because secrets can't be found in encoded
+   * text.
+   */
   readonly redact: (text: string) => string;
   #waiting: RuntimeEventRecord[] = [];
-  /** What a new watcher must be told again, such as open questions. */
+  /** Returns the events that each newly connected desktop must get, such as open permission requests. */
   listOpenRequests: () => RuntimeEventRecord[] = () => [];
 
   constructor(redact: (text: string) => string) {
@@ -20,7 +23,7 @@ export class EventStream {
     for (const watcher of this.#watchers) watcher(clean);
   }
 
-  /** For a request that must reach the desktop exactly once. */
+  /** Sends a request that must reach the desktop exactly once. */
   request(event: RuntimeEventRecord): void {
     if (this.#watchers.size > 0) this.emit(event);
     else this.#waiting.push(event);
@@ -41,7 +44,10 @@ export class EventStream {
     return () => this.#watchers.delete(watcher);
   }
 
-  /** Also drops members without a value, which the wire's objects cannot hold. */
+  /**
+   * Removes secrets from an event, and also properties that are undefined, which the desktop's protocol doesn't
+   * support.
+   */
   #clean(event: RuntimeEventRecord): Record<string, unknown> {
     return JSON.parse(this.redact(JSON.stringify(event)));
   }

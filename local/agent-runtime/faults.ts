@@ -3,17 +3,17 @@ import { Metadata, type ServiceError, status } from '@grpc/grpc-js';
 import { z } from 'zod';
 
 /**
- * What tests can make go wrong, by method name, as JSON in `VOSTREL_RUNTIME_FAULTS`:
+ * The faults that tests can cause, by method name, as JSON in `VOSTREL_RUNTIME_FAULTS`:
  * `{"SubmitPrompt": {"late_ms": 500, "fail": {"status": "UNAVAILABLE", "metadata": {}}, "times": 1}}`.
- * "Listen" is the moment before the runtime can be reached at all.
+ * "Listen" stands for the moment before the runtime accepts connections.
  */
 const faultSchema = z.record(
   z.string(),
   z.object({
     late_ms: z.number().nonnegative().default(0),
-    /** Never answers. */
+    /** Whether the call never returns. */
     hang: z.boolean().default(false),
-    /** Ends the process at once, as a defect would. */
+    /** Whether the process ends at once, as in a crash. */
     crash: z.boolean().default(false),
     fail: z
       .object({
@@ -21,17 +21,20 @@ const faultSchema = z.record(
         metadata: z.record(z.string(), z.string()).default({}),
       })
       .optional(),
-    /** Whether the call does its work before it goes wrong. */
+    /** Whether the call is carried out before the fault occurs. */
     after: z.boolean().default(false),
     times: z.number().int().positive().optional(),
   }),
 );
 
-export type FaultInjector = <Answer>(method: string, work: () => Promise<Answer>) => Promise<Answer>;
+export type FaultInjector = <Answer>(
+  method: string,
+  work: () => Promise<Answer>,
+) => Promise<Answer>;
 
-export function createFaultInjector(setting: string | undefined): FaultInjector {
-  if (!setting) return (_, work) => work();
-  const faults = faultSchema.parse(JSON.parse(setting));
+export function createFaultInjector(faultsJson: string | undefined): FaultInjector {
+  if (!faultsJson) return (_, work) => work();
+  const faults = faultSchema.parse(JSON.parse(faultsJson));
   return async (method, work) => {
     const fault = faults[method];
     if (!fault || fault.times === 0) return await work();

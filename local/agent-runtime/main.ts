@@ -18,10 +18,10 @@ if (!socketPath) {
   process.exit(2);
 }
 
-// The parent can be gone before this line is read; the program's first line noted it in time.
+// If the parent process has already ended, `process.ppid` is wrong, so the start script passes its own process ID.
 const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
 delete process.env.VOSTREL_STARTER_PID;
-// The desktop names its own folder; a runtime that somebody else started keeps to its socket's.
+// The desktop passes its own folder. If another program has started the runtime, the folder of the socket is used.
 const userDataPath = process.env[SETTING.userDataPath] || dirname(socketPath);
 const callSecret = readDesktopCallSecret();
 const runtime = new AgentRuntime(join(userDataPath, 'agent-runtime'));
@@ -36,7 +36,7 @@ async function stop(reason: string, isAsked = false): Promise<void> {
   if (stopping) return;
   stopping = true;
   runtime.log(`stopping: ${reason}`);
-  // Whatever hangs is cut off; commands that are left end with this process.
+  // Ends this process even if something hangs. Commands that are still running end with it.
   setTimeout(() => process.exit(0), LONGEST_STOP_MS);
   if (isAsked) await runtime.turns.endAllForUserExit();
   await runtime.stop();
@@ -46,13 +46,13 @@ async function stop(reason: string, isAsked = false): Promise<void> {
 
 process.on('SIGTERM', () => stop('asked by signal'));
 process.on('SIGINT', () => stop('asked by signal'));
-// Standard input is closed from the start, so only the parent's id tells that it is gone.
+// Standard input is closed from the start, so only a changed parent process ID shows that the desktop has ended.
 setInterval(() => {
   if (process.ppid !== parent) stop('the desktop is gone');
 }, PARENT_CHECK_MS);
-// The readers of the log can go before this process does.
+// If the program that reads the log ends first, writing to the log fails. Ignores these errors.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
-// One turn's defect must not end the others.
+// An error in one turn must not end the other turns.
 process.on('unhandledRejection', (error: unknown) => {
   runtime.log(`unhandled: ${error instanceof Error ? error.stack : String(error)}`);
 });
@@ -67,9 +67,9 @@ server.addService(
     onShutdown: () => stop('asked by the desktop', true),
   }),
 );
-// A slow computer, as tests play it.
+// Lets tests delay the start, as on a slow computer.
 await strike('Listen', async () => {});
-// Only this user may speak to the runtime.
+// Only this user may connect to the socket.
 const usualMask = process.umask(0o077);
 server.bindAsync(`unix:${socketPath}`, ServerCredentials.createInsecure(), (error) => {
   process.umask(usualMask);

@@ -7,7 +7,7 @@ import { isRepositoryName } from '../../base/common/repository-name';
 
 const { apiUrl: GITHUB_API } = githubAddresses(process.env);
 
-/** Reads one pull request of GitHub as anybody can see it; private ones are reported as unavailable. */
+/** Reads the public state of a pull request on GitHub. Private pull requests count as unavailable. */
 export async function readGitHubPullRequestState(
   request: TaskPullRequestObservationRequest,
 ): Promise<TaskPullRequestObservation> {

@@ -3,7 +3,7 @@ import { Metadata, type ServiceError, status } from '@grpc/grpc-js';
 type FailureStatus = Lowercase<keyof typeof status>;
 type FailureClass = 'transient_retryable' | 'submission_ambiguous' | 'terminal_actionable';
 
-/** A call that ends with a code the desktop has words for; it shows no other text of this process. */
+/** An error with a code for which the desktop has a message. The desktop shows no other text of this process. */
 export class RuntimeFailure extends Error {
   override name = 'RuntimeFailure';
   constructor(

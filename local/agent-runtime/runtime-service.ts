@@ -25,11 +25,11 @@ interface RuntimeServiceOptions {
   runtime: AgentRuntime;
   socketPath: string;
   strike: FaultInjector;
-  /** The process was asked to end. */
+  /** Called when the desktop asks this process to end. */
   onShutdown(): void;
 }
 
-/** What the desktop can ask of this process. */
+/** Creates the methods that the desktop can call in this process. */
 export function createRuntimeService(options: RuntimeServiceOptions): LocalRuntimeServiceServer {
   const { runtime, socketPath, strike, onShutdown } = options;
   const { credentials, desktopTools, permissions, session, tasks } = runtime;
@@ -38,7 +38,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
   const status = () => runtimeStatus(runtime, socketPath);
 
   const deliver = (request: ConfigureRuntimeRequest | UpdateRuntimeCredentialsRequest) => {
-    // An answer that was overtaken by a newer delivery must not bring old keys back.
+    // A delayed request must not replace newer credentials.
     if (request.credentialVersion < credentials.current.version) return;
     credentials.update({
       accessToken: request.accessToken,
@@ -142,11 +142,12 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       requireConfiguration();
       return await cancelConversation(runtime, request.conversationId, request.targetCommandId);
     }),
-    // Nothing is prepared ahead: a turn reads what it needs in a few milliseconds.
+    // Nothing needs to be prepared, because a turn reads what it needs in a few milliseconds.
     prepareConversation: unary('PrepareConversation', () => ({})),
     respondPermission: unary('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
-      // The user refuses nothing by leaving: his turn ends with the desktop, and what waits behind it stays.
+      // When the user quits, the desktop refuses all open permission requests with this reason. Ignores these refusals,
+      // because the user hasn't made them, and starts no more turns.
       if (reason === 'app_shutdown') runtime.turns.preventNewTurns();
       else permissions.respond(requestId, allowed, reason, choiceId);
       return {};

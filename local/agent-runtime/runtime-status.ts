@@ -20,7 +20,7 @@ const PHASES: Record<SessionPhase, BackendSessionPhase> = {
   stopping: BackendSessionPhase.BACKEND_SESSION_PHASE_STOPPING,
 };
 
-/** Where this process stands, in the words of the desktop. */
+/** Returns the state of this process in the form that the desktop expects. */
 export function runtimeStatus(
   { session, credentials }: Pick<AgentRuntime, 'session' | 'credentials'>,
   socketPath: string,

@@ -2,15 +2,18 @@ import type { handleUnaryCall } from '@grpc/grpc-js';
 import type { FaultInjector } from './faults';
 import { isServiceError, RuntimeFailure, toServiceError } from './runtime-failure';
 
-/** Makes calls of functions: what they throw becomes an error that the desktop can read. */
-export function createUnaryMethodFactory(strike: FaultInjector, log: (message: string) => void) {
+/** Returns a function that turns a handler into a gRPC method, and its errors into codes that the desktop knows. */
+export function createUnaryMethodFactory(
+  injectFault: FaultInjector,
+  log: (message: string) => void,
+) {
   return <Request, Answer>(
     method: string,
     work: (request: Request) => Answer | Promise<Answer>,
   ): handleUnaryCall<Request, Answer> =>
     async (call, callback) => {
       try {
-        callback(null, await strike(method, async () => work(call.request)));
+        callback(null, await injectFault(method, async () => work(call.request)));
       } catch (error) {
         const expected = error instanceof RuntimeFailure || isServiceError(error);
         if (!expected) log(`${method} failed: ${(error as Error)?.stack}`);

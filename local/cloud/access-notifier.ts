@@ -1,31 +1,34 @@
-import type { CloudContext } from './service-module';
 import type { ConversationRow } from './conversations/conversation-store';
+import type { CloudContext } from './service-module';
 
-/** Tells people at once what they may see now, and ends what they may not hear any more. */
+/**
+ * Notifies users when they gain or lose access to a project or chat. After a loss, it also ends their subscriptions to
+ * channels that they may no longer receive.
+ */
 export function createAccessNotifier(
   context: Pick<CloudContext, 'publish'>,
   recheckSubscriptions: (userId: string) => void,
 ) {
-  const changed = (userId: string, message: Record<string, unknown>) => {
+  const notify = (userId: string, message: Record<string, unknown>) => {
     context.publish(`chat:user:${userId}`, message);
     if (message.action === 'revoked') recheckSubscriptions(userId);
   };
   return {
-    /** Also for an invitation: the window then looks again at what it is offered. */
+    /** Must also be called after an invitation, so that the window fetches its list of invitations again. */
     project(userId: string, projectId: string, action: 'granted' | 'revoked'): void {
-      changed(userId, { type: 'project.access_changed', project_id: projectId, action });
+      notify(userId, { type: 'project.access_changed', project_id: projectId, action });
     },
     conversation(
       userId: string,
       { id, host_id, project_id }: Pick<ConversationRow, 'id' | 'host_id' | 'project_id'>,
       action: 'granted' | 'revoked',
     ): void {
-      changed(userId, {
+      notify(userId, {
         type: 'conversation.access_changed',
         conversation_id: id,
         action,
         access_role: userId === host_id ? 'host' : 'collaborator',
-        // Whoever has not opened the chat since the start knows nothing else of it.
+        // A window that hasn't opened the chat yet gets the chat's project only from this message.
         project_id,
       });
     },

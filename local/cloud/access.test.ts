@@ -1,7 +1,12 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { createCheckoutFacts, startTestService, type TestCaller, type TestService } from './test-service';
+import {
+  createCheckoutFacts,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from './test-service';
 
 let service: TestService;
 let host: TestCaller;
@@ -18,7 +23,10 @@ type Endpoint = [method: string, path: string, body?: unknown, expected?: number
 
 const checkout = createCheckoutFacts('laptop', 'shop');
 
-/** Every endpoint that names a project; a number is the member's answer where it is no success. */
+/**
+ * All endpoints that name a project. A number is the status that members get, because the request is incomplete or
+ * can't succeed.
+ */
 const PROJECT: Endpoint[] = [
   ['GET', '/projects/P'],
   ['GET', '/projects/P?local_view=true'],
@@ -44,7 +52,7 @@ const command = { command_id: 'c1', kind: 'send', content: 'Hello' };
 const attachment = `att_${'0'.repeat(32)}`;
 const hash = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
 
-/** Every endpoint that names a conversation. */
+/** All endpoints that name a conversation. */
 const CONVERSATION: Endpoint[] = [
   ['GET', '/chat/conversations/C'],
   ['PATCH', '/chat/conversations/C', { title: 'Hello' }],
@@ -131,8 +139,8 @@ async function checkAccess(endpoints: Endpoint[], letter: string, id: string) {
   }
 }
 
-describe('who may do what', () => {
-  it('answers the members of a project and no stranger', async () => {
+describe('access checks', () => {
+  it('let members use every endpoint of a project, and hide it from everybody else', async () => {
     const project = await host.json<{ id: string }>('POST', '/projects', {
       name: 'Shop',
       checkout,
@@ -140,12 +148,12 @@ describe('who may do what', () => {
     await checkAccess(PROJECT, 'P', project.id);
   });
 
-  it('answers those who take part in a conversation and no stranger', async () => {
+  it('let participants use every endpoint of a conversation, and hide it from everybody else', async () => {
     const conversation = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     await checkAccess(CONVERSATION, 'C', conversation.id);
   });
 
-  it('leaves what belongs to the host or the owner to them', async () => {
+  it('refuse what only the host of a chat or the owner of a project may do', async () => {
     const project = await host.json<{ id: string }>('POST', '/projects', {
       name: 'Tools',
       checkout: createCheckoutFacts('laptop', 'tools'),
@@ -178,7 +186,7 @@ describe('who may do what', () => {
   });
 });
 
-/** A request whose body the service waits for until it is told to go on. */
+/** Sends the headers of a request. Its body follows when the returned function is called. */
 async function beginRequest(caller: TestCaller, method: string, path: string, body: unknown) {
   const text = JSON.stringify(body);
   const sent = request(service.address + path, {
@@ -200,8 +208,8 @@ async function beginRequest(caller: TestCaller, method: string, path: string, bo
   };
 }
 
-describe('a request whose body takes its time', () => {
-  it('is refused when its sender was removed meanwhile', async () => {
+describe('a request with a slow body', () => {
+  it('is refused if its sender lost access while the body was being sent', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const chat = `/chat/conversations/${id}`;
     await host.json('POST', `${chat}/invite-allowlist`, {
@@ -214,7 +222,7 @@ describe('a request whose body takes its time', () => {
     expect(await finish()).toBe(404);
   });
 
-  it('changes nothing that another request has changed meanwhile', async () => {
+  it('keeps changes that another request has made in the meantime', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const cases = [
       [
@@ -241,8 +249,8 @@ describe('a request whose body takes its time', () => {
   });
 });
 
-describe('where requests come from', () => {
-  it('gives no lease to a browser, which sends no origin for an image', async () => {
+describe('the check of a request’s origin', () => {
+  it('refuses a lease to a web page that requests it as an image, without an origin', async () => {
     const headers = { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Mode': 'no-cors' };
     expect((await fetch(`${service.address}/lease`, { headers })).status).toBe(403);
   });
@@ -250,7 +258,7 @@ describe('where requests come from', () => {
   const send = (headers: Record<string, string>, method = 'GET') =>
     fetch(`${service.address}/auth/providers`, { method, headers });
 
-  it('hears its own pages and no other page', async () => {
+  it('accepts requests from Vostrel’s own pages and refuses those from other pages', async () => {
     const ours = await send({ Origin: 'https://app.vostrel.localhost' });
     expect(ours.status).toBe(200);
     expect(ours.headers.get('access-control-allow-origin')).toBe('https://app.vostrel.localhost');

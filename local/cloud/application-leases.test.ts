@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('ends the service a minute after its last application', () => {
+it('the service ends a minute after the last application has released its lease', () => {
   const onDeserted = vi.fn();
   const leases = createRunningApplicationTracker(onDeserted);
   vi.advanceTimersByTime(59_000);

@@ -1,82 +1,82 @@
 import type { Hono } from 'hono';
 import { stream } from 'hono/streaming';
-import { type CloudEnvironment, CloudError } from './service-module';
 import { refuseOtherUsers } from './request-checks';
+import { type CloudEnvironment, CloudError } from './service-module';
 
-const LINGER_MS = 60_000;
-const SIGN_OF_LIFE_MS = 30_000;
+const SHUTDOWN_DELAY_MS = 60_000;
+const HEARTBEAT_MS = 30_000;
 
 /**
- * Which applications use the service. An application, like the script that starts it, sends GET /lease
- * and leaves the request open for as long as it runs; the first line of the answer says that the lease holds.
- * One that asks with "?application" also hears there of invitations.
- * The operating system closes the connection of a killed application, so a lease cannot outlive it.
- * A service started with `--linger` ends a minute after its start or its last lease. If it ended just
- * before a lease was asked for, the request fails: start the service again.
+ * Counts the running applications, so that the service can end when none is left. Each application, or the script that
+ * starts it, sends GET /lease and keeps the request open. The operating system closes this connection even if the
+ * application is killed. With "?application", the response also contains the invitations to open. With `--linger`, the
+ * service ends a minute after its start or after the last lease. An application whose request fails because of that
+ * starts the service again.
  */
-export function createRunningApplicationTracker(onDeserted?: () => void, onUsed?: () => void) {
-  let held = 0;
-  const applications = new Set<(line: object) => void>();
+export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: () => void) {
+  let leaseCount = 0;
+  const applicationListeners = new Set<(line: object) => void>();
   let timer: NodeJS.Timeout | undefined;
 
-  function watch() {
+  function updateShutdownTimer() {
     clearTimeout(timer);
-    if (held === 0 && onDeserted) timer = setTimeout(onDeserted, LINGER_MS);
+    if (leaseCount === 0 && onUnused) timer = setTimeout(onUnused, SHUTDOWN_DELAY_MS);
   }
 
-  watch();
+  updateShutdownTimer();
 
-  /** Answers how to give the lease back; doing so again changes nothing. */
+  /** Takes a lease and returns a function that releases it. Calling that function again has no effect. */
   function take(): () => void {
-    let holds = true;
-    held += 1;
-    watch();
+    let isHeld = true;
+    leaseCount += 1;
+    updateShutdownTimer();
     return () => {
-      if (!holds) return;
-      holds = false;
-      held -= 1;
-      watch();
+      if (!isHeld) return;
+      isHeld = false;
+      leaseCount -= 1;
+      updateShutdownTimer();
     };
   }
 
   return {
     take,
-    areHeld: () => held > 0,
-    /** Each running application shows it; false where there is none. */
+    areHeld: () => leaseCount > 0,
+    /** Asks each running application to show the invitation. Returns false if no application is running. */
     openInvitation(token: string): boolean {
-      for (const tell of applications) tell({ invitation: token });
-      return applications.size > 0;
+      for (const sendLine of applicationListeners) sendLine({ invitation: token });
+      return applicationListeners.size > 0;
     },
     routes(app: Hono<CloudEnvironment>) {
       app.get('/lease', refuseOtherUsers, (c) => {
-        // A page of any site can ask for an "image" here, and would keep the service from ending.
+        // Browsers send this header, so the request comes from a web page. Without this check, any page could keep the
+        // service running by requesting the lease as an image.
         if (c.req.header('Sec-Fetch-Site')) {
           throw new CloudError(403, 'forbidden', 'Leases are for applications.');
         }
         c.header('Content-Type', 'application/x-ndjson');
-        return stream(c, async (answer) => {
-          const giveBack = take();
+        return stream(c, async (response) => {
+          const releaseLease = take();
           onUsed?.();
           const { socket } = c.env.incoming;
-          const ended = new Promise<void>((resolve) => {
+          const connectionClosed = new Promise<void>((resolve) => {
             socket.once('close', () => resolve());
-            answer.onAbort(resolve);
+            response.onAbort(resolve);
             if (socket.destroyed) resolve();
           });
-          // Some clients give up on an answer that stays silent for minutes.
-          const signs = setInterval(() => void answer.write('{}\n'), SIGN_OF_LIFE_MS);
-          await answer.write('{"lease":"held"}\n');
-          const tell = (line: object) => void answer.write(`${JSON.stringify(line)}\n`);
-          if (c.req.query('application') !== undefined) applications.add(tell);
-          await ended;
-          applications.delete(tell);
-          clearInterval(signs);
-          giveBack();
+          // Some clients close a connection if nothing arrives on it for minutes.
+          const heartbeat = setInterval(() => void response.write('{}\n'), HEARTBEAT_MS);
+          await response.write('{"lease":"held"}\n');
+          const sendLine = (line: object) => void response.write(`${JSON.stringify(line)}\n`);
+          if (c.req.query('application') !== undefined) applicationListeners.add(sendLine);
+          await connectionClosed;
+          applicationListeners.delete(sendLine);
+          clearInterval(heartbeat);
+          releaseLease();
         });
       });
     },
     close() {
-      onDeserted = undefined;
+      onUnused = undefined;
       onUsed = undefined;
       clearTimeout(timer);
     },

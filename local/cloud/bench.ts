@@ -1,4 +1,4 @@
-/** `npm run bench:cloud`: starts the built service on a folder of its own and measures it from outside. */
+/** Benchmarks the built service from outside, with a data folder of its own: `npm run bench:cloud`. */
 import { spawn } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -15,7 +15,7 @@ const CHATS = 2_000;
 const TURNS_OF_CHAT = 200;
 const COMMANDS = 3_000;
 const REPORTS = 100;
-/** Requests under way at a time while commands are counted. */
+/** The number of concurrent requests while commands per second are measured. */
 const SENDERS = 32;
 
 const median = (values: number[]): number =>
@@ -90,7 +90,7 @@ const send = (session: Session, conversationId: string, commandId: string, conte
     command: { command_id: commandId, kind: 'send', content },
   });
 
-/** An answer of the usual size: some steps, then two screens of text. */
+/** The content of a typical answer: some steps, followed by two screens of text. */
 const answerUnits = [
   ...Array.from({ length: 4 }, (_, order) => ({
     type: 'timeline_block',
@@ -118,7 +118,7 @@ const answerUnits = [
   },
 ];
 
-/** A runtime that answers each turn at once, until it is told to leave them open. */
+/** Connects an agent runtime that completes each turn immediately, until `answers` is set to false. */
 async function connectRuntime(session: Session) {
   const socket = new WebSocket(session.address.replace('http', 'ws') + RUNTIME_LINK_PATH, {
     headers: { Authorization: `Bearer ${session.token}` },
@@ -176,7 +176,7 @@ async function measureProjection(
   return median(times);
 }
 
-/** Hears a conversation as the window does. */
+/** Subscribes to a conversation's channel like the window. */
 async function watch(session: Session, conversationId: string) {
   const client = new Centrifuge(`${session.address.replace('http', 'ws')}/connection/websocket`, {
     websocket: WebSocket,
@@ -190,7 +190,10 @@ async function watch(session: Session, conversationId: string) {
   return { channel, close: () => client.disconnect() };
 }
 
-/** From the moment a command is sent, its acceptance included, until its frame arrives. */
+/**
+ * Measures the time from sending a command until a subscriber receives the change. The time to accept the command is
+ * included.
+ */
 async function measureFrames(session: Session): Promise<number> {
   const conversationId = await newConversation(session);
   const { channel, close } = await watch(session, conversationId);
@@ -207,7 +210,10 @@ async function measureFrames(session: Session): Promise<number> {
   return median(times);
 }
 
-/** How long the service takes over a report of a growing answer, and how much its reader hears. */
+/**
+ * Measures how long the service takes to store each report of a growing answer, and how much data a subscriber
+ * receives.
+ */
 async function measureAnswer(
   session: Session,
   runtime: Awaited<ReturnType<typeof connectRuntime>>,
@@ -256,7 +262,10 @@ async function measureCommands(session: Session): Promise<number> {
 const CONSONANTS = 'bdfgklmnprstvzßшЖ';
 const VOWELS = 'aeiouÄя';
 
-/** Text whose words are as often or rare as in a language; the same at every call for a number. */
+/**
+ * Generates text in which words are as common or rare as in a natural language. The same number always yields the same
+ * text.
+ */
 function proseOf(number: number, words: number): string {
   let seed = number + 1;
   const next = (range: number) => {
@@ -270,7 +279,10 @@ function proseOf(number: number, words: number): string {
   return Array.from({ length: words }, () => word(next(next(20_000) + 1))).join(' ');
 }
 
-/** Chats as the first builds left them, written at once: through the service they would take an hour. */
+/**
+ * Fills the database with chats in the format of the first builds. Writes them directly to the database, because
+ * sending them to the service would take an hour.
+ */
 function fillChats(folder: string): void {
   const database = openDatabase(join(folder, 'cloud.db'), [FIRST_TABLES]);
   database.exec(`BEGIN;
@@ -296,7 +308,7 @@ function fillChats(folder: string): void {
   database.close();
 }
 
-/** How long searches take, and the longest that somebody else waited for an answer meanwhile. */
+/** Measures how long searches take, and the longest time that another request had to wait meanwhile. */
 async function measureSearch(session: Session): Promise<{ times: number[]; others: number }> {
   const times: number[] = [];
   let others = 0;

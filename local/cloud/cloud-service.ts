@@ -5,24 +5,24 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { type CloudEnvironment, CloudError } from './service-module';
+import { createOwnerProof, openDataFolder } from './data-folder';
+import { createErrorResponse } from './error-response';
+import type { GitHubApp } from './github/github-app';
+import { createInjectedFaults } from './injected-faults';
+import { delayWritesWhileLocked } from './locked-database';
+import { receiveBody } from './request-body';
 import {
   allowPageOrigins,
   isForbiddenRequestSource,
   limitBodySize,
   RELEASE_ORIGIN,
+  readRequestSource,
   refuseForeignOrigins,
   requireAccessToken,
-  readRequestSource,
 } from './request-checks';
-import { openDataFolder, createOwnerProof } from './data-folder';
-import { createErrorResponse } from './error-response';
-import { createInjectedFaults } from './injected-faults';
-import type { GitHubApp } from './github/github-app';
-import { delayWritesWhileLocked } from './locked-database';
-import { listenOnStoredPort } from './stored-port';
-import { receiveBody } from './request-body';
+import { type CloudEnvironment, CloudError } from './service-module';
 import { createServiceModules } from './service-modules';
+import { listenOnStoredPort } from './stored-port';
 import { handleWebsockets } from './websockets';
 
 export type RunMode = 'production' | 'development' | 'test';
@@ -30,31 +30,34 @@ export type RunMode = 'production' | 'development' | 'test';
 export interface CloudServiceOptions {
   dataFolder: string;
   runMode: RunMode;
-  /** The port to use from now on; without it the folder's own, which is picked at the first start. */
+  /**
+   * The port to use from now on. By default, the service uses the port stored in the data folder, which is chosen at
+   * the first start.
+   */
   port?: number;
-  /** Sockets that listen on that port already. */
+  /** File descriptors of sockets that already listen on the port. */
   inherited?: number[];
-  /** The origin of the development server's pages; heard in development and test runs only. */
+  /** The origin of the development server's pages. It is ignored in production. */
   developmentOrigin?: string;
-  /** Where logs that users share are kept; without it none are taken. */
+  /** The folder for logs that users share. Without it, the service accepts no logs. */
   diagnosticsFolder?: string;
   /** The user's own GitHub App. */
   githubApp?: GitHubApp | null;
-  /** Tells one build of the service from another. */
+  /** Identifies the build of the service. */
   build?: string;
-  /** Lets tests ask for faults; refused outside the test run mode. */
+  /** Lets tests inject faults. Only the run mode "test" allows this. */
   faults?: boolean;
-  /** Called whenever an application begins to use it. */
+  /** Is called whenever an application starts to use the service. */
   onUsed?: () => void;
-  /** Called a minute after the last application has gone. */
+  /** Is called a minute after the last application has stopped using the service. */
   onUnused?: () => void;
-  /** Called when another start of this user's wants to take the place of this one. */
+  /** Called when the same user starts a newer service, which will replace this one. */
   onReplaced?: () => void;
 }
 
 const JSON_BYTES = 4 * 1024 * 1024;
-// Clients are told to drop idle connections long before the service does, so that none of them sends
-// a request on one that is just being closed.
+// Clients are told to close idle connections long before the service does. Otherwise a client could send a request on a
+// connection that is just being closed.
 const IDLE_SECONDS = 5;
 const KEPT_OPEN_MS = 60_000;
 const FILE_PATHS = /^\/(attachment-uploads\/|chat\/document-previews\/|audio\/)/;
@@ -107,18 +110,18 @@ export async function startCloudService(options: CloudServiceOptions) {
       github_app: options.githubApp?.clientId,
     }),
   );
-  const makeWay = async (c: Context<CloudEnvironment>) => {
+  const endForReplacement = async (c: Context<CloudEnvironment>) => {
     const proof = await createOwnerProof(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who runs this service can end it.');
     }
-    // Once the answer is out.
+    // Waits a moment, so that the response is sent before the service ends.
     setTimeout(() => options.onReplaced?.(), 50);
     return c.json({});
   };
-  app.post('/make-way', makeWay);
+  app.post('/make-way', endForReplacement);
   app.post('/make-way/unless-used', (c) => {
-    if (!leases.areHeld()) return makeWay(c);
+    if (!leases.areHeld()) return endForReplacement(c);
     throw new CloudError(409, 'in_use', 'An application uses this service.');
   });
   leases.routes(app);
@@ -131,9 +134,10 @@ export async function startCloudService(options: CloudServiceOptions) {
   const server = createServer({ keepAliveTimeout: KEPT_OPEN_MS }, (request, response) => {
     response.setHeader('Keep-Alive', `timeout=${IDLE_SECONDS}`);
     if (sites.answer(request, response)) return;
-    // Browsers would keep what people write on the disk, beyond the account's sign-out.
+    // Prevents browsers from storing the user's data on the disk, where it would remain after signing out.
     response.setHeader('Cache-Control', 'no-store');
-    // Clients show the reason phrase where an answer has no text of its own; ours always means that.
+    // Some clients show a response's reason phrase, such as “Not Found”, if it contains no message. Leaves it empty,
+    // because such responses have no message on purpose.
     const writeHead = response.writeHead.bind(response) as (
       status: number,
       reason: string,

@@ -9,7 +9,7 @@ import {
 import { readStoredPort } from './stored-port';
 import { openDatabase, refuseEmptyDatabase } from './tables/open-database';
 
-/** Another process of the service works on this folder. */
+/** Thrown if another process of the service is already using the data folder. */
 export class DataFolderInUse extends Error {}
 
 export interface DataFolder {
@@ -19,8 +19,8 @@ export interface DataFolder {
 }
 
 /**
- * Keeps a second process out of the folder. The lock is a transaction that stays open: the system ends it
- * with this process, however that ends.
+ * Prevents a second process from using the data folder. The lock is an open database transaction, which the operating
+ * system ends with this process, even after a crash.
  */
 function lockFolder(folder: string): { release(): void } {
   const lock = new Database(join(folder, 'lock.db'));
@@ -38,15 +38,15 @@ function lockFolder(folder: string): { release(): void } {
   };
 }
 
-/** Nobody but the folder's own user can read it. */
+/** Returns the path of the key file. Only the user who owns the folder can read it. */
 export const getKeyFilePath = (folder: string) => join(folder, 'signing-key');
 
 const deriveKey = (key: Buffer, purpose: string) =>
   new Uint8Array(hkdfSync('sha256', key, '', purpose, 32));
 
 /**
- * Proves to a service that runs on this folder that the asking process may read it, and so belongs to
- * the same user. Null before the folder's first start.
+ * Returns a secret that can be derived only from the folder's key file. It proves to the running service that a request
+ * comes from the same user. Returns null before the service's first start.
  */
 export async function createOwnerProof(folder: string): Promise<string | null> {
   const text = await readFileIfPresent(getKeyFilePath(folder));
@@ -76,7 +76,8 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
   try {
     const key = await readKey(folder);
     const path = join(folder, 'cloud.db');
-    // A first start that was cut short may have left it empty, but then it had no port yet.
+    // If no port is stored yet, an interrupted first start may have left an empty database. Later, an empty database
+    // means that its data was lost.
     if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
     const database = openDatabase(path);
     return {

@@ -4,7 +4,10 @@ const CIPHER = 'aes-256-gcm';
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** A text that only this installation can read, and only as its owner's. */
+/**
+ * Encrypts a text with a key of this installation. `owner` identifies the record to which the text belongs. It must be
+ * the same for decrypting.
+ */
 export function encryptText(key: Uint8Array, owner: string, text: string): string {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(owner));
@@ -12,7 +15,7 @@ export function encryptText(key: Uint8Array, owner: string, text: string): strin
   return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
 }
 
-/** Null when it was sealed elsewhere, for somebody else, or is damaged. */
+/** Decrypts a text. Returns null if it was encrypted with another key or for another owner, or if it is damaged. */
 export function decryptText(key: Uint8Array, owner: string, sealed: string): string | null {
   const bytes = Buffer.from(sealed, 'base64');
   if (bytes.length < NONCE_BYTES + TAG_BYTES) return null;

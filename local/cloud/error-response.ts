@@ -3,8 +3,8 @@ import { HTTPException } from 'hono/http-exception';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { isGitDiskFullMessage } from '../../base/common/full-disk';
 import { messageOf } from '../../base/common/message-of';
-import { CloudError } from './service-module';
 import { createDatabaseLockedError, isDatabaseLockedError } from './locked-database';
+import { CloudError } from './service-module';
 
 const UNEXPECTED = new CloudError(500, 'internal_error', 'The service could not do this.', true);
 
@@ -27,7 +27,10 @@ function asCloudError(error: unknown): CloudError {
   return UNEXPECTED;
 }
 
-/** Clients look for the reason under `detail` or under `error`. */
+/**
+ * Converts an error to a response. It contains the message twice, because some clients read `detail`, and others
+ * `error`.
+ */
 export function describeErrorResponse(error: unknown) {
   const { status, code, message, retryable } = asCloudError(error);
   const record = { message, code, error_code: code, retryable };
@@ -38,7 +41,7 @@ export function createErrorResponse(error: unknown, c: Context): Response {
   const { status, body } = describeErrorResponse(error);
   const { message, code } = body.detail;
   return c.json(
-    // Whoever renews a session wants a plain text.
+    // For this endpoint, clients expect `detail` to be plain text.
     c.req.path === '/auth/refresh' ? { detail: message, error_code: code } : body,
     status as ContentfulStatusCode,
   );

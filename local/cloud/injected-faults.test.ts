@@ -3,7 +3,12 @@ import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { eventually } from '../../tests/eventually';
 import type { Fault } from './injected-faults';
-import { collectMessages, startTestService, type TestCaller, type TestService } from './test-service';
+import {
+  collectMessages,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from './test-service';
 
 let service: TestService;
 let host: TestCaller;
@@ -22,8 +27,8 @@ const newChat = () => host.request('POST', '/chat/conversations', {});
 const countChats = async () =>
   (await host.json<{ total: number }>('GET', '/chat/conversations')).total;
 
-describe('faults on demand', () => {
-  it('answer late or with a status, as often as asked', async () => {
+describe('injected faults', () => {
+  it('delay a response or replace its status, as often as requested', async () => {
     await cause({ kind: 'status', status: 503, path: '/chat/conversations', times: 1 });
     expect((await newChat()).status).toBe(503);
     expect((await newChat()).status).toBe(200);
@@ -33,7 +38,7 @@ describe('faults on demand', () => {
     expect(performance.now() - started).toBeGreaterThan(140);
   });
 
-  it('drop the connection before or after the work is done', async () => {
+  it('drop the connection before or after the request is processed', async () => {
     const before = await countChats();
     await cause({ kind: 'drop-before', path: '/chat/conversations', method: 'POST', times: 1 });
     await expect(newChat()).rejects.toThrow();
@@ -43,7 +48,7 @@ describe('faults on demand', () => {
     expect(await countChats()).toBe(before + 1);
   });
 
-  it('let another server answer, which may ask the service itself', async () => {
+  it('forward a request to another server, which may call the service itself', async () => {
     const other = createServer((request, response) => {
       const headers = request.headers as Record<string, string>;
       void fetch(service.address + request.url, { headers }).then(async (answer) => {
@@ -60,14 +65,14 @@ describe('faults on demand', () => {
     other.closeAllConnections();
   });
 
-  it('expire the tokens of everybody, who can then renew them', async () => {
+  it('expire all access tokens, which can then be renewed', async () => {
     await cause({ kind: 'expire-tokens' });
     expect((await host.request('GET', '/auth/me')).status).toBe(401);
     const renewed = await service.signIn('host');
     expect((await renewed.request('GET', '/auth/me')).status).toBe(200);
   });
 
-  it('lose a message, or tell one that nothing caused', async () => {
+  it('drop a published message, or publish an invented one', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const channel = `chat:conversation:${id}`;
     const { heard, close } = await collectMessages(service, host, channel);

@@ -1,14 +1,14 @@
 import type { Context, Hono, MiddlewareHandler } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { z } from 'zod';
-import type { CloudContext, CloudEnvironment } from './service-module';
 import { readBody } from './request-body';
+import type { CloudContext, CloudEnvironment } from './service-module';
 
 const requestFault = {
-  /** Which requests: a method, and the beginning of a path or a path in which "*" stands for one part. */
+  /** Which requests are affected: an HTTP method, and the beginning of a path. "*" matches any one part of the path. */
   method: z.string().optional(),
   path: z.string(),
-  /** How many requests it hits; all until the faults are cleared when left out. */
+  /** How many requests are affected. If it is missing, all requests are, until the faults are removed. */
   times: z.number().int().positive().optional(),
 };
 
@@ -21,31 +21,34 @@ const faultSchema = z.discriminatedUnion('kind', [
     ...requestFault,
   }),
   z.object({ kind: z.literal('drop-before'), ...requestFault }),
-  /** The request is carried out; its answer never arrives. */
+  /** Processes the request, but drops the connection instead of sending the response. */
   z.object({ kind: z.literal('drop-after'), ...requestFault }),
-  /** Another server answers. It may ask here in turn, with the headers that it was sent. */
+  /**
+   * Forwards the request to another server, with its original headers. The request isn't forwarded again if it comes
+   * back from there.
+   */
   z.object({ kind: z.literal('forward'), to: z.url(), ...requestFault }),
-  /** The next publications of a type on a channel are lost. */
+  /** Drops the next messages of a type on a channel. */
   z.object({
     kind: z.literal('skip-frame'),
     channel: z.string(),
     type: z.string().optional(),
     times: z.number().int().positive().default(1),
   }),
-  /** Says something on a channel that nothing which happened here would say, or not at this time. */
+  /** Publishes a made-up message on a channel. */
   z.object({
     kind: z.literal('publish'),
     channel: z.string(),
     data: z.record(z.string(), z.unknown()),
   }),
-  /** Every access token issued so far counts as expired; refresh tokens stay good. */
+  /** Makes all access tokens issued so far expire. Refresh tokens remain valid. */
   z.object({ kind: z.literal('expire-tokens') }),
 ]);
 
 export type Fault = z.input<typeof faultSchema>;
 type ActiveFault = z.output<typeof faultSchema> & { times?: number };
 
-/** On a request that was handed on once already. */
+/** The header that marks a forwarded request, so that it is not forwarded again. */
 const FORWARDED = 'X-Vostrel-Forwarded';
 
 async function forward(c: Context<CloudEnvironment>, to: string): Promise<Response> {
@@ -70,20 +73,20 @@ function matches(pattern: string, path: string): boolean {
 }
 
 interface InjectedFaults {
-  /** POST /test/faults adds one, DELETE clears all. */
+  /** POST /test/faults adds a fault, DELETE removes all. */
   routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
   applyFaults: MiddlewareHandler<CloudEnvironment>;
   skipsFrame(channel: string, data: Record<string, unknown>): boolean;
-  /** Tokens issued before this time (milliseconds since the epoch) have expired. */
+  /** Returns the time in milliseconds since the epoch before which all access tokens count as expired. */
   tokensExpiredBefore(): number;
 }
 
-/** Misbehaviour on demand. Only a service that a test started with `--faults` has these routes. */
+/** Injects faults for tests. These routes exist only in a service that a test has started with `--faults`. */
 export function createInjectedFaults(now: () => number): InjectedFaults {
   let active: ActiveFault[] = [];
   let expiredBefore = 0;
 
-  function use(fault: ActiveFault) {
+  function countDown(fault: ActiveFault) {
     if (fault.times === undefined) return;
     fault.times -= 1;
     if (fault.times === 0) active = active.filter((other) => other !== fault);
@@ -112,7 +115,7 @@ export function createInjectedFaults(now: () => number): InjectedFaults {
           matches(candidate.path, c.req.path),
       );
       if (!fault || c.req.path === '/test/faults') return next();
-      use(fault);
+      countDown(fault);
       switch (fault.kind) {
         case 'late':
           await new Promise((resolve) => setTimeout(resolve, fault.milliseconds));
@@ -136,7 +139,7 @@ export function createInjectedFaults(now: () => number): InjectedFaults {
           candidate.channel === channel &&
           (!candidate.type || candidate.type === data.type),
       );
-      if (fault) use(fault);
+      if (fault) countDown(fault);
       return fault !== undefined;
     },
     tokensExpiredBefore: () => expiredBefore,

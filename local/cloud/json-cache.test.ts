@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { cacheJson, stringifyWithCache, wrapJsonText } from './json-cache';
 
-it('writes what lasts once, wherever it stands', () => {
+it('a cached value is converted to JSON only once, wherever it appears', () => {
   let read = 0;
   const answer = {
     get content() {
@@ -9,9 +9,15 @@ it('writes what lasts once, wherever it stands', () => {
       return '“$&” \\ "}';
     },
   };
-  const around = { first: cacheJson(answer), list: [1, null, answer], last: wrapJsonText('{"a":[]}') };
+  const around = {
+    first: cacheJson(answer),
+    list: [1, null, answer],
+    last: wrapJsonText('{"a":[]}'),
+  };
   const text = stringifyWithCache(answer);
-  expect(stringifyWithCache(around)).toBe(`{"first":${text},"list":[1,null,${text}],"last":{"a":[]}}`);
+  expect(stringifyWithCache(around)).toBe(
+    `{"first":${text},"list":[1,null,${text}],"last":{"a":[]}}`,
+  );
   expect(read).toBe(1);
   expect(text).toBe(JSON.stringify(answer));
 });

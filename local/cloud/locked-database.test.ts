@@ -21,7 +21,7 @@ afterEach(async () => {
   await service.close();
 });
 
-it('waits until another program has done its work, and answers reads meanwhile', async () => {
+it('a write request waits while another program has locked the database, but read requests are answered', async () => {
   const host = await service.signIn('host');
   other.exec('BEGIN IMMEDIATE');
   let answered = false;
@@ -34,7 +34,7 @@ it('waits until another program has done its work, and answers reads meanwhile',
   expect((await created).status).toBe(200);
 });
 
-it('asks to try again when the other program goes on', async () => {
+it('a write request fails with a retryable error if the database stays locked', async () => {
   const database = new Database(path);
   const app = new Hono();
   app.onError(createErrorResponse);

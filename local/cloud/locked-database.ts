@@ -4,14 +4,17 @@ import type Database from 'libsql';
 import { ForcedSingleFlight } from '../../base/common/single-flight';
 import { CloudError } from './service-module';
 
-/** A write has the whole service wait, so it gives up soon and requests wait before they begin. */
+/**
+ * How long a write waits if another program has locked the database. It is short because it blocks the whole service.
+ * Instead, requests wait before they begin.
+ */
 const WRITE_WAITS_MS = 25;
 const PAUSE_MS = 75;
 const REQUEST_WAITS_MS = 5_000;
 
 const READS = ['GET', 'HEAD', 'OPTIONS'];
 
-/** Another program writes into the database, such as one that makes copies of it. */
+/** Returns whether an error means that another program is using the database, such as a backup program. */
 export const isDatabaseLockedError = (error: unknown): boolean =>
   String((error as { code?: unknown } | null)?.code).startsWith('SQLITE_BUSY');
 
@@ -23,7 +26,10 @@ export const createDatabaseLockedError = () =>
     true,
   );
 
-/** For work that goes on without a request: a moment's lock is no reason to lose it. */
+/**
+ * Repeats a write until the database is no longer locked by another program. For work that no client would repeat by
+ * itself.
+ */
 export async function retryWhileLocked<Result>(write: () => Result): Promise<Result> {
   for (;;) {
     try {
@@ -35,10 +41,10 @@ export async function retryWhileLocked<Result>(write: () => Result): Promise<Res
   }
 }
 
-/** Lets requests that may write begin once no other program has locked the database. */
+/** Delays requests that may write while another program has locked the database. */
 export function delayWritesWhileLocked(
   database: Database.Database,
-  longestMs = REQUEST_WAITS_MS,
+  maxWaitMs = REQUEST_WAITS_MS,
 ): MiddlewareHandler {
   database.pragma(`busy_timeout = ${WRITE_WAITS_MS}`);
   const waiting = new ForcedSingleFlight<void>();
@@ -55,7 +61,7 @@ export function delayWritesWhileLocked(
   }
 
   async function untilFree(): Promise<void> {
-    const deadline = performance.now() + longestMs;
+    const deadline = performance.now() + maxWaitMs;
     while (!isFree()) {
       if (performance.now() > deadline) throw createDatabaseLockedError();
       await delay(PAUSE_MS);

@@ -7,12 +7,17 @@ import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { ignoreClosedOutput } from '../../base/node/ignore-closed-output';
 import { setVisitorGuardScript } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { DataFolderInUse, getKeyFilePath, createOwnerProof } from './data-folder';
+import { createOwnerProof, DataFolderInUse, getKeyFilePath } from './data-folder';
 import { readGitHubApp } from './github/github-app';
-import { isOwnProgram } from './program-owner';
 import { isDatabaseLockedError } from './locked-database';
+import { isOwnProgram } from './program-owner';
+import {
+  getInheritedSockets,
+  RETRY_EXIT_CODE,
+  refuseConnections,
+  restartAfterCrash,
+} from './restart-after-crash';
 import { readStoredPort } from './stored-port';
-import { RETRY_EXIT_CODE, getInheritedSockets, restartAfterCrash, refuseConnections } from './restart-after-crash';
 
 const USAGE = `Usage: cloud [options]
   --data FOLDER   where everything is kept (default: the user's data folder)
@@ -31,8 +36,11 @@ another build, or that does not know the user's GitHub App, makes way when no ap
 
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;
-/** A service that has crashed still holds its port, and comes back on it. */
-const COMES_BACK_MS = 4000;
+/**
+ * How long a new service tries to get its port. The port is kept open after a crash, so this also applies to a service
+ * that replaces a crashed one.
+ */
+const PORT_RELEASE_MS = 4000;
 
 const defaultFolder = () =>
   join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'vostrel-cloud');
@@ -93,8 +101,8 @@ async function findRunningService(dataFolder: string): Promise<RunningService | 
   return { address, runMode: run_mode, build, githubApp: github_app };
 }
 
-/** False when it stays. */
-async function askToMakeWay(
+/** Asks a running service to end, so that this one can replace it. Returns false if it refuses. */
+async function requestReplacement(
   dataFolder: string,
   address: string,
   condition: '' | '/unless-used',
@@ -105,7 +113,7 @@ async function askToMakeWay(
     headers: { 'X-Vostrel-Owner': proof ?? '' },
   }).then(
     (response) => response.ok,
-    // It may be ending by itself; the next attempt shows.
+    // There was no response, so the service may already be ending. The next attempt to start will show this.
     () => true,
   );
 }
@@ -117,7 +125,11 @@ const buildOf = async (program = '') =>
 
 const announce = (dataFolder: string, address: string, alreadyRunning: boolean) =>
   console.log(
-    JSON.stringify({ address, already_running: alreadyRunning, key_file: getKeyFilePath(dataFolder) }),
+    JSON.stringify({
+      address,
+      already_running: alreadyRunning,
+      key_file: getKeyFilePath(dataFolder),
+    }),
   );
 
 async function run() {
@@ -126,25 +138,29 @@ async function run() {
     console.log(USAGE);
     return;
   }
-  // What the database and its journals hold is for this user alone, wherever the folder lies.
+  // Only this user may read the database and its journals, wherever the folder is.
   process.umask(0o077);
   let service: CloudService | undefined;
-  let letPortGo: (() => Promise<void>) | undefined;
+  let releasePort: (() => Promise<void>) | undefined;
   const end = async () => {
-    // A second signal, or a close that hangs, must not keep the process.
+    // The process must end even if closing the service hangs.
     setTimeout(() => process.exit(1), 5000).unref();
-    await letPortGo?.();
+    await releasePort?.();
     await service?.close();
     process.exit(0);
   };
-  // Not before an application uses it: one that crashes soon after each start would never end.
-  const keep = () => {
+  // Restarts the service after a crash from now on. Called when the first application uses the service, because one
+  // that crashes at every start would otherwise be restarted forever.
+  const startPortKeeper = () => {
     if (!service) return;
     const again = process.argv.filter((argument) => !argument.startsWith('--sockets='));
-    letPortGo ??= restartAfterCrash(service.listening, (count) => [...again, `--sockets=${count}`]);
+    releasePort ??= restartAfterCrash(service.listening, (count) => [
+      ...again,
+      `--sockets=${count}`,
+    ]);
   };
-  // Others are started again by whoever has started them.
-  const isKept = options.linger && process.platform !== 'win32';
+  // Without `--linger`, the program that has started the service also restarts it.
+  const restartsAfterCrash = options.linger && process.platform !== 'win32';
   const githubApp = readGitHubApp(process.env);
   const build = await buildOf(process.argv[1]);
   const begun = Date.now();
@@ -161,21 +177,21 @@ async function run() {
         diagnosticsFolder: process.env[SETTING.diagnosticsFolder] || undefined,
         githubApp,
         build,
-        onUsed: isKept ? keep : undefined,
+        onUsed: restartsAfterCrash ? startPortKeeper : undefined,
         onUnused: options.linger ? end : undefined,
         onReplaced: end,
       });
     } catch (error) {
       const isServed = error instanceof DataFolderInUse;
       const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
-      const patience = isServed ? OTHER_START_MS : isTaken ? COMES_BACK_MS : 0;
+      const patience = isServed ? OTHER_START_MS : isTaken ? PORT_RELEASE_MS : 0;
       if (Date.now() - begun >= patience) {
         const isAwaited = options.inherited && (await refuseConnections(options.inherited));
-        // The start script tries, too, and tells why it fails.
+        // Ends with an exit code that requests another attempt, because an application is waiting for the service.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
       }
-      // The other one serves, is about to, or is ending.
+      // Another process of the service is already using this data folder.
       const running = isServed ? await findRunningService(options.dataFolder) : null;
       if (running) {
         const lacks = options.runMode === 'development' && running.runMode === 'production';
@@ -184,7 +200,11 @@ async function run() {
           (githubApp !== null && running.githubApp !== githubApp.clientId);
         const makesWay =
           (lacks || isOther) &&
-          (await askToMakeWay(options.dataFolder, running.address, lacks ? '' : '/unless-used'));
+          (await requestReplacement(
+            options.dataFolder,
+            running.address,
+            lacks ? '' : '/unless-used',
+          ));
         if (!makesWay) {
           announce(options.dataFolder, running.address, true);
           return;

@@ -1,14 +1,14 @@
-/** Nothing that people make is nested as deeply. JSON is written recursively, which fails at some depth. */
-const DEEPEST = 500;
+/** The maximum nesting of JSON data. `JSON.stringify` fails if data is nested too deeply, and real data never is. */
+const MAX_DEPTH = 500;
 
 export class NestedTooDeeplyError extends Error {}
 
-/** JSON from outside, which can be written again wherever it goes. */
+/** Parses JSON from outside. Throws an error if it is nested so deeply that it couldn't be converted back to text. */
 export function parseUntrustedJson(text: string): unknown {
   const value: unknown = JSON.parse(text);
   let level: object[] = [[value]];
   for (let depth = 0; level.length > 0; depth += 1) {
-    if (depth > DEEPEST) throw new NestedTooDeeplyError();
+    if (depth > MAX_DEPTH) throw new NestedTooDeeplyError();
     const next: object[] = [];
     for (const parent of level) {
       for (const member of Object.values(parent)) {

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { findFreePort } from '../../base/node/free-port';
 import { connectToOwnProgram, isOwnProgram } from './program-owner';
 
-it('knows a program of its own user', async () => {
+it('a program of the same user is trusted', async () => {
   const port = await findFreePort();
   expect(await isOwnProgram(port)).toBeNull();
   const server = createServer().listen(port, '127.0.0.1');
@@ -14,9 +14,9 @@ it('knows a program of its own user', async () => {
   expect(await isOwnProgram(port)).toBe(true);
 });
 
-it('knows a started program by its port before it accepts connections', async () => {
+it('a program that the service has started is trusted even before it accepts connections', async () => {
   const port = await findFreePort();
-  // It listens, but is too busy to accept anything.
+  // The program listens, but is too busy to accept connections.
   const script = `require('node:net').createServer().listen(${port}, '127.0.0.1', () => {
     require('node:fs').writeSync(1, 'ready');
     for (;;);
@@ -30,7 +30,7 @@ it('knows a started program by its port before it accepts connections', async ()
 });
 
 it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-  'takes no program of another user for it, unless it has started that itself',
+  'rejects a program of another user unless the given process has started it',
   async () => {
     for (const cut of ['', 'socket.resetAndDestroy()']) {
       const port = await findFreePort();

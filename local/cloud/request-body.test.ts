@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { z } from 'zod';
 import { validate } from './request-body';
 
-it('tells of a text that is too long in words that its writer understands', () => {
+it('the error for a text that is too long uses plain words', () => {
   const chat = z.object({ title: z.string().max(3), pinned: z.boolean() });
   expect(() => validate(chat, { title: 'Shop', pinned: true })).toThrow(
     'This text is too long. It can have 3 characters.',

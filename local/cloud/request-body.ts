@@ -1,11 +1,11 @@
 import type { Context, MiddlewareHandler } from 'hono';
 import type { z } from 'zod';
-import { type CloudEnvironment, CloudError } from './service-module';
 import { NestedTooDeeplyError, parseUntrustedJson } from './parse-untrusted-json';
+import { type CloudEnvironment, CloudError } from './service-module';
 
 /**
- * Lets no route begin before the whole body is here. A sender can take minutes over it, and rights and
- * records that were read before would be old by then.
+ * Receives the whole request body before any route runs. This can take minutes. If a route checked permissions or read
+ * data before, these could be outdated by then.
  */
 export const receiveBody: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
   const parts: Buffer[] = [];
@@ -14,7 +14,7 @@ export const receiveBody: MiddlewareHandler<CloudEnvironment> = async (c, next) 
   await next();
 };
 
-/** The request's JSON as the schema describes it; an empty body counts as an empty record. */
+/** Parses the request body as JSON and validates it. An empty body counts as an empty object. */
 export function readBody<Schema extends z.ZodType>(
   c: Context<CloudEnvironment>,
   schema: Schema,
@@ -36,7 +36,7 @@ export function readQuery<Schema extends z.ZodType>(c: Context, schema: Schema):
   return validate(schema, c.req.query());
 }
 
-/** What people can do themselves by what they type is told in their own words. */
+/** Describes a validation error. Uses simple words for errors that users can correct themselves. */
 function faultIn(issue: z.core.$ZodIssue | undefined): string {
   if (!issue) return 'The request is not valid.';
   if (issue.code === 'too_big' && issue.origin === 'string') {
@@ -46,8 +46,11 @@ function faultIn(issue: z.core.$ZodIssue | undefined): string {
   return place ? `${place}: ${issue.message}` : issue.message;
 }
 
-/** What the schema makes of a value, or a refusal that names the first fault. */
-export function validate<Schema extends z.ZodType>(schema: Schema, value: unknown): z.output<Schema> {
+/** Validates a value, and returns the schema's output. Throws an error that describes the first problem. */
+export function validate<Schema extends z.ZodType>(
+  schema: Schema,
+  value: unknown,
+): z.output<Schema> {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
   throw new CloudError(422, 'invalid_request', faultIn(result.error.issues[0]));

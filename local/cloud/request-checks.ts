@@ -12,7 +12,7 @@ import {
 
 export const RELEASE_ORIGIN = 'https://app.vostrel.localhost';
 
-/** What a page of another site can neither choose nor leave out. */
+/** The request headers that a web page can neither choose nor omit. */
 export interface RequestSource {
   host: string | undefined;
   origin: string | undefined;
@@ -20,11 +20,14 @@ export interface RequestSource {
 
 export interface AllowedSources {
   port: number;
-  /** Pages that may call the service across origins. */
+  /** The origins of pages that may call the service from another origin. */
   pageOrigins: string[];
 }
 
-/** Any web page can send requests to this computer: only our own pages and programs are heard. */
+/**
+ * Returns whether a request must be refused. Every web page can send requests to this computer, but only Vostrel's own
+ * pages and programs may use the service.
+ */
 export function isForbiddenRequestSource(source: RequestSource, allowed: AllowedSources): boolean {
   const ownHosts = [`127.0.0.1:${allowed.port}`, `localhost:${allowed.port}`];
   if (!ownHosts.includes(source.host ?? '')) return true;
@@ -72,36 +75,48 @@ const notOwner = () =>
   new CloudError(403, 'forbidden', 'Only the user who runs this service can do this.');
 
 /**
- * Others who work on this computer reach the service too, and a sign-in asks for no password: it is for
- * its own user alone. Where the system does not tell who asks, a secret in the request has to.
+ * Refuses requests from other users of this computer, who could otherwise sign in without a password. If the operating
+ * system can't tell who has sent a request, accepts it. Such a request has to prove in another way that it comes from
+ * this user.
  */
 export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
-  const end = await findPeerOwner(c.env.incoming.socket);
-  if (end !== 'self' && end !== 'unknown') throw notOwner();
+  const owner = await findPeerOwner(c.env.incoming.socket);
+  if (owner !== 'self' && owner !== 'unknown') throw notOwner();
   await next();
 };
 
-/** The same for a request without such a secret: each system shows its user's own connections, at least. */
+/**
+ * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherUsers`, also
+ * refuses them if it can't tell.
+ */
 export async function refuseUnidentifiedUsers({ env }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
   if ((await findPeerOwner(socket)) === 'unknown' && !(await isPeerOwnedByUser(socket)))
     throw notOwner();
 }
 
-/** A body says its length beforehand, so that none is read that is too long. */
-export function limitBodySize(limitFor: (path: string) => number): MiddlewareHandler<CloudEnvironment> {
+/**
+ * Refuses requests with a body that is too large. The size is checked before the body is read, so requests must contain
+ * it.
+ */
+export function limitBodySize(
+  getMaxBytes: (path: string) => number,
+): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
     if (c.req.header('Transfer-Encoding')) {
       throw new CloudError(411, 'length_required', 'The request does not say how long it is.');
     }
-    if (Number(c.req.header('Content-Length') ?? 0) > limitFor(c.req.path)) {
+    if (Number(c.req.header('Content-Length') ?? 0) > getMaxBytes(c.req.path)) {
       throw new CloudError(413, 'request_too_large', 'The request is too large.');
     }
     await next();
   };
 }
 
-/** The conversation, by default the one that the path names, once the caller is known to take part in it. */
+/**
+ * Returns a conversation's ID and the caller's role in it. Throws an error if the caller doesn't take part in it. By
+ * default, uses the ID in the request's path.
+ */
 export function requireParticipant(
   context: Pick<CloudContext, 'conversationRole'>,
   c: Context<CloudEnvironment>,

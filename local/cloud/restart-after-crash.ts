@@ -4,39 +4,47 @@ import { createServer, type Server } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { quoteForShell } from '../../base/common/quote-for-shell';
 
-/** Its first words are those of standard input, output and errors. */
+/** The first file descriptor after standard input, output and error. */
 const FIRST_SOCKET = 3;
 
-/** By this code a service ends that doesn't start, though applications wait for it. */
+/**
+ * The exit code of a service that couldn't start, but should be started again because applications are waiting for it.
+ */
 export const RETRY_EXIT_CODE = 75;
 
 /**
- * Hears its service end by the pipe that the system closes then. How that is started stands in the environment:
- * whoever ends all processes with the service's name in their command line leaves this one.
+ * The environment variable with the command that starts the service. It isn't part of the shell's arguments. Otherwise,
+ * a user who kills all processes with the service's name would also kill the shell.
  */
-const SERVICE = 'VOSTREL_KEPT_SERVICE';
-const KEEPER = `service=$${SERVICE}; unset ${SERVICE}; read -r farewell; sleep 1
+const COMMAND_VARIABLE = 'VOSTREL_KEPT_SERVICE';
+const KEEPER_SCRIPT = `service=$${COMMAND_VARIABLE}; unset ${COMMAND_VARIABLE}; read -r farewell; sleep 1
 while eval "$service"; [ $? = ${RETRY_EXIT_CODE} ]; do :; done`;
 
-/** Applications ask every two seconds. */
-const NEXT_TRY_MS = 3000;
+/**
+ * How long a failed service accepts connections to find out whether applications are waiting. They try to connect every
+ * two seconds.
+ */
+const RETRY_DELAY_MS = 3000;
 
-/** Those that a keeper has handed on; without one there are none. */
+/** Returns the file descriptors of inherited sockets, or undefined if there are none. */
 export const getInheritedSockets = (count: number): number[] | undefined =>
   count > 0 ? Array.from({ length: count }, (_, place) => FIRST_SOCKET + place) : undefined;
 
-const fileOf = (server: Server): number =>
+const fileDescriptorOf = (server: Server): number =>
   (server as unknown as { _handle: { fd: number } })._handle.fd;
 
 /**
- * Holds the sockets of a service that may crash, and starts it again on them. In the moment between, any
- * user of this computer could take the port, and would hear what applications and browsers go on sending,
- * their tokens as well. So these wait instead. Answers how to let go.
+ * Starts a shell that keeps the service's port open, and restarts the service after a crash. Otherwise, another user of
+ * this computer could take the port in between, and receive requests with access tokens. Returns a function that ends
+ * the shell.
  */
-export function restartAfterCrash(servers: Server[], command: (sockets: number) => string[]) {
-  const keeper = spawn('/bin/sh', ['-c', KEEPER, 'keeper'], {
-    env: { ...process.env, [SERVICE]: command(servers.length).map(quoteForShell).join(' ') },
-    stdio: ['pipe', 'inherit', 'inherit', ...servers.map(fileOf)],
+export function restartAfterCrash(servers: Server[], createCommand: (sockets: number) => string[]) {
+  const keeper = spawn('/bin/sh', ['-c', KEEPER_SCRIPT, 'keeper'], {
+    env: {
+      ...process.env,
+      [COMMAND_VARIABLE]: createCommand(servers.length).map(quoteForShell).join(' '),
+    },
+    stdio: ['pipe', 'inherit', 'inherit', ...servers.map(fileDescriptorOf)],
     detached: true,
   });
   const ended = once(keeper, 'exit').catch((error) => {
@@ -50,8 +58,8 @@ export function restartAfterCrash(servers: Server[], command: (sockets: number) 
 }
 
 /**
- * For the time until a service that didn't start is tried again: whoever asks hears at once that it is away.
- * Answers whether an application was among them.
+ * Closes all new connections for a while, so that clients learn immediately that the service isn't running. Returns
+ * whether an application has tried to connect.
  */
 export async function refuseConnections(sockets: number[]): Promise<boolean> {
   let isAwaited = false;
@@ -63,10 +71,10 @@ export async function refuseConnections(sockets: number[]): Promise<boolean> {
         socket.destroy();
       });
     })
-      // The failed start may have closed it.
+      // The failed start may have closed the socket.
       .on('error', () => {})
       .listen({ fd });
   }
-  await wait(NEXT_TRY_MS);
+  await wait(RETRY_DELAY_MS);
   return isAwaited;
 }

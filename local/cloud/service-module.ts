@@ -4,33 +4,36 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import type Database from 'libsql';
 
-/** Who is asking, read from the access token before any route runs. */
+/** The user and session that sent a request, read from its access token before any route runs. */
 export interface Caller {
   userId: string;
-  /** The signed-in session that the token belongs to. */
+  /** The signed-in session to which the access token belongs. */
   sessionId: string;
 }
 
 export type ConversationRole = 'host' | 'collaborator';
 export type ProjectRole = 'owner' | 'member';
 
-/** What every area of the service is given. */
+/** The functions and data that all parts of the service share. */
 export interface CloudContext {
-  /** One connection for the whole service; an acknowledged write has reached the disk. */
+  /** The only connection to the database. A write that has returned is on the disk. */
   database: Database.Database;
-  /** Milliseconds since the epoch. */
+  /** Returns the current time in milliseconds since the epoch. */
   now(): number;
-  /** The caller of an access token, or null when it is wrong or has expired. */
+  /** Returns the caller to whom an access token belongs, or null if the token is invalid or has expired. */
   verifyAccessToken(token: string): Promise<Caller | null>;
-  /** Whether the caller's session goes on; other tokens than access tokens outlive it. */
+  /**
+   * Returns whether the caller's session still exists. Access tokens need no such check, but tokens for other purposes
+   * can remain valid after the session has ended.
+   */
   isSignedIn(caller: Caller): boolean;
-  /** A key of this installation for one purpose, 32 bytes; the same after every start. */
+  /** Returns this installation's key for one purpose: 32 bytes, which are the same after every start. */
   keyFor(purpose: string): Uint8Array;
-  /** Sends to everyone who is subscribed, in the order of the calls. */
+  /** Sends a message to all subscribers of a channel. Messages arrive in the order of the calls. */
   publish(channel: string, data: Record<string, unknown>): void;
   conversationRole(userId: string, conversationId: string): ConversationRole | null;
   projectRole(userId: string, projectId: string): ProjectRole | null;
-  /** The service's own address, such as "http://127.0.0.1:48731". */
+  /** Returns the address of the service, such as "http://127.0.0.1:48731". */
   address(): string;
 }
 
@@ -39,27 +42,27 @@ export type CloudEnvironment = {
   Bindings: HttpBindings;
 };
 
-/** Makes a websocket of a request that asks for one, or refuses it. */
+/** Accepts a request for a websocket, or refuses it. */
 export type WebsocketHandler = (
   request: IncomingMessage,
   socket: Duplex,
   head: Buffer,
 ) => void | Promise<void>;
 
-/** A part of the service: its endpoints behind the shared checks, and what it ends at shut-down. */
+/** A part of the service, such as sign-in or search: its endpoints, and functions to start and close it. */
 export interface CloudServiceModule {
   name: string;
-  /** Endpoints that carry no access token and check on their own who may use them. */
+  /** Registers endpoints that need no access token, and check by themselves who may use them. */
   openRoutes?(app: Hono<CloudEnvironment>): void;
   routes?(app: Hono<CloudEnvironment>): void;
-  /** By path; each checks on its own who may open it. */
+  /** The websocket endpoints by their path. Each checks by itself who may open it. */
   websockets?: Record<string, WebsocketHandler>;
-  /** Once the service is heard. */
+  /** Is called as soon as the service accepts requests. */
   start?(): void;
   close?(): Promise<void>;
 }
 
-/** A refusal that reaches the caller in the service's own form. */
+/** An error whose status, code and message are sent to the caller. */
 export class CloudError extends Error {
   constructor(
     readonly status: number,

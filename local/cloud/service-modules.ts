@@ -2,7 +2,6 @@ import { createAccessNotifier } from './access-notifier';
 import { createAvatarModule } from './account/avatars';
 import { createBillingModule } from './account/billing';
 import { createPreferencesModule } from './account/preferences';
-import type { CloudServiceModule, CloudContext } from './service-module';
 import { createAttachmentModule } from './attachments/attachments';
 import { createConversationActors } from './conversation-actor';
 import { createConversationDirectory } from './conversations/conversation-directory';
@@ -22,38 +21,41 @@ import { createHostActionModule } from './host-actions';
 import { createProjectSources } from './host-actions/project-source';
 import { createLastModelReader } from './models/last-selection';
 import { createModelModule } from './models/models';
-import { createUnsupportedFeaturesModule } from './unsupported-features';
 import { createPersonaModule } from './personas/personas';
 import { createProjectStore } from './projects/project-store';
 import { createProjectModule } from './projects/projects';
 import { createRealtimeServer } from './realtime';
 import { createSearchModule } from './search/search';
+import type { CloudContext, CloudServiceModule } from './service-module';
 import { createAccountStore } from './sign-in/accounts';
 import { createSessionManager } from './sign-in/sessions';
 import { createSignInModule } from './sign-in/sign-in';
 import { createTaskModule } from './tasks/tasks';
+import { createUnsupportedFeaturesModule } from './unsupported-features';
 
 interface ServiceModuleOptions {
   data: DataFolder;
   dataFolder: string;
   address(): string;
-  /** Pages that have no desktop application around them and sign in on their own. */
+  /**
+   * The origins of web pages that run in a browser instead of the desktop application. They have to sign in separately.
+   */
   browserOrigins: string[];
   developmentLogin: boolean;
-  /** Answers whether an application runs, which then shows it. */
+  /** Asks the running application to show an invitation. Returns false if no application is running. */
   openInvitation(token: string): boolean;
-  /** Where logs that users share are kept; null takes none. */
+  /** The folder for logs that users share. If it is null, the service accepts no logs. */
   diagnosticsFolder: string | null;
-  /** The user's own GitHub App; without one nobody can connect GitHub. */
+  /** The user's own GitHub App. Without it, nobody can connect GitHub. */
   githubApp: GitHubApp | null;
-  /** Keeps the service from ending; answers how to give that up. */
+  /** Keeps the service running even if no application is using it. Returns a function that ends this. */
   holdService(): () => void;
   tokensExpiredBefore(): number;
-  /** Whether a message is lost on its way, for tests. */
+  /** Returns whether a test wants this message to be lost. */
   skipsFrame(channel: string, message: Record<string, unknown>): boolean;
 }
 
-/** Puts the areas of the service together. The functions of the context use what is created after it. */
+/** Creates all parts of the service. Some functions in `context` use parts that are created only after it. */
 export function createServiceModules(options: ServiceModuleOptions) {
   const { data, address } = options;
   const { database, keyFor } = data;
@@ -78,7 +80,8 @@ export function createServiceModules(options: ServiceModuleOptions) {
       try {
         chats.nameAfterPrompt(String(message.conversation_id));
       } catch (error) {
-        // The next change of its activity names it; whoever publishes has done his work.
+        // Only logs the error, because the message was already published. The chat gets its title after the next
+        // change.
         console.error('[cloud] A chat could not be named after its prompt:', error);
       }
     },

@@ -20,7 +20,7 @@ const STYLE = `
   .cancel:hover { color: var(--text); }
 `;
 
-/** The application's own mark. */
+/** The application's logo. */
 const MARK = html`<svg class="mark" viewBox="32 32 448 448" fill="none" aria-hidden="true">
   <rect x="32" y="32" width="448" height="448" rx="104" fill="#1c1c20" />
   <path d="M148 156c0 96 36 148 108 196 72-48 108-100 108-196" stroke="#f4f4f6"
@@ -42,12 +42,12 @@ export const renderServicePage = (title: string, content: unknown) => html`<!doc
   </body>
 </html>`;
 
-/** `formTarget` is where the answer of a form on the page leads. */
+/** Returns the HTTP headers of a page. `formTarget` is the origin to which the page's form may redirect the browser. */
 export const createServicePageHeaders = (formTarget = "'self'") => ({
   'Content-Security-Policy': `default-src 'none'; style-src 'unsafe-inline'; form-action 'self' ${formTarget}; frame-ancestors 'none'; base-uri 'none'`,
   'X-Frame-Options': 'DENY',
   'X-Content-Type-Options': 'nosniff',
   'Cache-Control': 'no-store',
-  // With none at all the form would be sent without its origin.
+  // With "no-referrer", browsers would leave out the origin when they send the form.
   'Referrer-Policy': 'same-origin',
 });

@@ -1,9 +1,9 @@
 import type Database from 'libsql';
 
-/** Prepared statements as functions of their values, by what they answer. */
+/** Creates functions that run prepared statements with the given values. */
 export function createStatements(database: Database.Database) {
   return {
-    /** The first row, or null without one. */
+    /** Returns a function that reads the first row, or null if there is none. */
     one<Row>(sql: string) {
       const statement = database.prepare(sql);
       return (...values: unknown[]) => (statement.get(...values) as Row | undefined) ?? null;
@@ -12,7 +12,7 @@ export function createStatements(database: Database.Database) {
       const statement = database.prepare(sql);
       return (...values: unknown[]) => statement.all(...values) as Row[];
     },
-    /** The number of rows that changed. */
+    /** Returns a function that writes, and returns the number of changed rows. */
     run(sql: string) {
       const statement = database.prepare(sql);
       return (...values: unknown[]) => statement.run(...values).changes;

@@ -9,7 +9,7 @@ import { listenOnStoredPort } from './stored-port';
 
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
-it('gives the port of a service to no other one while it is started anew', async () => {
+it('a new service does not get the port of one that is being restarted', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'ports-'));
   onTestFinished(() => removeFolder(folder));
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -25,7 +25,7 @@ it('gives the port of a service to no other one while it is started anew', async
   expect(ports.size).toBe(400);
 });
 
-it('has a port to itself that browsers look for by name, where the computer has both addresses', async (context) => {
+it('a service that is reached by name also reserves its port on ::1, which browsers try first for "localhost"', async (context) => {
   const folder = await mkdtemp(join(tmpdir(), 'ports-'));
   onTestFinished(() => removeFolder(folder));
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -42,7 +42,8 @@ it('has a port to itself that browsers look for by name, where the computer has 
   expect(String(heard)).toBe('the service');
   await once(first.close(), 'close');
 
-  // Somebody was quicker: the port of earlier starts is told, and a first start takes another one.
+  // Another program now has the same port on ::1. A service that has stored this port reports an error, and a new one
+  // chooses another port.
   await once(other.listen(port, '::1'), 'listening');
   onTestFinished(() => void other.close());
   const late = listenOnStoredPort(createServer(), { folder, hasName: true });

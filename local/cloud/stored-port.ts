@@ -3,24 +3,28 @@ import { join } from 'node:path';
 import { createAdditionalServer } from '../../base/node/additional-server';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
 
-// Below the ports that systems hand out for outgoing connections, so that it is free at the next start.
+// The first of the ports that services use. They are below those that operating systems assign to outgoing connections,
+// so a service's port is usually free at its next start.
 const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const ATTEMPTS = 50;
-/** Each moment has a port of its own: nobody gets that of a service which is just being started anew. */
-const MOMENT_MS = 100;
-/** From a port that is taken to that of a moment far off. */
-const LEAP = 3_779;
+/**
+ * New services get ports by the current time: a different one in each period of this length. A new service then can't
+ * take the port of another one that is just restarting.
+ */
+const PERIOD_MS = 100;
+/** How many periods to skip if the port for the current time is taken. */
+const PERIOD_STEP = 3_779;
 
 function pickPort(attempt: number): number {
-  const moment = Math.floor(Date.now() / MOMENT_MS);
-  return FIRST_PORT + ((moment + attempt * LEAP) % PORT_COUNT);
+  const period = Math.floor(Date.now() / PERIOD_MS);
+  return FIRST_PORT + ((period + attempt * PERIOD_STEP) % PORT_COUNT);
 }
 
-/** An address, or a socket that listens already, by its number. */
-type Place = ListenOptions | { fd: number };
+/** An address, or the file descriptor of a socket that already listens. */
+type ListenTarget = ListenOptions | { fd: number };
 
-async function listenAt(server: Server, place: Place): Promise<void> {
+async function listenAt(server: Server, place: ListenTarget): Promise<void> {
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
     server.listen({ exclusive: true, ...place }, () => {
@@ -30,11 +34,11 @@ async function listenAt(server: Server, place: Place): Promise<void> {
   });
 }
 
-/** What a computer says that has no IPv6, or not for itself. */
+/** The error codes on computers without IPv6. */
 const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
-/** Has a server heard at a second place as well, for as long as it listens. */
-async function listenBeside(server: Server, place: Place): Promise<Server> {
+/** Makes a server also listen at a second address until it is closed. Computers without IPv6 skip this. */
+async function listenBeside(server: Server, place: ListenTarget): Promise<Server> {
   const other = createAdditionalServer(server);
   await listenAt(other, place).catch((error: NodeJS.ErrnoException) => {
     if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
@@ -42,8 +46,8 @@ async function listenBeside(server: Server, place: Place): Promise<Server> {
   return other;
 }
 
-/** At the first place, and at the second if there is one. Answers all that listen. */
-async function listenAtAll(server: Server, [first, second]: Place[]): Promise<Server[]> {
+/** Listens at the first address and, if there is one, at the second. Returns all servers that listen. */
+async function listenAtAll(server: Server, [first, second]: ListenTarget[]): Promise<Server[]> {
   const other = second && (await listenBeside(server, second));
   try {
     await listenAt(server, first ?? {});
@@ -56,7 +60,7 @@ async function listenAtAll(server: Server, [first, second]: Place[]): Promise<Se
   return [server, other];
 }
 
-/** The port that a server of this folder has had since its first start. */
+/** Returns the port that a server of this folder has used since its first start. */
 export async function readStoredPort(folder: string, name = 'port'): Promise<number | null> {
   const port = Number(await readFileIfPresent(join(folder, name)));
   return Number.isInteger(port) && port > 0 && port < 65536 ? port : null;
@@ -67,17 +71,17 @@ interface OwnPort {
   name?: string;
   wanted?: number;
   /**
-   * Whether it is also reached as "localhost". Browsers look for that, and for all names that end with it,
-   * at the computer's other address first: whoever has the port there gets what is meant for the server.
+   * Whether clients reach the server by the name “localhost”, or one that ends with it. Browsers then try the address
+   * ::1 first, so another program with the same port there would receive the requests.
    */
   hasName?: boolean;
-  /** Sockets that listen already, by their numbers. */
+  /** The file descriptors of sockets that already listen. */
   inherited?: number[];
 }
 
 /**
- * Opens a server on this computer alone, on the port of earlier starts or on a free one, and keeps that.
- * Answers whatever listens for it.
+ * Opens a server that only this computer can reach. It uses the port of earlier starts, or chooses a free one and
+ * stores it. Returns all servers that listen.
  */
 export async function listenOnStoredPort(
   server: Server,

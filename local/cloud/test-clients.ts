@@ -8,7 +8,7 @@ import {
   type TurnReport,
 } from '../runtime-link';
 
-/** An agent runtime as far as the service sees it: what it was told, and reports by hand. */
+/** Simulates an agent runtime. It collects the service's messages, and the test sends its reports. */
 export async function connectTestRuntime(
   address: string,
   accessToken: string,
@@ -34,7 +34,7 @@ export async function connectTestRuntime(
     received,
     send,
     close: () => socket.close(),
-    /** Takes the oldest unread message of a type. */
+    /** Returns the next message of a type, and removes it from the list. Waits if there is none yet. */
     async next<T extends ServiceToRuntime['type']>(
       type: T,
     ): Promise<Extract<ServiceToRuntime, { type: T }>> {
@@ -78,15 +78,18 @@ export async function connectTestRuntime(
   return runtime;
 }
 
-/** The official client, which connects with the tokens that it asks for. */
-export function connectRealtimeClient(address: string, askForToken: () => Promise<Response>): Centrifuge {
+/** Connects to the service's channels with the official client library. `askForToken` requests the token. */
+export function connectRealtimeClient(
+  address: string,
+  askForToken: () => Promise<Response>,
+): Centrifuge {
   const client = new Centrifuge(`${address.replace('http', 'ws')}/connection/websocket`, {
     websocket: WebSocket,
     minReconnectDelay: 20,
     maxReconnectDelay: 100,
     getToken: async () => {
       const answer = await askForToken();
-      // The client tries again after an error, and gives up for good without a token.
+      // An error makes the client try again. If there were only no token, it would give up.
       if (!answer.ok) throw new Error(`No realtime token: ${answer.status}`);
       return ((await answer.json()) as { token: string }).token;
     },

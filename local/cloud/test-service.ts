@@ -5,9 +5,9 @@ import Database from 'libsql';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { type CloudService, type CloudServiceOptions, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
-import { connectTestRuntime, connectRealtimeClient } from './test-clients';
+import { connectRealtimeClient, connectTestRuntime } from './test-clients';
 
-/** One signed-in profile: requests in its name. */
+/** A signed-in user, in whose name a test sends requests. */
 export interface TestCaller {
   id: string;
   token: string;
@@ -18,7 +18,7 @@ export interface TestCaller {
     body?: unknown,
     headers?: Record<string, string>,
   ): Promise<Response>;
-  /** The JSON of a successful answer. */
+  /** Returns the JSON of a successful response, and throws an error for any other. */
   json<Answer = Record<string, never>>(
     method: string,
     path: string,
@@ -31,13 +31,15 @@ export interface TestService {
   address: string;
   dataFolder: string;
   signIn(profile: Profile): Promise<TestCaller>;
-  /** Fails one kind of write, such as "DELETE ON projects", while the work is done. */
+  /** Makes one kind of database write fail during `work`. `write` names it, such as "DELETE ON projects". */
   refuseWrite(write: string, work: () => Promise<unknown>, reason?: string): Promise<void>;
   restart(): Promise<void>;
   close(): Promise<void>;
 }
 
-/** The whole service in this process, on a folder of its own, which may be given data before. */
+/**
+ * Starts the whole service in this process, with a data folder of its own. `fill` can write data into the folder first.
+ */
 export async function startTestService(
   fill = (_dataFolder: string) => {},
   options: Partial<CloudServiceOptions> = {},
@@ -103,7 +105,7 @@ export async function startTestService(
   };
 }
 
-/** What a desktop says of a folder; the name stands for everything about it. */
+/** Returns the description of a project folder, as a desktop application would send it. */
 export const createCheckoutFacts = (device: string, folder: string) => ({
   device_id: device,
   local_path: `/home/${folder}`,
@@ -120,9 +122,15 @@ export const connectRuntime = (
   originRuntimeId: string,
 ) => connectTestRuntime(address, caller.token, originRuntimeId);
 
-/** Everything that a channel brings from now on, heard with the official client. */
-export async function collectMessages({ address }: TestService, caller: TestCaller, channel: string) {
-  const client = connectRealtimeClient(address, () => caller.request('POST', '/auth/centrifugo-token'));
+/** Subscribes to a channel, and collects all messages from now on. */
+export async function collectMessages(
+  { address }: TestService,
+  caller: TestCaller,
+  channel: string,
+) {
+  const client = connectRealtimeClient(address, () =>
+    caller.request('POST', '/auth/centrifugo-token'),
+  );
   const heard: Record<string, unknown>[] = [];
   const subscription = client.newSubscription(channel);
   subscription.on('publication', ({ data }) => heard.push(data));

@@ -1,9 +1,9 @@
-import { type CloudServiceModule, type CloudContext, CloudError } from './service-module';
 import { requireParticipant } from './request-checks';
+import { type CloudContext, CloudError, type CloudServiceModule } from './service-module';
 
 const NO_SANDBOX = 'Cloud sandboxes are not available here. This chat keeps running on a desktop.';
 
-/** What needs machines or programs that a service on one's own computer does not have: it says so. */
+/** Responds to requests for features that a local service can't offer, with an explanation. */
 export function createUnsupportedFeaturesModule(context: CloudContext): CloudServiceModule {
   return {
     name: 'not-offered',

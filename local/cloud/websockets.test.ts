@@ -3,7 +3,7 @@ import { text } from 'node:stream/consumers';
 import { expect, it } from 'vitest';
 import { startTestService } from './test-service';
 
-it('outlives every request for a websocket that cannot be read', async () => {
+it('the service keeps running after websocket requests with an invalid address or header', async () => {
   const service = await startTestService();
   const { host, port, hostname } = new URL(service.address);
   const ask = (path: string, headers = '') =>
@@ -30,7 +30,7 @@ it('outlives every request for a websocket that cannot be read', async () => {
   }
 });
 
-it('handles a request as usual if it only offers HTTP/2', async () => {
+it('a request that only offers HTTP/2 is handled as usual', async () => {
   const service = await startTestService();
   const { host, port, hostname } = new URL(service.address);
   try {

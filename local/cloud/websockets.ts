@@ -5,17 +5,20 @@ import type { CloudServiceModule } from './service-module';
 export const refuseWebsocket = (socket: Duplex, status: string) =>
   socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
 
-/** The beginning of an HTTP message, with headers as Node.js lists them in `rawHeaders`. */
+/** Returns the beginning of an HTTP message. The headers have the format of `rawHeaders` in Node.js. */
 export const formatHttpHead = (firstLine: string, headers: readonly string[]): string =>
   `${firstLine}\r\n${headers.map((text, place) => text + (place % 2 ? '\r\n' : ': ')).join('')}\r\n`;
 
 interface WebsocketDoor {
   isRefused?(request: IncomingMessage): boolean;
-  /** True for what belongs to a published app. */
+  /** Handles the request if it belongs to a published app. Returns whether it does. */
   takeFirst?(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
 }
 
-/** Brings each websocket to its area. Whatever a request holds, it ends nothing but itself. */
+/**
+ * Passes each websocket request to the part of the service that handles its path. An invalid request closes only its
+ * own connection.
+ */
 export function handleWebsockets(
   server: Server,
   areas: CloudServiceModule[],
@@ -25,7 +28,8 @@ export function handleWebsockets(
   server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => socket.destroy());
     if (request.headers.upgrade?.toLowerCase() === 'h2c') {
-      // Some clients offer HTTP/2 with ordinary requests. Without the offer, the server handles them as usual.
+      // This is an ordinary request from a client that also supports HTTP/2. Without this offer, the server handles it
+      // as usual.
       const { method, url, rawHeaders } = request;
       const headers = rawHeaders.filter(
         (_, place) => !/^upgrade$/i.test(rawHeaders[place & ~1] ?? ''),
@@ -37,7 +41,7 @@ export function handleWebsockets(
     }
     try {
       if (takeFirst?.(request, socket, head)) return;
-      // A client can ask for what is no address, and parsing it would throw.
+      // Takes the path without parsing the address, which throws an error if the address is invalid.
       const [path = ''] = (request.url ?? '').split('?', 1);
       const take = takers.get(path);
       if (isRefused?.(request)) refuseWebsocket(socket, '403 Forbidden');

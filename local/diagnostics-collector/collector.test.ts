@@ -6,8 +6,8 @@ import { RawLogStore } from '../../app/main/diagnostics/raw-log-store';
 import { removeFolder } from '../../base/node/remove-folder-fixture';
 import { Collector } from './collector';
 
-const TAKEN = async () => 200;
-const AWAY = async (): Promise<number> => {
+const ACCEPT = async () => 200;
+const FAIL = async (): Promise<number> => {
   throw new Error('The service is away.');
 };
 
@@ -19,14 +19,14 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'collector-'));
   logs = new RawLogStore({ rootDir: join(folder, 'logs'), maxSegmentBytes: 2000 });
   sent = [];
-  answer = TAKEN;
+  answer = ACCEPT;
 });
 afterEach(async () => {
   await logs.close();
   await removeFolder(folder);
 });
 
-/** Each has only the disk to know what the one before did. */
+/** Creates a collector that knows the progress of earlier ones only from the disk, as after a restart. */
 const startCollector = () =>
   new Collector({
     logFolder: join(folder, 'logs'),
@@ -37,7 +37,7 @@ const startCollector = () =>
       sent.push(Buffer.from(batch));
       return answer();
     },
-    // No file is in the writing.
+    // Makes all files count as completely written.
     now: () => Date.now() + 60_000,
   });
 
@@ -47,23 +47,23 @@ const write = async (...messages: string[]) => {
 };
 const sendAll = async (collector: Collector) => {
   while (await collector.turn()) {
-    // There may be more.
+    // Each call of `turn` sends one batch.
   }
 };
 const timesSent = (text: string) => Buffer.concat(sent).toString('latin1').split(text).length - 1;
 
-it('sends every record once, whatever becomes of files, service and itself', async () => {
+it('every log record is sent exactly once, even if the service fails or the collector is restarted', async () => {
   const lines = Array.from({ length: 9 }, (_, index) => `line-${index} ${'.'.repeat(500)}`);
   await write(...lines.slice(0, 3));
   const first = startCollector();
   await sendAll(first);
   await write(...lines.slice(3, 6));
-  answer = AWAY;
+  answer = FAIL;
   await expect(first.turn()).rejects.toThrow('away');
   await write(...lines.slice(6));
   answer = async () => 503;
   await expect(startCollector().turn()).rejects.toThrow('503');
-  answer = TAKEN;
+  answer = ACCEPT;
   await sendAll(startCollector());
 
   const [, lost, refused, taken] = sent;
@@ -73,7 +73,7 @@ it('sends every record once, whatever becomes of files, service and itself', asy
   expect(lines.map((_, index) => timesSent(`line-${index}`))).toEqual(lines.map(() => 1));
 });
 
-it('cleans what it sends, and cuts it into batches that are taken', async () => {
+it('personal data is removed from log records, and they are sent in batches that are small enough', async () => {
   const long = `ada@example.org\n/home/ada/shop\n${'ä'.repeat(150_000)}`;
   await write(long);
   await write(long, 'the end');

@@ -8,36 +8,39 @@ export interface CollectorOptions {
   logFolder: string;
   storageFolder: string;
   homeFolder?: string;
-  /** How long a record waits for company. */
+  /** The longest time for which records are held back until there are enough of them for a batch. */
   flushMs: number;
-  /** The status of the answer; a failure stands for none. */
+  /** Sends a batch and returns the status of the response. Throws an error if there is no response. */
   upload: (batch: Uint8Array) => Promise<number>;
   now?: () => number;
 }
 
 interface CollectorState {
   positions: Positions;
-  /** Cleaned, encoded and on its way, in Base64. */
+  /** The batch that is being sent, in Base64. */
   batch: string | null;
 }
 
-/** Of messages; with what surrounds them a batch stays under the 262,144 bytes that are taken. */
+/**
+ * The maximum size of the messages in a batch. Together with its metadata, a batch then stays below the limit of
+ * 262,144 bytes.
+ */
 const BATCH_BYTES = 240_000;
 const BYTES_AROUND_MESSAGE = 300;
 const SLICE_BYTES = 1024 * 1024;
-/** A file that was left alone so long has no half record at its end. */
+/** If a file hasn't changed for this long, its last record is complete. */
 const SETTLED_MS = 1000;
-/** No later attempt makes such a batch better. */
+/** The status codes that mean that sending the same batch again would be useless. */
 const REFUSED_FOR_GOOD = [400, 413, 415, 422];
 
-const cut = (text: string, mostBytes: number) =>
+const truncate = (text: string, mostBytes: number) =>
   Buffer.byteLength(text) <= mostBytes
     ? text
     : new TextDecoder().decode(Buffer.from(text).subarray(0, mostBytes)).replace(/\uFFFD$/, '');
 
 /**
- * Follows the log files, and sends what is new in batches. A batch is written down together with the
- * positions behind it before it leaves: an interrupted one goes out again byte for byte.
+ * Reads new records from the log files, and sends them in batches. Before a batch is sent, it is saved together with
+ * the new reading positions. After an interruption, exactly the same batch is sent again.
  */
 export class Collector {
   private readonly stateFile: string;
@@ -50,7 +53,9 @@ export class Collector {
     this.now = options.now ?? Date.now;
   }
 
-  /** True when there may be more to do at once. */
+  /**
+   * Sends the next batch, if there is one. Returns whether to call this again immediately, because there may be more.
+   */
   async turn(): Promise<boolean> {
     this.state ??= await this.readState();
     if (this.state.batch === null) {
@@ -80,7 +85,7 @@ export class Collector {
     this.state = state;
   }
 
-  /** The next batch, once there is enough for one or something has waited for long. */
+  /** Creates the next batch if there are enough records, or if one has waited for long enough. */
   private async createNextBatch(positions: Positions): Promise<CollectorState | null> {
     const files = await listLogFiles(this.options.logFolder);
     const isUnread = ({ id, size }: LogFile) => size > (positions[id] ?? 0);
@@ -93,7 +98,7 @@ export class Collector {
     this.waitingSince ??= this.now();
     if (bytes < BATCH_BYTES && this.now() - this.waitingSince < this.options.flushMs) return null;
 
-    // Of files that are gone nothing need be remembered.
+    // The positions in deleted files are no longer needed.
     const next: Positions = Object.fromEntries(files.map(({ id }) => [id, positions[id] ?? 0]));
     const records: LogRecord[] = [];
     let room = BATCH_BYTES;
@@ -105,12 +110,15 @@ export class Collector {
     if (isUnchanged) return null;
     this.waitingSince = null;
     if (records.length === 0) return { positions: next, batch: null };
-    // Most turns have nothing to encode.
+    // This is loaded only when it is needed, because there is usually nothing to encode.
     const { encodeBatch } = await import('./encode-batch');
     return { positions: next, batch: Buffer.from(encodeBatch(records)).toString('base64') };
   }
 
-  /** Answers the room that is left; none when the file has more than there was room for. */
+  /**
+   * Adds records from a file until the batch is full. Returns the remaining room in the batch, or 0 if the next record
+   * doesn't fit.
+   */
   private async addRecords(
     records: LogRecord[],
     file: LogFile,
@@ -124,12 +132,12 @@ export class Collector {
       const isAtEnd = position + slice.length >= file.size;
       const hasSettled = isAtEnd && this.now() - file.modifiedAt >= SETTLED_MS;
       let texts = splitRecords(slice, hasSettled);
-      // A record that no slice can hold is taken as far as it was read.
+      // Cuts off a record that is longer than the part of the file that is read at once.
       if (texts.length === 0 && !isAtEnd) texts = [slice];
       for (const text of texts) {
         const record = parseRecord(text.toString());
         if (record) {
-          const message = cut(redactLog(record.message, this.options.homeFolder), BATCH_BYTES);
+          const message = truncate(redactLog(record.message, this.options.homeFolder), BATCH_BYTES);
           const bytes = Buffer.byteLength(message) + BYTES_AROUND_MESSAGE;
           if (bytes > room && records.length > 0) return 0;
           records.push({ ...record, message });

@@ -6,7 +6,7 @@ type ReadableLogRecord = Parameters<typeof ProtobufLogsSerializer.serializeReque
 
 const SEVERITY: Record<string, number> = { debug: 5, info: 9, warn: 13, error: 17 };
 
-/** Where the records come from, as far as it helps to find a fault. */
+/** The system on which the records were written, as far as that helps to find an error. */
 const resource = {
   attributes: {
     'service.name': 'vostrel',

@@ -1,12 +1,12 @@
 import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Up to which byte each file has been read. */
+/** The position up to which each file has been read, by the file's ID. */
 export type Positions = Record<string, number>;
 
 export interface LogFile {
   path: string;
-  /** Its first record: the file keeps it when it is renamed, and no later file has the same. */
+  /** The header of the file's first record. It is unique, and stays the same if the file is renamed. */
   id: string;
   size: number;
   modifiedAt: number;
@@ -27,20 +27,20 @@ async function readAt(path: string, position: number, length: number) {
   }
 }
 
-/** Null for a file that is gone: the oldest ones make room at any time. */
-const readIfThere = (path: string, position: number, length: number) =>
+/** Reads a part of a file. Returns null if the file is missing, because the oldest files may be deleted at any time. */
+const readIfPresent = (path: string, position: number, length: number) =>
   readAt(path, position, length).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'ENOENT') return null;
     throw error;
   });
 
-/** The files that have something in them, oldest first. */
+/** Lists the log files that contain records, with the oldest first. */
 export async function listLogFiles(folder: string): Promise<LogFile[]> {
   const names = (await readdir(folder)).filter((name) => name.endsWith('.log'));
   const files = await Promise.all(
     names.map(async (name) => {
       const path = join(folder, name);
-      const head = await readIfThere(path, 0, HEAD_BYTES);
+      const head = await readIfPresent(path, 0, HEAD_BYTES);
       const id = FIRST_RECORD.exec(head?.bytes.toString() ?? '')?.[0];
       return head && id ? [{ path, id, size: head.size, modifiedAt: head.modifiedAt }] : [];
     }),
@@ -52,4 +52,4 @@ export const readLogFile = async (
   file: LogFile,
   position: number,
   length: number,
-): Promise<Buffer> => (await readIfThere(file.path, position, length))?.bytes ?? Buffer.alloc(0);
+): Promise<Buffer> => (await readIfPresent(file.path, position, length))?.bytes ?? Buffer.alloc(0);

@@ -12,7 +12,7 @@ export interface LogRecord {
 const HEADER =
   /^\[([^\]]+)\] \[launch=([^\]]+)\] \[record=(\d+)\] \[source=(\w+)\] \[stream=(\w+)\] \[level=(\w+)\] /;
 
-/** Null for what is no record, as after a full disk. */
+/** Parses a record. Returns null if the text isn't one, for example because the disk was full. */
 export function parseRecord(text: string): LogRecord | null {
   const header = HEADER.exec(text);
   if (!header) return null;
@@ -23,8 +23,8 @@ export function parseRecord(text: string): LogRecord | null {
 }
 
 /**
- * Cuts the bytes where a new record begins: each further line of a record is indented. The last one
- * may still be in the writing, and counts only when the file has settled.
+ * Splits the content of a log file into records. Each unindented line begins a new record. The last record may still be
+ * incomplete, so it is left out unless `hasSettled` is true.
  */
 export function splitRecords(bytes: Buffer, hasSettled: boolean): Buffer[] {
   const records: Buffer[] = [];

@@ -15,7 +15,7 @@ let expiresAt = Number(setting('DIAG_PROOF_EXPIRES_AT'));
 process.on('message', (message: { expiresAt?: unknown }) => {
   if (typeof message.expiresAt === 'number') expiresAt = message.expiresAt;
 });
-// However the application ended, nobody is left who could carry a batch away.
+// Batches are sent through the application, so this process ends together with it.
 process.on('disconnect', () => process.exit(0));
 process.on('SIGTERM', () => process.exit(0));
 if (!process.connected) process.exit(0);
@@ -49,7 +49,7 @@ while (Date.now() < expiresAt) {
     failures = 0;
     if (!hasMore) await delay(LOOK_EVERY_MS);
   } catch {
-    // The cloud service is away, or the disk is full. What is not sent stays where it is.
+    // The cloud service can't be reached, or the disk is full. Records that weren't sent stay in the log files.
     await delay(Math.min(1000 * 2 ** failures, LONGEST_PAUSE_MS));
     failures += 1;
   }

@@ -23,6 +23,6 @@ it.each([
   ['C:\\Users\\ada\\shop and "C:\\\\Users\\\\ada\\\\shop"', '~\\shop and "~\\\\shop"'],
   ['/srv/people/ada/shop', '~/shop'],
   ['Turn 3 took 40 ms, 12 tokens', 'Turn 3 took 40 ms, 12 tokens'],
-])('cleans %s', (message, cleaned) => {
+])('removes secrets and personal data from “%s”', (message, cleaned) => {
   expect(redactLog(message, '/srv/people/ada')).toBe(cleaned);
 });

@@ -5,15 +5,18 @@ const SECRET_NAME =
   '(?:secret|token|passw(?:or)?d|passphrase|credential|api[_-]?key|private[_-]?key)';
 const NAMED = `[\\w-]{0,80}${SECRET_NAME}[\\w-]{0,80}`;
 
-/** What logs show besides the credentials that messages quote: values as a program prints them. */
+/**
+ * The patterns for secrets and personal data that `redactSecrets` doesn't remove, with their replacements. They match
+ * values in the form in which programs print them.
+ */
 const PATTERNS: readonly (readonly [RegExp, string])[] = [
-  // Access tokens that say who their owner is.
+  // Access tokens that contain their owner's identity.
   [/\beyJ[\w-]+\.[\w-]+(?:\.[\w-]*)?/g, REDACTED],
   // Keys of the message server.
   [/\bS[AUOCNX][A-Z2-7]{54,}\b/g, REDACTED],
-  // A key that is printed line by line has no beginning that tells it.
+  // The lines of a key, which may be printed one by one and can only be recognized by their length.
   [/[A-Za-z0-9+/]{64,}={0,2}/g, REDACTED],
-  // A text inside a text, then a text, after the name of something secret.
+  // A quoted value after the name of a secret. The first pattern is for values inside another quoted text.
   [
     new RegExp(`(${NAMED}(?:\\\\["'])?\\s*[:=]\\s*\\\\(["']))(?:(?!\\\\\\2).)+`, 'gi'),
     `$1${REDACTED}`,
@@ -22,7 +25,7 @@ const PATTERNS: readonly (readonly [RegExp, string])[] = [
     new RegExp(`(${NAMED}["']?\\s*[:=]\\s*(["'\`]))(?:\\\\.|(?!\\2)[^\\\\])+`, 'gis'),
     `$1${REDACTED}`,
   ],
-  // A password can be short, and without quotes.
+  // Passwords may be short and have no quotes.
   [
     /((?<![\w-])[\w-]{0,80}(?:passw(?:or)?d|passphrase|secret)\s*[:=]\s*)[^\s"'`,;&)}\]]+/gi,
     `$1${REDACTED}`,
@@ -30,13 +33,14 @@ const PATTERNS: readonly (readonly [RegExp, string])[] = [
   [/((?<![\w-])[\w-]{0,80}(?:token|api[_-]?key)=)[^\s"'`,;&)}\]]+/gi, `$1${REDACTED}`],
   [/(\bauthorization["']?\s*[:=]\s*["'`]?(?:basic|digest|token)\s+)[^"'`\r\n]+/gi, `$1${REDACTED}`],
   [/(\b(?:set-)?cookie["']?\s*:\s*["'`]?)[^"'`\r\n]+/gi, `$1${REDACTED}`],
-  // Bounded, and begun at a word's beginning: a long text is read once.
+  // Matches email addresses. It has limits and begins only at the start of a word, so that long texts are searched only
+  // once.
   [/(?<![\w.+%-])[\w.+%-]{1,64}?(?:@|%40)(?:[\w-]{1,63}\.){1,8}[a-z]{2,24}\b/gi, '[e-mail]'],
   [/(?:\/home|\/Users)\/[^/\s:;,'"`)\]}]+/g, '~'],
   [/\b[a-z]:(?:\\+|\/)Users(?:\\+|\/)[^\\/\s:;,'"`)\]}]+/gi, '~'],
 ];
 
-/** Takes keys, tokens, passwords, e-mail addresses and home folders out of a log's message. */
+/** Removes keys, tokens, passwords, email addresses and home folders from a log message. */
 export function redactLog(message: string, homeFolder = ''): string {
   const ownHome = homeFolder.length > 1 ? message.replaceAll(homeFolder, '~') : message;
   return PATTERNS.reduce(

@@ -87,7 +87,11 @@ export async function openBrowser(
     chat = 'chat',
   ) => {
     const toolCallId = `call-${++calls}`;
-    const args = convertDesktopToolArguments(toolName, input, { chatId: chat, folder: project, project });
+    const args = convertDesktopToolArguments(toolName, input, {
+      chatId: chat,
+      folder: project,
+      project,
+    });
     const request = createToolRequest({
       requestId: toolCallId,
       toolCallId,

@@ -95,8 +95,10 @@ const identityOf = ({
   assistant_message_id,
 });
 
-export const getRepositoryCommandKey = (payload: RepositoryPayload, { conversationId }: RepositoryRequest) =>
-  JSON.stringify([conversationId, identityOf(payload)]);
+export const getRepositoryCommandKey = (
+  payload: RepositoryPayload,
+  { conversationId }: RepositoryRequest,
+) => JSON.stringify([conversationId, identityOf(payload)]);
 
 /** Opens repository sessions for checkouts. Each session belongs to one command of an agent. */
 export class RepositoryHost {

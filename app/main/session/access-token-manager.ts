@@ -1,6 +1,6 @@
 import { createFence } from '../../../base/common/fence';
 import { messageOf } from '../../../base/common/message-of';
-import { jitteredRetryDelayMs, getRetryDelayMs } from '../../../base/common/retry-delay';
+import { getRetryDelayMs, jitteredRetryDelayMs } from '../../../base/common/retry-delay';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
 import { SESSION_EXPIRED } from '../../shared/user-messages';

@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, parse, relative, sep } from 'node:path';
 import { mapWithConcurrency } from '../../common/map-with-concurrency';
 import { returnOnGitError } from './git-failures';
-import { resolveCommonGitFolder, findGitFolder } from './git-folder';
+import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { type GitSetting, offlineGitEnvironment } from './git-settings';
 import { parseGitSettings, parseWorktrees } from './parse-git-output';
 import { runGit } from './run-git';

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import {
-  ignoreEnvFilesNamedInText,
   excludeNewEnvFiles,
+  ignoreEnvFilesNamedInText,
   takeExcludedFilesMessage,
 } from './exclude-env-files';
 import { runGit } from './run-git-fixture';

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { flushFolder } from '../atomic-file';
 import { readFileStatus } from '../file-status';
 import { runProgram } from '../run-program';
-import { resolveCommonGitFolder, findGitFolder } from './git-folder';
+import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { type GitSetting, getFsyncSettings, gitSettingsFromEnvironment } from './git-settings';
 
 const CACHE_MS = 60_000;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { resolveCommonGitFolder, findGitFolder } from './git-folder';
+import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
 /** The beginnings of explanations that the user has to see wherever an error of git is shown. */

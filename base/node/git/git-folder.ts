@@ -71,6 +71,7 @@ export async function readCurrentBranch(
   const gitFolder = findGitFolder(folder);
   const head = gitFolder && (await readFile(join(gitFolder, 'HEAD'), 'utf8').catch(() => ''));
   const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head || '') ?? [];
-  const commit = gitFolder && ref && (await readRefFile(await resolveCommonGitFolder(gitFolder), ref));
+  const commit =
+    gitFolder && ref && (await readRefFile(await resolveCommonGitFolder(gitFolder), ref));
   return ref && commit ? { ref, commit } : null;
 }

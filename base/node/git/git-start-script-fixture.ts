@@ -20,6 +20,9 @@ export async function installGitStartScript(folder: string, realGitPath?: string
 
 /** Makes this process use the installed start script, for tests of features that the system's git may lack. */
 export async function useGitStartScript(folder: string, realGitPath?: string): Promise<void> {
-  const env = { PATH: process.env.PATH, VOSTREL_GIT_BIN: await installGitStartScript(folder, realGitPath) };
+  const env = {
+    PATH: process.env.PATH,
+    VOSTREL_GIT_BIN: await installGitStartScript(folder, realGitPath),
+  };
   bootstrapGitEnvironment(folder, folder, env);
 }

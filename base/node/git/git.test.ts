@@ -6,13 +6,14 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { prepareDesktopToolPath, resolveGitBinaryPath } from './git-environment';
+import { installGitStartScript } from './git-start-script-fixture';
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
   GIT_IS_MISSING,
+  hasGitCommandSucceeded,
   hasImportableGitRepository,
   initializeGitRepository,
-  hasGitCommandSucceeded,
   readCurrentBranch,
   runCommand,
   runGit,
@@ -20,7 +21,6 @@ import {
   withoutGitHooks,
   withProjectGitLock,
 } from './index';
-import { installGitStartScript } from './git-start-script-fixture';
 import { runGit as runPatientGit } from './run-git-fixture';
 
 let folder: string;

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../common/message-of';
 import { readFileIfPresent } from '../private-file';
-import { resolveCommonGitFolder, findGitFolder, getCheckoutRoot } from './git-folder';
+import { findGitFolder, getCheckoutRoot, resolveCommonGitFolder } from './git-folder';
 import { type GitRunOptions, runGit } from './run-git';
 
 /**

@@ -1,17 +1,22 @@
-export { isChatWorktree, getProjectFolderOfWorktree, getWorktreesFolder } from './chat-worktree';
+export { getProjectFolderOfWorktree, getWorktreesFolder, isChatWorktree } from './chat-worktree';
 export {
   belongsToCheckout,
   readCheckoutFolders,
 } from './checkout-folders';
+export {
+  isCollaboratorWorktree,
+  markCollaboratorWorktree,
+  unmarkCollaboratorWorktree,
+} from './collaborator-worktree';
 export { type ConfiguredProgram, findConfiguredPrograms } from './configured-programs';
 export {
+  commitWithoutNewEnvFiles,
   describeExcludedFiles,
-  ignoreEnvFilesNamedInText,
   excludeNewEnvFiles,
+  ignoreEnvFilesNamedInText,
   isPrivateEnvFile,
   listNewEnvFiles,
   takeExcludedFilesMessage,
-  commitWithoutNewEnvFiles,
 } from './exclude-env-files';
 export { addLocalIgnoreRules } from './exclude-from-git';
 export {
@@ -24,14 +29,14 @@ export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
 export { explainGitError, GIT_IS_MISSING, isExplainedGitError } from './git-error-explanations';
 export { GitUnanswered, hasGitCommandSucceeded, returnOnGitError } from './git-failures';
 export {
-  resolveCommonGitFolder,
   findGitFolder,
-  hasGitEntry,
+  getCheckoutRoot,
   getIndexLockPath,
+  hasGitEntry,
   parseLinkedGitFolder,
   readCurrentBranch,
   readRefFile,
-  getCheckoutRoot,
+  resolveCommonGitFolder,
 } from './git-folder';
 export {
   areGitHooksDisabled,
@@ -45,7 +50,6 @@ export {
   withGitSettings,
   withoutGitHooks,
 } from './git-settings';
-export { isCollaboratorWorktree, markCollaboratorWorktree, unmarkCollaboratorWorktree } from './collaborator-worktree';
 export { type CommitExtent, listHiddenFilesInCommit } from './hidden-files-in-commit';
 export { correctIgnoreCaseSetting } from './ignore-case-setting';
 export { isIgnoredByGit } from './ignored-by-git';
@@ -59,9 +63,9 @@ export {
   updateOutdatedSubmodules,
 } from './outdated-submodules';
 export {
-  getBranchName,
-  findSettingValue,
   createIgnoreRule,
+  findSettingValue,
+  getBranchName,
   type ListedWorktree,
   parseGitSettings,
   parseWorktrees,
@@ -83,7 +87,7 @@ export {
   hasImportableGitRepository,
   initializeGitRepository,
 } from './repository';
-export { saveStagedFiles, restageLeftoverFiles } from './restage-files';
+export { restageLeftoverFiles, saveStagedFiles } from './restage-files';
 export {
   type CommandOptions,
   type CommandResult,
@@ -114,7 +118,7 @@ export {
   assertNoUncommittedWorkWouldBeLost,
   canDeleteSubmodule,
   findSubmoduleAtRisk,
-  listRemovedSubmodules,
   getParentFolders,
+  listRemovedSubmodules,
 } from './uncommitted-work';
 export { getHookSettings } from './worktree-hooks';

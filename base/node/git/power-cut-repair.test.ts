@@ -14,12 +14,12 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
 import { getWorktreesFolder } from './chat-worktree';
-import { runGit } from './run-git-fixture';
 import {
   repairAfterPowerCut,
   takeRepairNoteForAgent,
   takeRepairNoteForUser,
 } from './power-cut-repair';
+import { runGit } from './run-git-fixture';
 
 /** For how many seconds the computer has been running. */
 const computer = vi.hoisted(() => ({ age: 1_000_000 }));

@@ -8,7 +8,7 @@ import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
 import { isChatWorktree } from './chat-worktree';
 import { flushNewFolder } from './flush-to-disk';
-import { resolveCommonGitFolder, findGitFolder, readRefFile, getCheckoutRoot } from './git-folder';
+import { findGitFolder, getCheckoutRoot, readRefFile, resolveCommonGitFolder } from './git-folder';
 import { type CommandResult, runGitCommand } from './run-command';
 import { removeStaleLocks, removeStaleLocksIn } from './stale-locks';
 

@@ -4,7 +4,7 @@ import { FOLDER_GONE } from '../../common/missing-folder-message';
 import { isSameFolder } from '../canonical-path';
 import { readFileStatusSync } from '../file-status';
 import { isFolder } from '../is-folder';
-import { isChatWorktree, getProjectFolderOfWorktree } from './chat-worktree';
+import { getProjectFolderOfWorktree, isChatWorktree } from './chat-worktree';
 import { resolvedGitPath } from './git-environment';
 import { findGitFolder, hasGitEntry, parseLinkedGitFolder } from './git-folder';
 import { trimGitOutput } from './parse-git-output';

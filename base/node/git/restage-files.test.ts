@@ -7,13 +7,13 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolder } from '../remove-folder-fixture';
-import { runGit } from './run-git-fixture';
 import { restageLeftoverFiles } from './restage-files';
+import { runGit } from './run-git-fixture';
 
 const COMMIT = `
-  import { runGit, withoutSecrets } from './index';
+  import { runGit, commitWithoutNewEnvFiles } from './index';
   const folder = process.cwd();
-  withoutSecrets(folder, () => runGit(['commit', '-qm', 'Page'], folder));`;
+  commitWithoutNewEnvFiles(folder, () => runGit(['commit', '-qm', 'Page'], folder));`;
 const HOOK = '#!/bin/sh\ntouch .git/waits; while [ ! -e .git/ends ]; do sleep 0.1; done\n';
 
 it('files that a killed process had unstaged are staged again, unless the user has removed or unstaged them since', async () => {

@@ -9,7 +9,7 @@ import {
   writePrivateFileAtomically,
 } from '../private-file';
 import { returnOnGitError } from './git-failures';
-import { resolveCommonGitFolder, findGitFolder } from './git-folder';
+import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { findGitProcessesIn } from './lock-holder';
 import { type GitRunOptions, listWithGit, runGit } from './run-git';
 

@@ -3,7 +3,7 @@ import { basename, dirname, join, normalize } from 'node:path';
 import { succeeds } from '../../common/succeeds';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
-import { resolveCommonGitFolder, findGitFolder } from './git-folder';
+import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { areGitHooksDisabled, type GitSetting, withGitSettings } from './git-settings';
 
 const TIMEOUT_MS = 10_000;

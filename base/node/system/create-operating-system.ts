@@ -7,5 +7,7 @@ import { createWindowsProcessFunctions } from './windows-system';
 /** Creates the functions for the operating system of this computer. */
 export function createProcessFunctions(platform = process.platform): OperatingSystem {
   if (platform === 'linux') return createLinuxProcessFunctions();
-  return platform === 'win32' ? createWindowsProcessFunctions(runProgram) : createMacProcessFunctions(runProgram);
+  return platform === 'win32'
+    ? createWindowsProcessFunctions(runProgram)
+    : createMacProcessFunctions(runProgram);
 }

@@ -9,7 +9,9 @@ type UnixFunctions = Pick<OperatingSystem, 'ownsListeners' | 'terminatePreviewPr
  * Creates the functions that Linux and macOS have in common. `parentOf` returns the ID of a process's parent, or 0 if
  * it is unknown.
  */
-export function createUnixProcessFunctions(parentOf: (pid: number) => Promise<number>): UnixFunctions {
+export function createUnixProcessFunctions(
+  parentOf: (pid: number) => Promise<number>,
+): UnixFunctions {
   const belongsTo = async (leader: number, { pid, group }: PreviewListener): Promise<boolean> => {
     if (pid === 0) return false;
     if (pid === leader || group === leader) return true;

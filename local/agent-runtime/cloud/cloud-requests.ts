@@ -3,7 +3,7 @@ import { getRetryDelayMs } from '../../../base/common/retry-delay';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type { Credentials } from '../credentials';
 
-/** The service answered, and refused. */
+/** Thrown if the cloud service refuses a request. */
 export class CloudRefusal extends Error {
   override name = 'CloudRefusal';
   constructor(
@@ -16,7 +16,7 @@ export class CloudRefusal extends Error {
   }
 }
 
-/** No answer came. When the request may have arrived, its outcome is unknown. */
+/** Thrown if the cloud service doesn't respond. The request may still have taken effect. */
 export class CloudUnreachable extends Error {
   override name = 'CloudUnreachable';
   constructor(readonly mayHaveArrived: boolean) {
@@ -36,12 +36,12 @@ export interface CloudRequest {
 const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH'];
 const CREDENTIAL_WAIT_MS = 15_000;
 /**
- * A read that changes nothing is tried again in this time: one bad moment of the service must not end a
- * turn. Whoever has waited longer for an answer is not made to wait as long once more.
+ * How long failed read requests are retried, so that a short outage of the cloud service doesn't end a turn. A request
+ * that took longer than this isn't retried.
  */
 const READ_AGAIN_MS = 5_000;
 
-/** The same request may go well a moment later. */
+/** Returns whether the same request may succeed a moment later. */
 export const isTemporaryFailure = (error: unknown): boolean =>
   error instanceof CloudUnreachable ||
   (error instanceof CloudRefusal && (error.status >= 500 || error.status === 429));
@@ -53,7 +53,7 @@ function readRefusal(status: number, body: string): CloudRefusal {
     const inner = parsed?.detail ?? parsed?.error;
     record = typeof inner === 'string' ? { message: inner } : (inner ?? {});
   } catch {
-    // A proxy's page, or nothing at all: the status has to do.
+    // The response isn't JSON, for example because it comes from a proxy. The error then contains only the status.
   }
   const code = record.error_code ?? record.code;
   return new CloudRefusal(
@@ -64,10 +64,10 @@ function readRefusal(status: number, body: string): CloudRefusal {
   );
 }
 
-/** Requests to the cloud service in the user's name. */
+/** Sends requests to the cloud service in the user's name. */
 export class CloudRequests {
   readonly #credentials: Credentials;
-  /** Asks the desktop for new credentials in place of this version. */
+  /** Asks the desktop for credentials that are newer than this version. */
   readonly #requestCredentials: (version: number) => void;
   baseUrl = '';
 
@@ -88,8 +88,11 @@ export class CloudRequests {
       try {
         return await this.#sendOnce(request);
       } catch (error) {
-        if (!isRead || !isTemporaryFailure(error) || Date.now() - since > READ_AGAIN_MS) throw error;
-        await pause(getRetryDelayMs(failures), undefined, { signal: request.signal }).catch(() => {});
+        if (!isRead || !isTemporaryFailure(error) || Date.now() - since > READ_AGAIN_MS)
+          throw error;
+        await pause(getRetryDelayMs(failures), undefined, { signal: request.signal }).catch(
+          () => {},
+        );
         request.signal?.throwIfAborted();
       }
     }
@@ -100,7 +103,9 @@ export class CloudRequests {
     const response = await this.#attempt(request);
     if (response.status === 401) {
       this.#requestCredentials(version);
-      if (await this.#credentials.waitForNewerVersion(version, CREDENTIAL_WAIT_MS, request.signal)) {
+      if (
+        await this.#credentials.waitForNewerVersion(version, CREDENTIAL_WAIT_MS, request.signal)
+      ) {
         return this.#accept(await this.#attempt(request));
       }
     }

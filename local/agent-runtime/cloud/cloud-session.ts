@@ -33,9 +33,9 @@ export interface SessionState {
 export interface CloudSessionOptions {
   credentials: Credentials;
   proofDigest: string;
-  /** The turns that this process still answers for. */
+  /** Returns the turns for which this process is still responsible. */
   running(): OpenTurn[];
-  /** The conversations whose commands run in the background. */
+  /** Returns the IDs of the conversations with background tasks. */
   withTasks(): string[];
   onChange(): void;
   onMessage(message: ServiceToRuntime): void;
@@ -54,13 +54,13 @@ function readMessage(data: unknown): ServiceToRuntime | null {
   }
 }
 
-/** The runtime's one link to the cloud service: registered, kept, and opened again when it breaks. */
+/** The runtime's connection to the cloud service. It is opened again whenever it breaks. */
 export class CloudSession {
   readonly #options: CloudSessionOptions;
   #address: { apiBaseUrl: string; originRuntimeId: string } | null = null;
   #socket: WebSocket | null = null;
   #retry: NodeJS.Timeout | undefined;
-  /** The credential version that the service refused. */
+  /** The version of the credentials that the cloud service has refused, or -1. */
   #refusedVersion = -1;
   #accountId = '';
   #state: SessionState = {
@@ -94,7 +94,10 @@ export class CloudSession {
     this.applyNewCredentials();
   }
 
-  /** A link that stands keeps standing when only the token was renewed. */
+  /**
+   * Connects with the new credentials. Keeps an open connection if only the token was renewed, but not if the account
+   * has changed.
+   */
   applyNewCredentials(): void {
     const { accountId, accessToken } = this.#options.credentials.current;
     if (accountId !== this.#accountId) this.#close();
@@ -185,11 +188,12 @@ export class CloudSession {
       if (response.statusCode === 401) this.#refused(version);
       else this.#later('service_unavailable');
     });
-    // The close event follows and says what happens next.
+    // The `close` event follows and handles the failure.
     socket.on('error', () => {});
     socket.on('close', (code) => {
       if (!current()) return;
-      // Another process of the same desktop took over; fighting for the place would help neither.
+      // Another process of the same desktop has replaced this one. If both reconnected, they would keep replacing each
+      // other.
       if (code !== REPLACED) this.#later('connection_lost');
       else {
         this.#close();
@@ -198,15 +202,18 @@ export class CloudSession {
     });
   }
 
-  /** The service did not accept the token of this version. */
+  /**
+   * Handles a token that the cloud service has refused. `version` is the version of the credentials with this token.
+   */
   #refused(version: number): void {
     this.#close();
     if (this.#options.credentials.current.version > version) {
-      // Renewed while this attempt was under way.
+      // The token was renewed during this attempt.
       this.#connect();
       return;
     }
-    // The first refusal may be an expired token; a second one after a renewal is the service's word.
+    // The first refused token may simply have expired. If the cloud service also refuses the renewed one, the user has
+    // to sign in again.
     const renewed = this.#refusedVersion >= 0 && version > this.#refusedVersion;
     this.#refusedVersion = version;
     this.#change({
@@ -220,7 +227,7 @@ export class CloudSession {
   #later(reasonCode: string): void {
     this.#close();
     const { attempt } = this.#state;
-    // Most breaks are over in no time.
+    // Most interruptions are very short, so the first attempts follow quickly.
     const delay = Math.min(FIRST_DELAY_MS * 2 ** (attempt - 1), getRetryDelayMs(attempt));
     this.#retry = setTimeout(() => this.#connect(), delay);
     this.#change({

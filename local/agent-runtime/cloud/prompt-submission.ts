@@ -8,7 +8,7 @@ import { RuntimeFailure } from '../runtime-failure';
 import { type CheckoutState, describeCheckoutState } from '../turns/checkout-state';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
 
-/** Refusals of the service that the desktop has its own words for. */
+/** The error codes of the cloud service for which the desktop has its own messages. */
 const KNOWN_REFUSALS = new Set([
   'runtime_admission_cancelled',
   'conversation_actor_host_mismatch',
@@ -38,7 +38,7 @@ function failureOf(error: unknown): unknown {
     return new RuntimeFailure('unavailable', 'sidecar_backend_rate_limited', 'transient_retryable');
   }
   if (code === 'disk_full') return new RuntimeFailure('unavailable', code, 'transient_retryable');
-  // The command may have been stored before the service failed.
+  // The cloud service may have stored the prompt before it failed, so it's unclear whether the prompt was submitted.
   if (status >= 500) {
     return new RuntimeFailure('unavailable', 'prompt_submission_ambiguous', 'submission_ambiguous');
   }
@@ -71,10 +71,13 @@ export interface PromptSubmissionOptions {
   rememberCheckoutState(commandId: string, state: CheckoutState): void;
 }
 
-/** Brings the desktop's prompts to the conversation's actor, which decides when each runs. */
+/** Sends the desktop's prompts to the conversation actor, which decides when each of them runs. */
 export class PromptSubmission {
   readonly #options: PromptSubmissionOptions;
-  /** Overlapping submissions of one prompt share one post; later ones are the actor's to recognise. */
+  /**
+   * The submissions in progress. A prompt that is submitted again in the meantime isn't sent twice. The conversation
+   * actor recognizes later repetitions.
+   */
   readonly #underWay = new Map<string, Promise<SubmitPromptResponse>>();
 
   constructor(options: PromptSubmissionOptions) {
@@ -107,7 +110,10 @@ export class PromptSubmission {
     const { requests, accountId, originRuntimeId, rememberCheckoutState } = this.#options;
     const command = commandOf(request, accountId());
     if (request.promptRuntimeContext) {
-      rememberCheckoutState(command.command_id, describeCheckoutState(request.promptRuntimeContext));
+      rememberCheckoutState(
+        command.command_id,
+        describeCheckoutState(request.promptRuntimeContext),
+      );
     }
     const receipt = await requests
       .json({

@@ -1,14 +1,14 @@
 import { createHash, randomBytes } from 'node:crypto';
 
-/** The desktop renews its copy before this is over. */
+/** How long a proof is valid. The desktop requests a new one before it expires. */
 const VALID_MS = 3_600_000;
 
 /**
- * With the proof the desktop shows the service that it speaks for this very process. The service
- * learns only the digest, over the runtime's own link.
+ * The secret with which the desktop proves to the cloud service that it speaks for this process. The cloud service gets
+ * only its hash, through the runtime's own connection.
  */
 export class RuntimeProof {
-  /** Tells this process from an earlier one of the same session. */
+  /** Distinguishes this process from an earlier one of the same session. */
   readonly processEpoch = crypto.randomUUID();
   readonly value = randomBytes(32).toString('base64url');
   readonly digest = createHash('sha256').update(this.value).digest('hex');

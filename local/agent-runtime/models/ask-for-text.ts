@@ -1,14 +1,14 @@
 import type { AgentModel } from './model';
 
-/** What a model makes of some material, without any tools. */
+/** Lets a model write a text that is based on the given source text. The model can't use any tools. */
 export async function generateTextWithModel(
   model: AgentModel,
   instructions: string,
-  material: string,
+  sourceText: string,
   signal: AbortSignal,
 ): Promise<string> {
   let text = '';
-  const messages = [{ role: 'user' as const, content: material }];
+  const messages = [{ role: 'user' as const, content: sourceText }];
   for await (const part of model.step({ instructions, messages, tools: [], signal })) {
     if (part.type === 'text') text += part.text;
     else if (part.type === 'again') text = '';

@@ -1,12 +1,12 @@
 import type { ModelMessage, SystemModelMessage } from 'ai';
 
 /**
- * Understood by the provider itself and by those who hand its models on. All last an hour: nobody knows
- * after which request the user pauses, and a longer mark may not follow a shorter one.
+ * The option that marks a message for the provider's cache. Anthropic supports it, and so do services that forward
+ * requests to Anthropic's models. Cached messages are kept for an hour, because the user may pause between prompts.
  */
 const MARK = { anthropic: { cacheControl: { type: 'ephemeral', ttl: '1h' } } };
 
-function marked(message: ModelMessage): ModelMessage {
+function addMark(message: ModelMessage): ModelMessage {
   const { content } = message;
   const last = content.at(-1);
   if (typeof content === 'string' || typeof last !== 'object') {
@@ -19,8 +19,8 @@ function marked(message: ModelMessage): ModelMessage {
 }
 
 /**
- * Marks where requests end: what comes before a mark is kept for the next request, and paid for once.
- * The mark of the request before is repeated, since a provider does not look far back for it.
+ * Marks the last messages for the provider's cache, so that the next request doesn't pay the full price for them again.
+ * Also repeats the mark of the previous request, because providers look for marks only in the last messages.
  */
 export function markMessagesForCaching(
   instructions: string,
@@ -31,6 +31,6 @@ export function markMessagesForCaching(
     .slice(-2);
   return {
     system: { role: 'system', content: instructions, providerOptions: MARK },
-    messages: messages.map((message, index) => (ends.includes(index) ? marked(message) : message)),
+    messages: messages.map((message, index) => (ends.includes(index) ? addMark(message) : message)),
   };
 }

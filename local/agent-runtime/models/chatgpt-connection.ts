@@ -7,8 +7,8 @@ interface InputMessage {
   content?: unknown;
 }
 
-/** ChatGPT takes the agent's instructions apart from the conversation. */
-function withInstructionsApart(body: string): string {
+/** Moves the instructions out of the conversation, because ChatGPT expects them in a separate field. */
+function separateInstructions(body: string): string {
   const { input = [], ...rest } = JSON.parse(body) as { input?: InputMessage[] };
   const [first, ...others] = input;
   const isInstruction = first?.role === 'system' || first?.role === 'developer';
@@ -17,13 +17,13 @@ function withInstructionsApart(body: string): string {
   );
 }
 
-/** Asks OpenAI's models on the account of the user's ChatGPT plan. */
+/** Creates a connection to OpenAI's models that the user's ChatGPT plan pays for. */
 export const createChatGptConnection = (signIns: ChatGptSignIns, accountId: string) => ({
   url: `${accountServiceUrl('chatGptUrl', process.env)}/backend-api/codex`,
 
   through(send: typeof fetch): typeof fetch {
     return async (input, init) => {
-      const body = withInstructionsApart(String(init?.body ?? '{}'));
+      const body = separateInstructions(String(init?.body ?? '{}'));
       const ask = async (refused?: string) => {
         const signIn = await signIns.current(accountId, refused);
         const headers = new Headers(init?.headers);

@@ -34,7 +34,7 @@ async function connect(refresh = 'refresh-1'): Promise<void> {
   await store.replaceFromLogin('ann', credential);
 }
 
-it('renews an expired token once for all turns, and keeps the new one', async () => {
+it('an expired ChatGPT token is renewed only once, even if several turns need it', async () => {
   await connect();
   const [one, other] = await Promise.all([signIns.current('ann'), signIns.current('ann')]);
   expect(one).toBe(other);
@@ -42,11 +42,11 @@ it('renews an expired token once for all turns, and keeps the new one', async ()
   expect(await store.read('ann')).toEqual(one);
   expect(await signIns.current('ann')).toEqual(one);
   expect(concealed).toEqual(expect.arrayContaining([one.access, one.refresh]));
-  // ChatGPT may end a token before its time.
+  // ChatGPT may reject a token before it expires.
   expect((await signIns.current('ann', one.access)).access).not.toBe(one.access);
 });
 
-it('asks the user to connect again when the account is gone', async () => {
+it('the user is asked to connect ChatGPT again if the account is no longer connected', async () => {
   const signedOut = { kind: 'signed-out' };
   await expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
   await connect('unknown-refresh');
@@ -61,10 +61,12 @@ it('asks the user to connect again when the account is gone', async () => {
   await expect(signIns.current('ann')).rejects.toMatchObject(signedOut);
   expect(await store.read('ann')).toBeNull();
   const failure = await signIns.current('ann').catch(toProviderFailure);
-  expect(createTurnError(failure as never, 'ChatGPT', 'm').code).toBe('codex_oauth_reconnect_required');
+  expect(createTurnError(failure as never, 'ChatGPT', 'm').code).toBe(
+    'codex_oauth_reconnect_required',
+  );
 });
 
-it('is gone however close to a renewal the user disconnects it', async () => {
+it('a ChatGPT account stays disconnected if the user disconnects it while its token is being renewed', async () => {
   for (let round = 0; round < 40; round += 1) {
     await connect();
     const signIn = await store.readSignIn('ann');

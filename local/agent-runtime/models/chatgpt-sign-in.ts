@@ -9,16 +9,19 @@ import { type Environment, SETTING } from '../../../base/common/setting-names';
 import { ProviderFailure } from './provider-failure';
 
 const RENEWAL_TIMEOUT_MS = 30_000;
-/** A request that leaves later than this before the end could arrive after it. */
+/** How long a token must remain valid to be used. Otherwise, it could expire before a request arrives. */
 const MARGIN_MS = 60_000;
 
 /**
- * The ChatGPT accounts that users have connected on this desktop. The desktop makes and ends the
- * sign-ins; their tokens are renewed here, where they are used.
+ * The ChatGPT accounts that users have connected on this desktop. The desktop connects and disconnects them, and this
+ * class renews their tokens.
  */
 export class ChatGptSignIns {
   readonly #store: CodexOAuthStore | null;
-  /** By generation: a renewal token is good for one use, which all turns share. */
+  /**
+   * The renewals in progress, by the generation of the sign-in. All turns share them, because a refresh token works
+   * only once.
+   */
   readonly #renewals = new Map<string, Promise<CodexOAuthCredential>>();
 
   constructor(
@@ -29,7 +32,7 @@ export class ChatGptSignIns {
     this.#store = folder ? new CodexOAuthStore(folder) : null;
   }
 
-  /** Good for a request now; `refused` is the access token that ChatGPT no longer takes. */
+  /** Returns a sign-in that is valid now. `refused` is an access token that ChatGPT has rejected. */
   async current(accountId: string, refused?: string): Promise<CodexOAuthCredential> {
     const signIn = await this.#store?.readSignIn(accountId);
     if (!signIn) throw new ProviderFailure('signed-out');
@@ -70,7 +73,7 @@ export class ChatGptSignIns {
     this.conceal(access);
     this.conceal(refresh);
     const renewed = { ...credential, access, refresh, expires };
-    // The user may have disconnected the account, or connected another one.
+    // Discards the renewed tokens if the user has disconnected the account or connected another one in the meantime.
     const isKept = await this.#store?.renew(accountId, { credential: renewed, generation });
     if (!isKept) throw new ProviderFailure('signed-out');
     return renewed;

@@ -4,7 +4,7 @@ import { type ModelSelection, readModelSelection } from './model';
 
 const encodeHeader = (state: object) => Buffer.from(JSON.stringify(state)).toString('base64url');
 
-/** Which of the models that can be asked here suits the prompt; null where there is none. */
+/** Asks the cloud service for the available model that suits the prompt best. Returns null if no model is available. */
 async function askService(
   prompt: string,
   current_selection: ModelSelection,
@@ -32,7 +32,7 @@ async function askService(
   }
 }
 
-/** Takes the place of a selected model that cannot be asked here. */
+/** Replaces a selected model that isn't available. */
 export async function chooseReplacementModel(
   selection: ModelSelection,
   prompt: string,
@@ -44,8 +44,8 @@ export async function chooseReplacementModel(
 }
 
 /**
- * A guest's prompt is answered with the host's accounts, of which the guest's window knows nothing: where
- * they have no way to the model that it named, another of the host's takes its place.
+ * Chooses the model for a collaborator's prompt. The prompt uses the host's accounts, but the collaborator's window
+ * doesn't know their models. So the selected model may not be available, and is then replaced.
  */
 export async function chooseModelForCollaborator(
   selection: ModelSelection | null,
@@ -55,6 +55,7 @@ export async function chooseModelForCollaborator(
 ): ReturnType<typeof chooseModel> {
   const chosen = await chooseModel(selection, access, signal);
   const isMissing = 'code' in chosen || chosen.rehearsal;
-  const other = selection && isMissing && (await chooseReplacementModel(selection, prompt, access, signal));
+  const other =
+    selection && isMissing && (await chooseReplacementModel(selection, prompt, access, signal));
   return other || chosen;
 }

@@ -7,16 +7,20 @@ import type { ChatGptSignIns } from './chatgpt-sign-in';
 import { createMissingApiKeyError } from './missing-key-error';
 import type { AgentModel, ModelSelection } from './model';
 import { fetchProviderModelName } from './model-name';
-import { createRetryingModel } from './retrying-model';
-import { createModelUnavailableError, describeRetryPause, createTurnError } from './provider-errors';
+import {
+  createModelUnavailableError,
+  createTurnError,
+  describeRetryPause,
+} from './provider-errors';
 import { ProviderFailure, toProviderFailure } from './provider-failure';
 import { createProviderModel } from './provider-model';
 import { isProvider, PROVIDERS } from './providers';
 import { createRehearsalModel } from './rehearsal-model';
+import { createRetryingModel } from './retrying-model';
 
 export interface ChosenModel {
   model: AgentModel;
-  /** The built-in model, which follows plain instructions and nothing else. */
+  /** Whether this is the built-in rehearsal model, which only follows simple instructions. */
   rehearsal: boolean;
   describeFailure(failure: unknown): TurnError;
   describePause(failure: ProviderFailure, milliseconds: number): string;
@@ -42,21 +46,21 @@ export interface ModelAccess {
   requests: CloudRequests;
 }
 
-/** Whether the ChatGPT plan that the user has connected pays for this model of OpenAI's. */
+/** Returns whether the user's ChatGPT plan includes a model. */
 function isInPlan(name: string, codex: Record<string, unknown>): boolean {
   const { available_model_ids: ids, model_discovery_status: status } = codex;
-  // ChatGPT could not be asked: it will say itself what it does not offer.
+  // If the plan's list of models is unknown, treats the model as included. ChatGPT itself refuses models that aren't.
   return !Array.isArray(ids) || status === 'failed' || ids.includes(name);
 }
 
-/** A turn may work for hours after its key was replaced or removed. */
+/** Returns a function that reads the current API key, because the user may replace or remove it during a long turn. */
 const currentKey = (credentials: Credentials, provider: string) => () => {
   const apiKey = credentials.current.providerKeys[provider];
   if (!apiKey) throw new ProviderFailure('no-key');
   return apiKey;
 };
 
-/** The selected model, or why it cannot be asked. */
+/** Returns the selected model, or an error that says why it isn't available. */
 export async function chooseModel(
   selection: ModelSelection | null,
   { credentials, chatGptSignIns, requests }: ModelAccess,
@@ -71,7 +75,8 @@ export async function chooseModel(
   const apiKey = providerKeys[provider];
   const codex = machineState.codex as Record<string, unknown> | undefined;
   const hasPlan = provider === 'openai' && codex?.subscription_connected === true;
-  if (!isProvider(provider) || !(apiKey || hasPlan)) return createMissingApiKeyError(provider, machineState);
+  if (!isProvider(provider) || !(apiKey || hasPlan))
+    return createMissingApiKeyError(provider, machineState);
   const name = await fetchProviderModelName(requests, model_id, signal);
   if (!name) return createModelUnavailableError(`Vostrel does not know the model “${model_id}”.`);
   const isPaidByPlan = hasPlan && isInPlan(name, codex);

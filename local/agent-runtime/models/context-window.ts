@@ -1,17 +1,17 @@
-import { type ProviderName, getProviderUrl } from './providers';
+import { getProviderUrl, type ProviderName } from './providers';
 
-/** Most models hold at least this many tokens. */
+/** The context window that is assumed for unknown models. Most models accept at least this many tokens. */
 export const DEFAULT_CONTEXT_WINDOW = 200_000;
 const TIMEOUT_MS = 10_000;
 
-/** By provider and name. What a model holds does not change while this process lives. */
+/** The known context windows, by provider and model name. They don't change while this process is running. */
 const known = new Map<string, number>();
 
 type Fields = Record<string, unknown>;
 
 function windowIn(provider: ProviderName, answer: Fields): number {
   if (provider === 'anthropic') return Number(answer.max_input_tokens);
-  // Several hosts offer the same model; any of them may answer.
+  // OpenRouter may send a request to any of the model's hosts, so the smallest of their context windows counts.
   const endpoints = (answer.data as Fields | undefined)?.endpoints;
   const lengths = Array.isArray(endpoints)
     ? endpoints.map((endpoint: Fields) => Number(endpoint.context_length)).filter((n) => n > 0)
@@ -19,7 +19,7 @@ function windowIn(provider: ProviderName, answer: Fields): number {
   return Math.min(...lengths);
 }
 
-/** How many tokens a model takes: what its provider says, or what it refused to take. */
+/** The maximum number of tokens that a model accepts, according to its provider. */
 export class ContextWindow {
   readonly #key: string;
 
@@ -38,9 +38,12 @@ export class ContextWindow {
     if (tokens > 0 && Number.isFinite(tokens)) known.set(this.#key, tokens);
   }
 
-  /** Never fails: a provider that does not tell leaves it at the usual size. */
+  /**
+   * Asks the provider for the size of the context window. Never throws: without an answer, the default size stays in
+   * use.
+   */
   async requestSize(apiKey: string): Promise<void> {
-    // OpenAI tells nobody.
+    // OpenAI's API doesn't return the size of the context window.
     if (known.has(this.#key) || this.provider === 'openai') return;
     const path = this.model.split('/').map(encodeURIComponent).join('/');
     const suffix = this.provider === 'openrouter' ? '/endpoints' : '';
@@ -56,7 +59,8 @@ export class ContextWindow {
       });
       this.setTokens(windowIn(this.provider, (await response.json()) as Fields));
     } catch {
-      // The provider's refusal of a request that is too long will tell.
+      // The default size stays in use. If a request is too long, the provider's error message will contain the real
+      // size.
     }
   }
 }

@@ -8,13 +8,13 @@ import { isRecord } from '../../../base/common/is-record';
 import { messageOf } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
 import { generateTextWithModel } from './ask-for-text';
-import { chooseReplacementModel } from './choose-model-for-collaborator';
 import { chooseModel, type ModelAccess } from './choose-model';
+import { chooseReplacementModel } from './choose-model-for-collaborator';
 import { readModelSelection } from './model';
 
 const TIMEOUT_MS = 45_000;
 
-function changeLine(files: string[]): string {
+function summarizeChangedFiles(files: string[]): string {
   const [first, ...others] = files.map((file) => file.split('/').at(-1) ?? file);
   if (!first) return 'Update project';
   if (others.length === 0) return `Update ${first}`;
@@ -29,7 +29,7 @@ function hasAnyAccount({ credentials }: ModelAccess): boolean {
   );
 }
 
-/** The model's text, or null where no model is named or no AI is connected. */
+/** Returns the text that the model has written, or null if no model is selected or available. */
 async function ask(
   instructions: string,
   material: string,
@@ -53,9 +53,11 @@ async function ask(
   if (!chosen) return null;
   if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
   if (chosen.rehearsal) return null;
-  const text = await generateTextWithModel(chosen.model, instructions, material, signal).catch(() => {
-    throw unavailable();
-  });
+  const text = await generateTextWithModel(chosen.model, instructions, material, signal).catch(
+    () => {
+      throw unavailable();
+    },
+  );
   const clean = text.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim();
   if (!clean) throw unavailable();
   return clean;
@@ -77,7 +79,7 @@ export async function draftCommitMessage(
     access,
     'commit_draft_unavailable',
   );
-  return drafted ?? changeLine(request.changedFiles);
+  return drafted ?? summarizeChangedFiles(request.changedFiles);
 }
 
 export async function draftPullRequest(
@@ -85,7 +87,7 @@ export async function draftPullRequest(
   access: ModelAccess,
 ): Promise<GeneratePullRequestDraftResponse> {
   const { commits, changedFiles, conversationTitle } = request;
-  // What the branch has done can be told without a model.
+  // If the model can't write the text, it is made from the branch's commits instead.
   const drafted = await ask(
     'Write a pull request for these changes. The first line is the title, at most 72 characters, without any mark-up. After an empty line comes the description in Markdown: what changes and why, briefly. Answer with these alone.',
     [
@@ -108,9 +110,9 @@ export async function draftPullRequest(
   if (drafted === null) {
     const listed = commits.length > 0 ? commits : changedFiles;
     return {
-      // A chat has one title, and may propose its work many times.
-      title: commits.at(-1) ?? changeLine(changedFiles),
-      body: listed.map((line) => `- ${line}`).join('\n') || changeLine(changedFiles),
+      // The chat's title isn't used, because a chat can create several pull requests.
+      title: commits.at(-1) ?? summarizeChangedFiles(changedFiles),
+      body: listed.map((line) => `- ${line}`).join('\n') || summarizeChangedFiles(changedFiles),
     };
   }
   const [title = '', ...body] = drafted.split('\n');

@@ -4,7 +4,7 @@ type Event = Record<string, unknown>;
 
 const ANTHROPIC_EVENTS =
   /^(message_(start|delta|stop)|content_block_(start|delta|stop)|ping|error)$/;
-/** Of what the agent asks for; nothing else belongs to its answers. */
+/** The kinds of content in Anthropic's answers to the agent's requests. */
 const ANTHROPIC_BLOCKS = /^(text|thinking|redacted_thinking|tool_use)$/;
 const ANTHROPIC_DELTAS = /^(text|thinking|signature|input_json)_delta$/;
 
@@ -23,8 +23,11 @@ function anthropicEvents(): (event: Event) => boolean {
   };
 }
 
-/** For each answer anew, since one event can decide on later ones. */
-const KNOWN: Record<ProviderName, () => (event: Event) => boolean> = {
+/**
+ * Creates the event filter for each provider. Every answer needs a new filter, because one event can determine how
+ * later ones are treated.
+ */
+const EVENT_FILTERS: Record<ProviderName, () => (event: Event) => boolean> = {
   anthropic: anthropicEvents,
   openai: () => () => true,
   openrouter: () => (event) => 'choices' in event || 'error' in event,
@@ -40,9 +43,12 @@ function readEvent(text: string): Event | null {
   }
 }
 
-/** Skips events that a client doesn't know: it would throw the whole answer away, which is paid. */
+/**
+ * Removes events that the provider's client library doesn't know. The library would discard the whole answer, which the
+ * user has to pay for.
+ */
 export function createUnknownEventFilter(provider: ProviderName): TransformStream<string, string> {
-  const isKnown = KNOWN[provider]();
+  const isKnown = EVENT_FILTERS[provider]();
   let rest = '';
   return new TransformStream({
     transform(chunk, controller) {

@@ -3,18 +3,21 @@ import { isProvider, PROVIDERS } from './providers';
 
 type Fields = Record<string, unknown>;
 
-/** What the desktop found on this computer that pays for a provider's models, but not for this runtime. */
-function signIn(provider: string, machineState: Fields): string | null {
+/**
+ * Returns the name of a coding agent on this computer that is signed in to the provider. Its sign-in can't be used
+ * here, which the error message explains.
+ */
+function findOtherSignIn(provider: string, machineState: Fields): string | null {
   const { codex, claude } = machineState as Record<string, Fields | undefined>;
   if (provider === 'openai' && codex?.valid) return 'Codex';
   if (provider === 'anthropic' && claude?.valid) return 'Claude Code';
   return null;
 }
 
-/** The window shows the card of a missing key, which leads to the settings. */
+/** Returns the error for a missing API key. The window displays it with a link to the settings. */
 export function createMissingApiKeyError(provider: string, machineState: Fields): TurnError {
   const label = isProvider(provider) ? PROVIDERS[provider].label : provider;
-  const other = signIn(provider, machineState);
+  const other = findOtherSignIn(provider, machineState);
   return {
     code: 'provider_credentials_missing',
     message: [

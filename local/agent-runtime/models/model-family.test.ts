@@ -11,6 +11,9 @@ it.each([
   ['gpt-6.1-sol', false, true],
   ['google/gemini-4-pro', false, true],
   ['some/text-model', false, false],
-])('%s tells of its progress: %s, reads pictures: %s', (name, progress, files) => {
-  expect([sendsProgressMessages(name), acceptsFiles(name)]).toEqual([progress, files]);
-});
+])(
+  'the model %s sends progress messages: %s, and accepts pictures: %s',
+  (name, progress, files) => {
+    expect([sendsProgressMessages(name), acceptsFiles(name)]).toEqual([progress, files]);
+  },
+);

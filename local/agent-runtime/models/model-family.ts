@@ -1,11 +1,14 @@
-/** What a model can do by its family and generation, so that a newer one of the family can do it, too. */
+/**
+ * The family and version of a Claude model. They determine what the model supports, so that new models need no changes
+ * here.
+ */
 
 interface ClaudeVersion {
   family: string;
   version: number;
 }
 
-/** "claude-opus-5-5" and "anthropic/claude-opus-5.5" are version 5.5 of the family "opus". */
+/** Parses a model name: "claude-opus-5-5" and "anthropic/claude-opus-5.5" are version 5.5 of the family "opus". */
 function claudeVersion(name: string): ClaudeVersion | null {
   const found = /claude-([a-z]+)-(\d+)(?:[-.](\d)(?!\d))?/.exec(name);
   if (!found) return null;
@@ -14,14 +17,14 @@ function claudeVersion(name: string): ClaudeVersion | null {
 }
 
 /**
- * These models tell of their progress apart from their answers, and refuse thoughts that they had before
- * instructions, tools or earlier messages changed.
+ * Returns whether a model sends progress messages separately from its answers. These models also refuse earlier
+ * reasoning if the instructions, the tools or earlier messages have changed.
  */
-export function sendsProgressMessages(name: string): boolean {
-  const claude = claudeVersion(name);
+export function sendsProgressMessages(modelName: string): boolean {
+  const claude = claudeVersion(modelName);
   return claude !== null && claude.family !== 'haiku' && claude.version > 5;
 }
 
-/** Whether it reads pictures and documents; all of these families do. */
-export const acceptsFiles = (name: string): boolean =>
-  /(^|\/)(claude-|gpt-([5-9]|\d\d|4o|4\.1)|o\d|gemini-)/.test(name);
+/** Returns whether a model accepts pictures and documents. All models of the listed families do. */
+export const acceptsFiles = (modelName: string): boolean =>
+  /(^|\/)(claude-|gpt-([5-9]|\d\d|4o|4\.1)|o\d|gemini-)/.test(modelName);

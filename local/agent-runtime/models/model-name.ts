@@ -1,6 +1,8 @@
 import type { CloudRequests } from '../cloud/cloud-requests';
 
-/** What its provider calls a model of the service's catalog; null for one that is not in the catalog. */
+/**
+ * Returns the provider's name for a model in the cloud service's catalog, or null if the catalog doesn't contain it.
+ */
 export async function fetchProviderModelName(
   requests: CloudRequests,
   modelId: string,

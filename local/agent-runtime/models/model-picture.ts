@@ -1,10 +1,10 @@
 import sharp from 'sharp';
 
-/** Providers refuse longer sides as soon as a conversation holds many pictures. */
+/** The maximum width and height. Providers refuse larger pictures if a conversation contains many of them. */
 const LONGEST_SIDE = 2_000;
 const LARGEST_BASE64 = 5 * 1024 * 1024;
-/** What every provider takes. */
-const TAKEN = new Map([
+/** The formats that every provider accepts. */
+const ACCEPTED_FORMATS = new Map([
   ['png', 'image/png'],
   ['jpeg', 'image/jpeg'],
   ['gif', 'image/gif'],
@@ -12,18 +12,18 @@ const TAKEN = new Map([
 ]);
 
 export interface ModelPicture {
-  /** In base64. */
+  /** The picture's bytes in Base64. */
   data: string;
   mediaType: string;
 }
 
-export const getBase64Length = (bytes: number): number => Math.ceil(bytes / 3) * 4;
+export const getBase64Length = (byteCount: number): number => Math.ceil(byteCount / 3) * 4;
 
-/** A picture in a form that every provider takes; null for bytes that are no picture, or a broken one. */
+/** Converts a picture to a form that every provider accepts. Returns null if the bytes aren't a valid picture. */
 export async function convertPictureForModel(bytes: Uint8Array): Promise<ModelPicture | null> {
   try {
     const { format, width, height, pages = 1, orientation = 1 } = await sharp(bytes).metadata();
-    const mediaType = TAKEN.get(format);
+    const mediaType = ACCEPTED_FORMATS.get(format);
     const isGood =
       Math.max(width, height) <= LONGEST_SIDE &&
       getBase64Length(bytes.length) <= LARGEST_BASE64 &&

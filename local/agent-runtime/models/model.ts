@@ -1,14 +1,14 @@
 import type { AssistantModelMessage, ModelMessage } from 'ai';
 import type { ProviderFailure } from './provider-failure';
 
-/** A tool as the model is told of it; the schema is JSON Schema. */
+/** A tool as it is described to the model. The schema is JSON Schema. */
 export interface OfferedTool {
   name: string;
   description: string;
   inputSchema: Record<string, unknown>;
 }
 
-/** So begins what a model reads where a turn ended before its answer. */
+/** The beginning of the note that tells the model that an earlier turn ended before it was complete. */
 export const TURN_ENDED = '[This turn ended here';
 
 export interface ModelRequest {
@@ -16,7 +16,10 @@ export interface ModelRequest {
   messages: ModelMessage[];
   tools: OfferedTool[];
   signal: AbortSignal;
-  /** Names the conversation, whose requests begin alike: providers keep what they have read of it. */
+  /**
+   * Identifies the conversation for the provider's cache, because all requests of a conversation begin with the same
+   * messages.
+   */
   conversationId?: string;
 }
 
@@ -24,35 +27,35 @@ export interface RequestedToolCall {
   id: string;
   name: string;
   input: Record<string, unknown>;
-  /** The arguments were no JSON, or broke off before their end. */
+  /** Whether the arguments weren't valid JSON or were cut off. */
   unreadable?: boolean;
 }
 
 export type ModelOutput =
   | { type: 'text'; text: string }
-  /** What the model says of its work between two steps; it is no part of an answer. */
+  /** A progress message between two steps. It isn't part of the answer. */
   | { type: 'progress'; text: string }
-  /** The arguments of a call, while they are written. */
+  /** A part of a call's arguments, while the model is writing them. */
   | { type: 'call-input'; id: string; name: string; text: string }
   | { type: 'call'; call: RequestedToolCall }
-  /** The model could not be asked, or broke off. It is asked again after the pause. */
+  /** The request failed or its answer was interrupted. It is repeated after this pause. */
   | { type: 'pause'; failure: ProviderFailure; milliseconds: number }
-  /** The step begins anew: what it has said before does not count. */
+  /** The answer begins again from the start, so its earlier output must be discarded. */
   | { type: 'again' }
-  /** Last of a step: what the model said, in the form in which it wants to be reminded of it. */
+  /** The last output of a step. `messages` contains the model's output in the form that later requests must include. */
   | {
       type: 'end';
       messages: AssistantModelMessage[];
       contextTokens?: number;
-      /** The model had to stop before it was done. */
+      /** Set if the model reached the maximum length of its output. */
       cut?: 'length';
     };
 
-/** What answers: one step from the messages so far to text, tool calls or both. */
+/** A model that continues a conversation. Each step results in text, tool calls or both. */
 export interface AgentModel {
-  /** How many tokens it takes at most, as far as that is known now. */
+  /** The maximum number of tokens that the model accepts, as far as known. */
   readonly window: number;
-  /** Whether it reads pictures and documents. */
+  /** Whether the model accepts pictures and documents. */
   readonly seesFiles: boolean;
   step(request: ModelRequest): AsyncIterable<ModelOutput>;
 }

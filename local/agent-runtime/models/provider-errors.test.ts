@@ -46,7 +46,7 @@ it.each([
     '“No images.”',
   ],
   [new TypeError('terminated'), 'provider_stream_failed', true, 'broke off'],
-  // What goes wrong in the middle of a stream.
+  // Errors in the middle of a stream.
   [
     new TypeValidationError({ value: { type: 'message_delta' }, cause: new Error('No usage') }),
     'provider_stream_failed',
@@ -55,29 +55,31 @@ it.each([
   ],
   [{ type: 'overloaded_error', message: 'Overloaded' }, 'provider_overloaded', true, 'overloaded'],
   [{ code: 502, message: 'Upstream is gone' }, 'provider_overloaded', true, 'Upstream is gone'],
-])('%s: %s', (failure, code, retryable, words) => {
+])("converts the provider's error “%s” to the code %s", (failure, code, retryable, words) => {
   const error = createTurnError(toProviderFailure(failure), 'OpenAI', 'a-model');
   expect(error).toMatchObject({ code, retryable, message: expect.stringContaining(words) });
   expect(error.message).not.toContain('sk-secret');
 });
 
-it('says when a ChatGPT plan allows more again', () => {
+it('if a ChatGPT plan has reached its limit, the error says when it can be used again', () => {
   const limit = { type: 'usage_limit_reached', resets_at: 1_800_000_000 };
-  expect(createTurnError(toProviderFailure(refusal(429, limit)), 'ChatGPT', 'a-model')).toMatchObject({
+  expect(
+    createTurnError(toProviderFailure(refusal(429, limit)), 'ChatGPT', 'a-model'),
+  ).toMatchObject({
     code: 'chatgpt_usage_limit_reached',
     reset_at: 1_800_000_000,
     suggested_action: 'retry',
   });
 });
 
-it('lets one try again once ChatGPT is connected again', () => {
+it('if a ChatGPT account is disconnected, the user can connect it and then try again', () => {
   expect(createTurnError(new ProviderFailure('signed-out'), 'ChatGPT', 'a-model')).toMatchObject({
     code: 'codex_oauth_reconnect_required',
     retryable: true,
   });
 });
 
-it('says when to come back after a long pause', () => {
+it('if the provider asks for a long pause, the error says when to try again', () => {
   const failure = new ProviderFailure('rate-limited', { retryAfterMs: 20 * 60_000 });
   expect(createTurnError(failure, 'Anthropic', 'a-model', 1_800_000_000_000)).toMatchObject({
     message: expect.stringContaining('It asks to come back in 20 minutes.'),
@@ -93,7 +95,7 @@ it.each([
     200_000,
   ],
   [tooLarge, 30_000],
-])('reads from “%s” how much the provider takes', (message, mostTokens) => {
+])('reads the maximum number of tokens from the error message “%s”', (message, mostTokens) => {
   expect(toProviderFailure(refusal(400, { message }))).toMatchObject({
     kind: 'too-long',
     details: { mostTokens },

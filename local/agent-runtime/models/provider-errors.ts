@@ -1,9 +1,11 @@
 import type { TurnError } from '../../runtime-link';
 import type { FailureKind, ProviderFailure } from './provider-failure';
 
-interface Wording {
+interface ErrorText {
   code: string;
-  /** The provider's own sentence would add nothing, or a key. */
+  /**
+   * Whether to leave out the provider's own message, because it adds nothing to `text` or could contain the API key.
+   */
   isWhole?: boolean;
   text(provider: string): string;
   advice?: string;
@@ -12,7 +14,7 @@ interface Wording {
 
 const KEPT_WORK = 'What was done until then is kept: say “Go on”, or try again.';
 
-const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
+const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   unreachable: {
     code: 'provider_unreachable',
     isWhole: true,
@@ -55,7 +57,7 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
     code: 'provider_credentials_invalid',
     isWhole: true,
     text: (provider) => `Invalid API key for ${provider}.`,
-    // With another key.
+    // The user can enter another key and then try again.
     retryable: true,
   },
   'no-key': {
@@ -111,16 +113,18 @@ const WORDINGS: Record<Exclude<FailureKind, 'unknown-model'>, Wording> = {
   },
 };
 
-/** Nobody has to be told to come back after a shorter time. */
+/** Shorter pauses aren't mentioned in error messages. */
 const WORTH_TELLING_MS = 60_000;
 
-/** When it is worth asking again, in seconds since the epoch; undefined for soon. */
+/** Returns when the user can try again, in seconds since the epoch. Returns undefined if the pause is short. */
 function endOfPause({ resetsAt, retryAfterMs = 0 }: ProviderFailure['details'], now: number) {
   if (resetsAt || retryAfterMs < WORTH_TELLING_MS) return resetsAt;
   return Math.ceil((now + retryAfterMs) / 1_000);
 }
 
-/** What the user is told when a provider fails, with the provider's own sentence where it gave one. */
+/**
+ * Returns the error that the user sees if a provider fails. It includes the provider's own message, if there is one.
+ */
 export function createTurnError(
   failure: ProviderFailure,
   provider: string,
@@ -129,9 +133,11 @@ export function createTurnError(
 ): TurnError {
   const { kind, details } = failure;
   if (kind === 'unknown-model') {
-    return createModelUnavailableError(`${provider} does not offer the model “${model}” to this key.`);
+    return createModelUnavailableError(
+      `${provider} does not offer the model “${model}” to this key.`,
+    );
   }
-  const { code, isWhole, text, advice, retryable = false } = WORDINGS[kind];
+  const { code, isWhole, text, advice, retryable = false } = ERROR_TEXTS[kind];
   const sentence = isWhole ? '' : details.sentence;
   const resetsAt = endOfPause(details, now);
   const isLongPause = resetsAt && details.retryAfterMs;
@@ -140,7 +146,7 @@ export function createTurnError(
     message: [
       text(provider),
       sentence ? `${provider} says: “${sentence}”` : '',
-      isLongPause ? `It asks to come back in ${duration(details.retryAfterMs ?? 0)}.` : '',
+      isLongPause ? `It asks to come back in ${formatDuration(details.retryAfterMs ?? 0)}.` : '',
       advice,
     ]
       .filter(Boolean)
@@ -151,20 +157,20 @@ export function createTurnError(
   };
 }
 
-function duration(milliseconds: number): string {
+function formatDuration(milliseconds: number): string {
   const seconds = Math.round(milliseconds / 1_000);
   if (seconds < 120) return seconds === 1 ? 'a second' : `${seconds} seconds`;
   return `${Math.round(seconds / 60)} minutes`;
 }
 
-/** What the user reads while the provider is given time. */
+/** Returns the text that the user sees during the pause before another attempt. */
 export function describeRetryPause(
   { kind }: ProviderFailure,
   provider: string,
   milliseconds: number,
 ): string {
-  const reason = kind === 'unknown-model' ? '' : WORDINGS[kind].text(provider);
-  return `${reason} Waiting ${duration(milliseconds)} before the next try.`;
+  const reason = kind === 'unknown-model' ? '' : ERROR_TEXTS[kind].text(provider);
+  return `${reason} Waiting ${formatDuration(milliseconds)} before the next try.`;
 }
 
 export function createModelUnavailableError(reason: string): TurnError {

@@ -1,21 +1,21 @@
 import { APICallError, TypeValidationError } from 'ai';
 
 export type FailureKind =
-  /** No connection came about. */
+  /** No connection could be established. */
   | 'unreachable'
-  /** The answer ended before it was whole. */
+  /** The answer ended before it was complete. */
   | 'broken-off'
   | 'silent'
-  /** An event has a form that the client doesn't know. */
+  /** The client library doesn't know the format of an event. */
   | 'unreadable'
   | 'overloaded'
   | 'rate-limited'
   | 'empty'
-  /** The answer reached the most tokens that the model may write. */
+  /** The answer reached the maximum number of tokens. */
   | 'length'
-  /** The provider's own rules stopped the answer, or let none begin. */
+  /** The provider's content rules stopped the answer, or prevented it. */
   | 'filtered'
-  /** Something else than the provider answered. */
+  /** The response doesn't come from the provider, but for example from a proxy. */
   | 'foreign'
   | 'too-long'
   | 'spending-limit'
@@ -24,24 +24,24 @@ export type FailureKind =
   | 'no-key'
   /** The user's account with the provider is no longer connected. */
   | 'signed-out'
-  /** The user's plan allows no more for a while. */
+  /** The user's plan has reached its limit for now. */
   | 'usage-limit'
   | 'unknown-model'
   | 'refused';
 
 interface FailureDetails {
   status?: number;
-  /** The provider's own words. */
+  /** The provider's own error message. */
   sentence?: string;
-  /** When the provider wants to be asked again. */
+  /** How long to wait before the next request, according to the provider. */
   retryAfterMs?: number;
-  /** When the plan allows more again, in seconds since the epoch. */
+  /** When the plan can be used again, in seconds since the epoch. */
   resetsAt?: number;
-  /** How many tokens the provider takes, where it says so. */
+  /** The maximum number of tokens that the provider accepts, if its message says so. */
   mostTokens?: number;
 }
 
-/** What came of a request to a model in place of an answer. */
+/** The reason why a request to a model got no complete answer. */
 export class ProviderFailure extends Error {
   override name = 'ProviderFailure';
   constructor(
@@ -53,10 +53,10 @@ export class ProviderFailure extends Error {
 }
 
 type Fields = Record<string, unknown>;
-const fields = (value: unknown): Fields =>
+const toRecord = (value: unknown): Fields =>
   typeof value === 'object' && value !== null ? (value as Fields) : {};
 
-function parsed(text: unknown): unknown {
+function parseJson(text: unknown): unknown {
   try {
     return JSON.parse(String(text));
   } catch {
@@ -66,12 +66,13 @@ function parsed(text: unknown): unknown {
 
 const LONGEST_SENTENCE = 500;
 
-/** The innermost words: a provider that asks others hands their answer on as a text. */
-function sentenceOf(body: unknown): string {
-  const record = fields(body);
-  const error = record.error === undefined ? record : fields(record.error);
-  const inner = fields(error.metadata).raw;
-  const words = (inner && (sentenceOf(parsed(inner)) || inner)) || error.message || record.error;
+/** Returns the innermost error message. A provider that forwards requests to others includes their error as text. */
+function findErrorMessage(body: unknown): string {
+  const record = toRecord(body);
+  const error = record.error === undefined ? record : toRecord(record.error);
+  const inner = toRecord(error.metadata).raw;
+  const words =
+    (inner && (findErrorMessage(parseJson(inner)) || inner)) || error.message || record.error;
   return typeof words === 'string'
     ? words.replace(/\s+/g, ' ').trim().slice(0, LONGEST_SENTENCE)
     : '';
@@ -86,7 +87,7 @@ function retryAfter(headers: Record<string, string> = {}, now = Date.now()): num
   return wait >= 0 ? wait : undefined;
 }
 
-/** Providers say in their sentence how much they take: "210000 tokens > 200000 maximum". */
+/** Returns the maximum number of tokens that an error message mentions, as in "210000 tokens > 200000 maximum". */
 function mostTokens(text: string): number | undefined {
   const found =
     /> (\d+) maximum/.exec(text) ??
@@ -96,23 +97,25 @@ function mostTokens(text: string): number | undefined {
   return found ? Number(found[1]) : undefined;
 }
 
-/** ChatGPT says when, or after how many seconds. */
+/**
+ * Returns when a ChatGPT plan can be used again. ChatGPT sends either this time or the number of seconds until then.
+ */
 function resetsAt(body: unknown, now = Date.now()): number | undefined {
-  const { resets_at, resets_in_seconds } = fields(fields(body).error);
+  const { resets_at, resets_in_seconds } = toRecord(toRecord(body).error);
   const seconds = Number(resets_at ?? Number(resets_in_seconds) + now / 1000);
   return seconds > 0 ? Math.round(seconds) : undefined;
 }
 
-function kindOf(status: number | undefined, text: string): FailureKind {
+function determineKind(status: number | undefined, text: string): FailureKind {
   if (status === undefined) return 'unreachable';
   if (status < 400) return 'broken-off';
   if (text.includes('usage_limit_reached')) return 'usage-limit';
-  // Words that break a provider's rules may be refused before there is any answer.
+  // A prompt that violates the provider's rules may be refused before there is any answer.
   if (text.includes('invalid_prompt') || text.includes('input was flagged')) return 'filtered';
   if (status === 402 || text.includes('insufficient_quota') || text.includes('credit balance')) {
     return 'spending-limit';
   }
-  // One request that is larger than what the key may use in a minute never gets through.
+  // A single request with more tokens than the API key may use in a minute can never succeed, so it counts as too long.
   if (
     status === 413 ||
     /context[ _](length|window|limit)|too long|too many tokens|request too large/.test(text)
@@ -126,7 +129,7 @@ function kindOf(status: number | undefined, text: string): FailureKind {
   return 'refused';
 }
 
-/** In the middle of an answer errors bear names in place of a status. */
+/** The HTTP status codes for errors in the middle of an answer, which contain only a name. */
 const STATUS_OF_NAME: [RegExp, number][] = [
   [/invalid_prompt/, 400],
   [/overload/, 529],
@@ -137,23 +140,28 @@ const STATUS_OF_NAME: [RegExp, number][] = [
 export function toProviderFailure(error: unknown): ProviderFailure {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ProviderFailure) return cause;
-    // Whoever opens encrypted connections on the way has a certificate of his own.
-    if (/CERT|SELF_SIGNED/.test(String(fields(cause).code))) return new ProviderFailure('foreign');
+    // Certificate errors usually come from a proxy that decrypts connections with its own certificate.
+    if (/CERT|SELF_SIGNED/.test(String(toRecord(cause).code)))
+      return new ProviderFailure('foreign');
   }
   if (TypeValidationError.isInstance(error)) return new ProviderFailure('unreadable');
-  // What goes wrong in the middle of an answer comes as a plain record.
-  const { statusCode, responseBody, responseHeaders, code, type, data, message } = fields(error);
+  // Errors in the middle of an answer are plain objects.
+  const { statusCode, responseBody, responseHeaders, code, type, data, message } = toRecord(error);
   const isCall = APICallError.isInstance(error);
   const named = STATUS_OF_NAME.find(([name]) => name.test(`${code} ${type}`))?.[1];
   const status = Number(statusCode ?? code) || (isCall ? Number.NaN : Number(named));
   if (!isCall && !(status >= 400)) return new ProviderFailure('broken-off');
-  const sentence = sentenceOf(parsed(responseBody) ?? data) || (isCall ? '' : sentenceOf(error));
+  const sentence =
+    findErrorMessage(parseJson(responseBody) ?? data) || (isCall ? '' : findErrorMessage(error));
   const text = `${message} ${responseBody ?? ''} ${code} ${sentence}`.toLowerCase();
-  return new ProviderFailure(kindOf(isCall ? (statusCode as number | undefined) : status, text), {
-    ...(status ? { status } : {}),
-    sentence,
-    retryAfterMs: retryAfter(responseHeaders as Record<string, string> | undefined),
-    mostTokens: mostTokens(text),
-    resetsAt: resetsAt(parsed(responseBody)),
-  });
+  return new ProviderFailure(
+    determineKind(isCall ? (statusCode as number | undefined) : status, text),
+    {
+      ...(status ? { status } : {}),
+      sentence,
+      retryAfterMs: retryAfter(responseHeaders as Record<string, string> | undefined),
+      mostTokens: mostTokens(text),
+      resetsAt: resetsAt(parseJson(responseBody)),
+    },
+  );
 }

@@ -1,5 +1,5 @@
 import type { ValidateProviderCredentialResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { isProvider, PROVIDERS, getProviderUrl } from './providers';
+import { getProviderUrl, isProvider, PROVIDERS } from './providers';
 
 interface KeyCheck {
   label: string;
@@ -7,7 +7,7 @@ interface KeyCheck {
   headers: Record<string, string>;
 }
 
-function checkOf(provider: string, key: string): KeyCheck | null {
+function createKeyCheck(provider: string, key: string): KeyCheck | null {
   if (provider === 'google') {
     const url =
       process.env.VOSTREL_GOOGLE_MODELS_URL || 'https://generativelanguage.googleapis.com/v1beta';
@@ -24,12 +24,12 @@ function checkOf(provider: string, key: string): KeyCheck | null {
   return { label, url: base + path, headers: { Authorization: `Bearer ${key}` } };
 }
 
-/** A form of the key that may be shown. */
-function redactedLabel(key: string): string {
+/** Shortens a key so that it can be displayed. */
+function shortenKey(key: string): string {
   return key.length < 12 ? '••••' : `${key.slice(0, 3)}…${key.slice(-4)}`;
 }
 
-/** Asks the provider for something that costs nothing and needs a good key. */
+/** Checks an API key with a request that is free but requires a valid key. */
 export async function validateProviderKey(
   provider: string,
   apiKey: string,
@@ -40,13 +40,13 @@ export async function validateProviderKey(
     status,
     isValid: status === 'valid',
     message,
-    redactedLabel: key ? redactedLabel(key) : '',
+    redactedLabel: key ? shortenKey(key) : '',
     checkedAt: new Date().toISOString(),
   });
   if (!key) return answer('invalid', 'Enter an API key.');
-  // Other characters cannot stand in a header.
+  // An HTTP header can't contain any other characters.
   if (!/^[\x21-\x7e]+$/.test(key)) return answer('invalid', 'This is not an API key.');
-  const check = checkOf(provider, key);
+  const check = createKeyCheck(provider, key);
   if (!check) return answer('unverified', 'This provider is not supported.');
   try {
     const response = await fetch(check.url, {
@@ -56,7 +56,7 @@ export async function validateProviderKey(
     });
     await response.body?.cancel();
     if (response.ok) return answer('valid', `${check.label} accepted the key.`);
-    // Google answers 400 to a key that it does not know.
+    // Google responds with 400 to a key that it doesn't know.
     if ([400, 401, 403].includes(response.status)) {
       return answer('invalid', `${check.label} did not accept the key.`);
     }

@@ -5,25 +5,31 @@ import type { AgentModel, ModelOutput, ModelRequest, RequestedToolCall } from '.
 import { acceptsFiles } from './model-family';
 import { ProviderFailure, toProviderFailure } from './provider-failure';
 import {
+  createProviderRequest,
   type NamedModel,
   type PayingAccount,
   type ProviderRequest,
-  createProviderRequest,
 } from './provider-request';
 import type { ProviderName } from './providers';
-import { removeTrailingReasoning, removeReasoning } from './remove-reasoning';
+import { removeReasoning, removeTrailingReasoning } from './remove-reasoning';
 
-// The client would print remarks on each request into the log.
+// Prevents the client library from logging warnings about each request.
 globalThis.AI_SDK_LOG_WARNINGS = false;
 
-/** Thoughts are sealed for the account, the model and the messages before them, any of which may change. */
-const REFUSES_THOUGHTS = /encrypted content|thinking|reasoning|signature|bound to a different/i;
-/** OpenAI sums up a model's thoughts only for organisations that it has verified. */
-const REFUSES_SUMMARIES = /reasoning[ ._]summar/i;
-/** Of accounts. What is refused once is refused every time. */
-const withoutSummaries = new Set<string>();
+/**
+ * Matches errors about the reasoning in earlier messages. Providers refuse it if the account, the model or the messages
+ * before it have changed.
+ */
+const REASONING_REFUSAL = /encrypted content|thinking|reasoning|signature|bound to a different/i;
+/** Matches errors about reasoning summaries, which OpenAI offers only to organizations that it has verified. */
+const SUMMARY_REFUSAL = /reasoning[ ._]summar/i;
+/** The accounts that don't get reasoning summaries. OpenAI would refuse them each time. */
+const accountsWithoutSummaries = new Set<string>();
 
-/** What the model said, with every call that it began: each will have a result. */
+/**
+ * Returns the model's messages, including calls that were cut off. Every call needs to be there, because it will get a
+ * result.
+ */
 function spokenMessages(
   messages: { role: string }[],
   calls: Map<string, RequestedToolCall>,
@@ -33,7 +39,7 @@ function spokenMessages(
     const { content } = message;
     const parts =
       typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
-    // Providers refuse to hear a blank text again, though it was their model that wrote it.
+    // Providers refuse messages with blank texts, even if their own model has written them.
     return parts.filter(
       (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
     );
@@ -45,24 +51,24 @@ function spokenMessages(
   return removeTrailingReasoning({ role: 'assistant', content: [...spoken, ...missing] });
 }
 
-/** A model of a provider, asked on the user's own account. */
+/** Creates a model of a provider. Its requests are paid for by the user's own account. */
 export function createProviderModel(
   provider: ProviderName,
-  named: NamedModel,
+  namedModel: NamedModel,
   payer: PayingAccount,
 ): AgentModel {
-  const access = createProviderRequest(provider, named, payer);
+  const access = createProviderRequest(provider, namedModel, payer);
   const { model, options, wantsCacheMarks, showsThoughts, maxOutputTokens } = access;
   const account = 'apiKey' in payer ? payer.apiKey() : 'ChatGPT';
-  const window = new ContextWindow(provider, named.name);
+  const window = new ContextWindow(provider, namedModel.name);
   if ('apiKey' in payer) void window.requestSize(account);
   let forgetsThoughts = false;
   let asksForSummaries = false;
 
   const optionsFor = (conversationId: string | undefined): ProviderRequest['options'] => {
     if (provider !== 'openai') return options;
-    // Without them the stream is silent for as long as the model thinks.
-    asksForSummaries = !withoutSummaries.has(account);
+    // Asks for summaries because the stream would otherwise be silent while the model is reasoning.
+    asksForSummaries = !accountsWithoutSummaries.has(account);
     return {
       openai: {
         ...options.openai,
@@ -72,13 +78,16 @@ export function createProviderModel(
     };
   };
 
-  /** Asks for less from now on; false where that is no answer to the refusal. */
+  /**
+   * Changes later requests so that they avoid the error that the provider has returned. Returns false if that isn't
+   * possible.
+   */
   function adaptTo(sentence: string): boolean {
-    if (asksForSummaries && REFUSES_SUMMARIES.test(sentence)) {
-      withoutSummaries.add(account);
+    if (asksForSummaries && SUMMARY_REFUSAL.test(sentence)) {
+      accountsWithoutSummaries.add(account);
       return true;
     }
-    if (forgetsThoughts || !REFUSES_THOUGHTS.test(sentence)) return false;
+    if (forgetsThoughts || !REASONING_REFUSAL.test(sentence)) return false;
     forgetsThoughts = true;
     return true;
   }
@@ -97,7 +106,7 @@ export function createProviderModel(
           tool({
             description,
             inputSchema: jsonSchema(inputSchema),
-            // Left to OpenAI, optional arguments may become mandatory.
+            // Otherwise, OpenAI may treat optional arguments as required.
             ...(provider === 'openai' ? { strict: false } : {}),
           }),
         ]),
@@ -106,7 +115,7 @@ export function createProviderModel(
       ...(maxOutputTokens ? { maxOutputTokens } : {}),
       abortSignal: signal,
       maxRetries: 0,
-      // Errors arrive in the stream; the default would print them, request and all.
+      // Errors arrive in the stream. By default, the library also prints them, including the request.
       onError: () => {},
     });
     const calls = new Map<string, RequestedToolCall>();
@@ -137,7 +146,7 @@ export function createProviderModel(
         }
         case 'tool-call': {
           const { toolCallId: id, toolName: name, input } = part;
-          // Arguments that are no JSON arrive as a text.
+          // Arguments that aren't valid JSON arrive as a string.
           const readable = typeof input === 'object' && input !== null;
           calls.set(id, {
             id,
@@ -159,8 +168,7 @@ export function createProviderModel(
       }
     }
     const { finishReason, rawFinishReason } = finish ?? {};
-    // A reason that the client doesn't know ends an answer, too. Only one of the three gives none of its own
-    // when all is well.
+    // Providers give a reason for the end of each complete answer. Only OpenAI may leave it out.
     const isWhole = rawFinishReason
       ? finishReason !== 'error' && rawFinishReason !== 'error'
       : provider === 'openai' && finishReason !== undefined && finishReason !== 'other';
@@ -183,7 +191,7 @@ export function createProviderModel(
     get window() {
       return window.tokens;
     },
-    seesFiles: acceptsFiles(named.name),
+    seesFiles: acceptsFiles(namedModel.name),
     async *step(request: ModelRequest): AsyncGenerator<ModelOutput> {
       for (;;) {
         try {

@@ -4,35 +4,41 @@ import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import type { JSONValue, LanguageModel } from 'ai';
 import type { ChatGptConnection } from './chatgpt-connection';
 import { sendsProgressMessages } from './model-family';
+import { getProviderUrl, type ProviderName } from './providers';
 import { createStreamingFetch } from './streaming-fetch';
-import { type ProviderName, getProviderUrl } from './providers';
 
-/** A model by the name that its provider gave it. */
+/** A model with the name that its provider uses. */
 export interface NamedModel {
   name: string;
   effort?: string;
 }
 
 /**
- * The user's key for the provider as it is now, or the ChatGPT account, which pays for OpenAI's models alone.
+ * The account that pays for requests: the one with the user's API key or, only for OpenAI's models, a ChatGPT account.
  */
 export type PayingAccount = { apiKey: () => string } | { chatGpt: ChatGptConnection };
 
 export interface ProviderRequest {
   model: LanguageModel;
   options: Record<string, Record<string, JSONValue>>;
-  /** Whether the messages say what the provider is to keep of what it has read. */
+  /** Whether requests must mark the messages that the provider should cache. */
   wantsCacheMarks: boolean;
-  /** Whether its thoughts are written for the user to read. */
+  /** Whether the model's reasoning text is meant to be displayed to the user. */
   showsThoughts: boolean;
-  /** For a provider that wants to be told; of models that it does not know, the client asks for little. */
+  /**
+   * The maximum length of an answer, for providers that require one. For unknown models, the client library would
+   * choose a low value.
+   */
   maxOutputTokens?: number;
 }
 
-/** Two of them send signs of life while a model thinks; the third may be silent meanwhile. */
+/**
+ * How long a provider may be silent. Anthropic and OpenRouter also send events while a model is reasoning, but OpenAI
+ * may not.
+ */
 const LONGEST_SILENCE_MS = { anthropic: 120_000, openrouter: 120_000, openai: 290_000 };
 
-/** How a model is asked. */
+/** Creates the client and the options for a model. */
 export function createProviderRequest(
   provider: ProviderName,
   { name, effort }: NamedModel,
@@ -43,7 +49,7 @@ export function createProviderRequest(
   const access =
     'apiKey' in payer
       ? {
-          // Read anew for each request.
+          // The client library reads this property for each request, so it always gets the current key.
           get apiKey() {
             return payer.apiKey();
           },
@@ -77,7 +83,7 @@ export function createProviderRequest(
         model: createOpenAI(access)(name),
         options: {
           openai: {
-            // The conversation is kept here, not with the provider.
+            // The conversation is stored on this computer, and not by OpenAI.
             store: false,
             ...(effort && effort !== 'enabled' ? { reasoningEffort: effort } : {}),
           },

@@ -1,4 +1,4 @@
-/** The model providers that this runtime can ask, and where they answer. */
+/** The model providers that this runtime supports, with their addresses. */
 export const PROVIDERS = {
   anthropic: {
     label: 'Anthropic',

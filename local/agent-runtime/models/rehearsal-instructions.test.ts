@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { parseRehearsalInstructions } from './rehearsal-instructions';
 
-describe('readInstructions', () => {
+describe('parseRehearsalInstructions', () => {
   it.each([
     ['read src/a.ts', [['read_file', { file_path: 'src/a.ts' }]]],
     ['- Please read "my notes.md"', [['read_file', { file_path: 'my notes.md' }]]],
@@ -32,7 +32,9 @@ describe('readInstructions', () => {
     ['use browser_open {"url": ', []],
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
-  ])('reads %j', (prompt, expected) => {
-    expect(parseRehearsalInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(expected);
+  ])('finds the instructions in %j', (prompt, expected) => {
+    expect(parseRehearsalInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(
+      expected,
+    );
   });
 });

@@ -2,7 +2,7 @@ import type { RequestedToolCall } from './model';
 
 export type Instruction = Pick<RequestedToolCall, 'name' | 'input'> & { says: string };
 
-/** What the rehearsal model understands, in the order in which it explains itself. */
+/** The instructions that the rehearsal model understands, in the order in which it lists them. */
 export const REHEARSAL_PHRASES = [
   'list FOLDER',
   'read FILE',
@@ -17,13 +17,13 @@ export const REHEARSAL_PHRASES = [
 ] as const;
 
 const VERBS = 'list|read|search|write|edit|run|start|wireframe|delegate|use';
-const OPENING = new RegExp(
+const INSTRUCTION = new RegExp(
   `^\\s*(?:[-*]\\s+|\\d+[.)]\\s+)?(?:please\\s+)?(${VERBS})\\s+(.+)$`,
   'i',
 );
-const JOINT = new RegExp(`(?:,|;|\\s+and)?\\s+then\\s+(?=(?:${VERBS})\\s)`, 'i');
+const SEPARATOR = new RegExp(`(?:,|;|\\s+and)?\\s+then\\s+(?=(?:${VERBS})\\s)`, 'i');
 
-/** The text before and after the first colon that is followed by white space or ends the text. */
+/** Splits a text at the first colon that is followed by white space or ends the text. */
 function splitAtColon(text: string): [string, string] | null {
   const match = /^(.+?):(?:\s+|$)([\s\S]*)$/.exec(text);
   return match ? [(match[1] ?? '').trim(), match[2] ?? ''] : null;
@@ -115,14 +115,14 @@ function readInstruction(verb: string, rest: string): Instruction | null {
 }
 
 /**
- * The plain instructions of a prompt. Each starts a line or follows "then"; lines that start none
+ * Returns the instructions in a prompt. An instruction begins at the start of a line or after "then". All other lines
  * belong to the text of the instruction before them, so that a file can have several lines.
  */
 export function parseRehearsalInstructions(prompt: string): Instruction[] {
   const pieces: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
-    for (const [index, part] of line.split(JOINT).entries()) {
-      const match = OPENING.exec(part);
+    for (const [index, part] of line.split(SEPARATOR).entries()) {
+      const match = INSTRUCTION.exec(part);
       const last = pieces.at(-1);
       if (match?.[1] && match[2]) pieces.push({ verb: match[1], rest: match[2] });
       else if (last) last.rest += `${index === 0 ? '\n' : ' then '}${part}`;

@@ -1,7 +1,7 @@
 import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai';
 import { SUBAGENT_RESULT_HEADING } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
-import { REHEARSAL_PHRASES, parseRehearsalInstructions } from './rehearsal-instructions';
+import { parseRehearsalInstructions, REHEARSAL_PHRASES } from './rehearsal-instructions';
 
 const INTRODUCTION = [
   'I am the built-in rehearsal model. I am no AI, so I can’t build anything by myself. To work with an AI, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Their models answer here from then on.',
@@ -29,7 +29,7 @@ const FOR_A_PREVIEW = [
 const introductionFor = (prompt: string) =>
   /\bpreview\b/i.test(prompt) ? INTRODUCTION + FOR_A_PREVIEW : INTRODUCTION;
 
-/** An answer grows before the eyes, but a long one takes no longer than half a second. */
+/** The maximum number of parts in which an answer appears, so that a long one takes no more than half a second. */
 const MOST_PIECES = 120;
 const PAUSE_MS = 4;
 
@@ -39,12 +39,15 @@ function textOf(message: ModelMessage): string {
 }
 
 /**
- * Records what the user typed, apart from the descriptions of attachments, quotes and marks in the message. Other
- * models, which may continue the conversation later, ignore the record and read the whole message.
+ * Adds what the user typed as a separate property, because the message itself also describes attachments, quotes and
+ * marks. Only the rehearsal model uses this property.
  */
-export const addTypedTexts = (message: UserModelMessage, typed: string[]): UserModelMessage => ({
+export const addTypedTexts = (
+  message: UserModelMessage,
+  typedTexts: string[],
+): UserModelMessage => ({
   ...message,
-  providerOptions: { rehearsal: { typed } },
+  providerOptions: { rehearsal: { typed: typedTexts } },
 });
 
 function typedTextsOf({ role, providerOptions }: ModelMessage): string[] {
@@ -57,7 +60,7 @@ function toolCallsOf(message: ModelMessage): number {
   return message.content.filter((part) => part.type === 'tool-call').length;
 }
 
-/** The messages since the last turn: what is being worked on now. */
+/** Returns the messages since the last completed turn, which are those of the current turn. */
 function currentWork(messages: ModelMessage[]): ModelMessage[] {
   const ended = messages.findLastIndex((message) =>
     message.role === 'assistant'
@@ -80,25 +83,27 @@ function resultsOf(messages: ModelMessage[]): string[] {
   );
 }
 
-/** A result that is one short sentence reads better without a frame. */
-function shown(name: string, text: string): string {
+/** Formats the result of a tool. A short sentence doesn't need a code block. */
+function formatResult(name: string, text: string): string {
   const sentence = name !== 'project_shell' && /^[A-Z][^\n]{0,200}\.$/.test(text);
-  return sentence ? text : fenced(text);
+  return sentence ? text : createCodeBlock(text);
 }
 
-function fenced(text: string): string {
+function createCodeBlock(text: string): string {
   const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length));
   const fence = '`'.repeat(longest + 1);
   return `${fence}text\n${text.trimEnd()}\n${fence}`;
 }
 
-/** What another agent has answered: no instructions, whatever it says. */
-function resultIn(work: ModelMessage[]): string | null {
+/** Returns the result of a subagent if the turn was started by one. The text isn't searched for instructions. */
+function findSubagentResult(work: ModelMessage[]): string | null {
   const text = textOf(work.find(({ role }) => role === 'user') ?? { role: 'user', content: '' });
-  return text.startsWith(SUBAGENT_RESULT_HEADING) ? text.slice(SUBAGENT_RESULT_HEADING.length).trim() : null;
+  return text.startsWith(SUBAGENT_RESULT_HEADING)
+    ? text.slice(SUBAGENT_RESULT_HEADING.length).trim()
+    : null;
 }
 
-/** Follows plain instructions without a network: what tests and people without a key meet. */
+/** Creates a model that follows simple instructions without a network, for tests and for people without an API key. */
 export function createRehearsalModel(
   pause: (milliseconds: number, signal: AbortSignal) => Promise<void>,
 ): AgentModel {
@@ -107,7 +112,7 @@ export function createRehearsalModel(
     seesFiles: false,
     async *step({ messages, signal }: ModelRequest): AsyncGenerator<ModelOutput> {
       const work = currentWork(messages);
-      const result = resultIn(work);
+      const result = findSubagentResult(work);
       const prompts = work.flatMap(typedTextsOf);
       const instructions = result === null ? prompts.flatMap(parseRehearsalInstructions) : [];
       const done = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
@@ -135,7 +140,7 @@ export function createRehearsalModel(
             : instructions
                 .map(
                   ({ name, says }, index) =>
-                    `${says}\n\n${shown(name, resultsOf(work)[index] ?? '')}`,
+                    `${says}\n\n${formatResult(name, resultsOf(work)[index] ?? '')}`,
                 )
                 .join('\n\n');
       const words = answer.match(/\s*\S+/g) ?? [];

@@ -9,8 +9,8 @@ export function removeReasoning(messages: readonly ModelMessage[]): ModelMessage
 }
 
 /**
- * Thoughts that led to nothing, since the model was cut off: providers refuse every later request that
- * holds them. Nothing may be left of the message.
+ * Removes reasoning at the end of a message, which remains if the model was cut off. Providers refuse every later
+ * request that contains it. Returns an empty list if nothing else is left of the message.
  */
 export function removeTrailingReasoning(message: AssistantModelMessage): AssistantModelMessage[] {
   const { content } = message;

@@ -1,8 +1,8 @@
 import { APICallError } from 'ai';
 import { expect, it } from 'vitest';
 import type { AgentModel, ModelOutput } from './model';
-import { createRetryingModel, getRetryDelay } from './retrying-model';
 import { type FailureKind, ProviderFailure } from './provider-failure';
+import { createRetryingModel, getRetryDelay } from './retrying-model';
 
 const MINUTE = 60_000;
 
@@ -18,14 +18,14 @@ it.each<[FailureKind, number | undefined, number, number, number | null]>([
   ['invalid-key', undefined, 0, 0, null],
   ['refused', 1_000, 0, 0, null],
 ])(
-  'after %s with “retry-after” %s, %s tries and %s ms: %s',
+  'after the failure “%s” with “retry-after” %s, %s retries and %s ms of waiting, the next pause is %s',
   (kind, retryAfterMs, tries, waited, pause) => {
     const failure = new ProviderFailure(kind, { ...(retryAfterMs ? { retryAfterMs } : {}) });
     expect(getRetryDelay(failure, tries, waited)).toBe(pause);
   },
 );
 
-it('waits as long as the provider asks for, then begins the step anew', async () => {
+it('a failed request to the model is repeated after the pause that the provider asks for', async () => {
   const limit = new APICallError({
     message: 'Too many requests',
     url: 'http://localhost',

@@ -2,10 +2,10 @@ import type { AgentModel, ModelOutput, ModelRequest } from './model';
 import { type FailureKind, type ProviderFailure, toProviderFailure } from './provider-failure';
 
 /**
- * What may be over soon. Each repetition of an answer that had begun is paid for, so an empty one, one that
- * cannot be read and a long silence, in which the model may have worked, get only one.
+ * The maximum number of retries for each temporary failure. The user pays for every answer that has begun. So failures
+ * in which the model may already have worked, such as empty answers or long silences, are retried only once.
  */
-const REPETITIONS: Partial<Record<FailureKind, number>> = {
+const MAX_RETRIES: Partial<Record<FailureKind, number>> = {
   unreachable: 30,
   'broken-off': 10,
   silent: 1,
@@ -16,22 +16,22 @@ const REPETITIONS: Partial<Record<FailureKind, number>> = {
 };
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
-/** Nobody waits longer than this for one step; a provider that asks for more is not asked again. */
+/** The maximum total pause in a step. If a provider asks for a longer pause, the step fails. */
 const PATIENCE_MS = 15 * 60_000;
 
-/** How long to wait before the next try; null when none would help. */
+/** Returns how long to wait before the next attempt, or null if another attempt wouldn't help. */
 export function getRetryDelay(
   { kind, details }: ProviderFailure,
-  repetitions: number,
+  retries: number,
   waitedMs: number,
 ): number | null {
-  if (repetitions >= (REPETITIONS[kind] ?? 0)) return null;
-  const growing = Math.min(FIRST_PAUSE_MS * 2 ** repetitions, LONGEST_PAUSE_MS);
+  if (retries >= (MAX_RETRIES[kind] ?? 0)) return null;
+  const growing = Math.min(FIRST_PAUSE_MS * 2 ** retries, LONGEST_PAUSE_MS);
   const pause = Math.max(details.retryAfterMs ?? 0, growing);
   return waitedMs + pause > PATIENCE_MS ? null : pause;
 }
 
-/** Asks a model again where that can heal what went wrong; other failures end the step at once. */
+/** Creates a model that tries again after temporary failures. Other failures end the step at once. */
 export function createRetryingModel(
   model: AgentModel,
   wait: (milliseconds: number, signal: AbortSignal) => Promise<unknown>,
@@ -43,14 +43,14 @@ export function createRetryingModel(
     seesFiles: model.seesFiles,
     async *step(request: ModelRequest): AsyncGenerator<ModelOutput> {
       let waitedMs = 0;
-      for (let repetitions = 0; ; repetitions++) {
+      for (let retries = 0; ; retries++) {
         try {
           yield* model.step(request);
           return;
         } catch (error) {
           request.signal.throwIfAborted();
           const failure = toProviderFailure(error);
-          const milliseconds = getRetryDelay(failure, repetitions, waitedMs);
+          const milliseconds = getRetryDelay(failure, retries, waitedMs);
           if (milliseconds === null) throw failure;
           waitedMs += milliseconds;
           yield { type: 'pause', failure, milliseconds };

@@ -3,15 +3,15 @@ import { ProviderFailure } from './provider-failure';
 import type { ProviderName } from './providers';
 
 /**
- * For streamed answers: like `fetch`, but it ends when nothing comes for too long, and when what comes is
- * no stream, as from a sign-in page that stands before the network. Of the events it hands on those that
- * the provider's client knows.
+ * Creates a `fetch` function for streamed answers. It throws an error if nothing arrives for too long, or if the
+ * response isn't a stream, such as the login page of a Wi-Fi network. Events that the provider's client library doesn't
+ * know are removed.
  */
-export function createStreamingFetch(provider: ProviderName, longestSilenceMs: number): typeof fetch {
+export function createStreamingFetch(provider: ProviderName, maxSilenceMs: number): typeof fetch {
   return async (input, init) => {
     const silence = new AbortController();
-    const fallSilent = () => silence.abort(new ProviderFailure('silent'));
-    let timer = setTimeout(fallSilent, longestSilenceMs).unref();
+    const abortForSilence = () => silence.abort(new ProviderFailure('silent'));
+    let timer = setTimeout(abortForSilence, maxSilenceMs).unref();
     const signal = AbortSignal.any([silence.signal, ...(init?.signal ? [init.signal] : [])]);
     try {
       const response = await fetch(input, { ...init, signal });
@@ -25,7 +25,7 @@ export function createStreamingFetch(provider: ProviderName, longestSilenceMs: n
         new TransformStream<Uint8Array, Uint8Array>({
           transform(chunk, controller) {
             clearTimeout(timer);
-            timer = setTimeout(fallSilent, longestSilenceMs).unref();
+            timer = setTimeout(abortForSilence, maxSilenceMs).unref();
             controller.enqueue(chunk);
           },
           flush: () => clearTimeout(timer),

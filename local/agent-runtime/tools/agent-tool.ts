@@ -6,54 +6,57 @@ import type { ChangedFiles } from './changed-files';
 import { ToolRefusal } from './contained-path';
 
 export interface ToolAnswer {
-  /** What the model reads. */
+  /** The text that the model reads. */
   text: string;
   /** A few words for the transcript, such as "3 files" or "exit=1". */
   summary?: string;
   failed?: boolean;
-  /** Why it failed, in the user's words; without it the text says so. */
+  /** The reason for a failure, in words for the user. If it is missing, the user sees `text` instead. */
   reason?: string | undefined;
-  /** Pictures and documents, for models that read them. */
+  /** Pictures and documents, for models that accept them. */
   files?: ModelFile[];
-  /** The text is that of a file of secrets: the transcript leaves it out. */
+  /** Whether the text comes from a secret file. The transcript leaves it out. */
   holdsSecrets?: boolean;
-  /** What the agent asked about goes on by itself: it may well ask again and again. */
+  /** Whether the call only checks on something that is still running. An agent may repeat such a call many times. */
   isWaiting?: boolean;
 }
 
 interface ModelFile {
-  /** In base64. */
+  /** The bytes in Base64. */
   data: string;
   mediaType: string;
   filename?: string;
 }
 
-/** One use of a tool: for whom, where, and until when. */
+/** The context of a single tool call. */
 export interface ToolCallContext {
   conversationId: string;
-  /** The chat that the user looks at; not the agent's own where it works for another one. */
+  /** The ID of the chat that the user sees. It differs from `conversationId` if a subagent makes the call. */
   chatId: string;
   callId: string;
-  /** The conversation's folder; tools that need one are offered only where there is one. */
+  /** The conversation's folder. Without one, tools that need a folder aren't offered. */
   folder: string;
-  /** The project's own folder, in whose place the chat may have got another one. */
+  /** The project folder. It differs from `folder` if the chat works in a worktree. */
   project: string;
-  /** Somebody else than the user of this desktop has asked for it. */
+  /** Whether the call is for a collaborator, and not for this desktop's user. */
   isForGuest: boolean;
-  /** Whether the model reads pictures and documents. */
+  /** Whether the model accepts pictures and documents. */
   seesFiles: boolean;
-  /** The only site whose page may be used: the one that the user was asked for. */
+  /** The only site whose pages may be used, because the user has given permission for it. */
   site: string | undefined;
   signal: AbortSignal;
   timeline: TurnTimeline;
   changes: ChangedFiles;
-  /** What the tool is doing now, in a few words. */
+  /** Shows what the tool is doing now, in a few words. */
   progress(text: string): void;
-  /** What has come of the call already, while the tool waits for the rest. */
+  /** Shows a first result while the tool is waiting for the rest. */
   announce(summary: string): void;
-  /** With which a command signs in to the project's repository, and commits as the user. */
+  /**
+   * Returns the environment variables with which a command signs in to the project's repository, and commits as the
+   * user.
+   */
   gitSettingsFor(command: string, folder: string): Promise<NodeJS.ProcessEnv>;
-  /** Brings home what a command has merged; answers what keeps the project's folder from it. */
+  /** Updates the project folder if the command has merged a pull request. Returns the reason if that isn't possible. */
   followMerge(command: string): Promise<string>;
 }
 
@@ -61,27 +64,27 @@ export interface ToolCallView {
   verb: string;
   target: string;
   reach: Reach;
-  /** What a lasting permission covers. */
+  /** What the user allows by giving a permanent permission for this call. */
   subject: string;
   command?: string;
-  /** What the user should know besides, when he is asked. */
+  /** Additional information that the permission request shows. */
   about?: string;
-  /** The file that is to be changed. */
+  /** The path of the file that the call changes. */
   file?: string;
-  /** All that has changed in the folder goes where others can read it. */
+  /** Whether others will be able to read everything that has changed in the folder. */
   showsFolder?: boolean;
 }
 
-/** What is looked up only for a question to the user. */
+/** Details of a permission request that are determined only if the user has to be asked. */
 export interface PermissionRequestDetails {
-  /** What the call does besides, below its target. */
+  /** Further details of the call. They are displayed below its target. */
   details: string[];
-  /** In place of what the call's view says. */
+  /** Overrides properties of the call's view. */
   view: Partial<Pick<ToolCallView, 'command' | 'reach' | 'subject'>>;
   site?: string;
 }
 
-/** What a call would change, for the user to see before it may. */
+/** The change that a call would make. The user sees it before giving permission. */
 export interface PlannedChange {
   path: string;
   before: Buffer | null;
@@ -89,9 +92,9 @@ export interface PlannedChange {
 }
 
 export interface AgentTool extends OfferedTool {
-  /** Changes nothing, so that several of its calls can run at once. */
+  /** Whether the tool changes nothing, so that several of its calls can run in parallel. */
   onlyReads?: boolean;
-  /** The chat gets a folder of its own before it is used for a change. */
+  /** Whether the chat must get its own folder before the tool runs, because the tool changes files. */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
   plan?(input: Record<string, unknown>, use: ToolCallContext): Promise<PlannedChange>;
@@ -104,14 +107,14 @@ interface ToolDefinition<Input> {
   description: string;
   input: z.ZodType<Input>;
   onlyReads?: boolean;
-  /** False for one that only speaks to the user. */
+  /** False if the tool doesn't work with the folder's files. */
   worksInFolder?: boolean;
   view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
   plan?(input: Input, use: ToolCallContext): Promise<PlannedChange>;
   run(input: Input, use: ToolCallContext): Promise<ToolAnswer>;
 }
 
-/** A tool of the runtime itself, whose input is checked before anything looks at it. */
+/** Creates a tool that runs in this process. Its input is validated before anything else uses it. */
 export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool {
   const { $schema: _, ...inputSchema } = z.toJSONSchema(definition.input, { io: 'input' });
   const read = (input: unknown): Input => {
@@ -134,7 +137,10 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
 
 export const MAX_ANSWER_LENGTH = 40_000;
 
-/** Keeps the beginning and the end, where commands say what they did and how it ended. */
+/**
+ * Removes the middle of a text that is too long. The beginning and the end of a command's output are the most helpful
+ * parts.
+ */
 export function shortenMiddle(text: string, limit = MAX_ANSWER_LENGTH): string {
   if (text.length <= limit) return text;
   const half = Math.floor(limit / 2);

@@ -14,13 +14,13 @@ import { createLineRangeAnswer, lineRangeInput } from './read-line-range';
 
 const shortDigest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16);
 
-/** Texts that came with prompts and are too long to be sent whole: the agent reads them in parts. */
+/** The attached texts that are too long for a prompt. The agent reads them in parts. */
 export class AttachedTexts {
   readonly tool: AgentTool;
 
   constructor(
     private readonly folder: string,
-    /** Nothing secret may lie on the disk. */
+    /** Removes secrets from a text before it is written to the disk. */
     private readonly redact: (text: string) => string,
   ) {
     this.tool = defineTool({
@@ -44,7 +44,7 @@ export class AttachedTexts {
     });
   }
 
-  /** Answers where a command finds it. */
+  /** Stores a text, and returns its path for use in commands. */
   async save(conversationId: string, name: string, text: string): Promise<string> {
     const path = this.#pathOf(conversationId, name);
     await ensurePrivateDirectory(this.folder);
@@ -58,7 +58,10 @@ export class AttachedTexts {
     await Promise.all(own.map((name) => removeFileIfPresent(join(this.folder, name))));
   }
 
-  /** Ids and names come from outside and may hold anything. */
+  /**
+   * IDs and names come from outside and may contain any characters, so the path contains only hashes and safe
+   * characters.
+   */
   #pathOf(conversationId: string, name: string): string {
     const plain = basename(name)
       .replace(/[^\w.-]/g, '_')

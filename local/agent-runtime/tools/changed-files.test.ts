@@ -20,7 +20,7 @@ vi.mock('../../../base/node/atomic-file', async (original) => {
 const lines = (count: number, word: string) =>
   Array.from({ length: count }, (_, n) => `${word} ${n}\n`).join('');
 
-it('tells what changed', () => {
+it('the diff of a file contains a patch and the number of changed lines', () => {
   expect(createDiff('a.txt', 'one\ntwo\n', 'one\n2\nthree\n')).toMatchObject({
     path: 'a.txt',
     additions: 2,
@@ -29,7 +29,7 @@ it('tells what changed', () => {
   });
 });
 
-it('keeps only the counts of a change that is too large', () => {
+it('the diff of a file contains only the number of changed lines if the change is too large', () => {
   const diff = createDiff('a.txt', lines(20_000, 'old'), lines(10_000, 'new'));
   expect(diff).toEqual({
     path: 'a.txt',
@@ -39,7 +39,7 @@ it('keeps only the counts of a change that is too large', () => {
   });
 });
 
-/** In a chat's own worktree, or in a project's folder. */
+/** Creates a repository. Its name decides whether it counts as a chat's worktree or as a project folder. */
 async function makeCheckout(name: string) {
   const base = await mkdtemp(join(tmpdir(), 'changed-files-'));
   onTestFinished(() => removeFolder(base));
@@ -57,7 +57,7 @@ async function makeCheckout(name: string) {
   return { folder, write, commit };
 }
 
-it('counts what commands have changed, committed or not, and no more than this turn did', async () => {
+it('the summary of a turn lists everything that its commands have changed, committed or not', async () => {
   const { folder, write, commit } = await makeCheckout('shop-vostrel-worktrees/a');
   await write('open.txt', 'before\n');
   await write('own.txt', 'before\n');
@@ -86,14 +86,14 @@ it('counts what commands have changed, committed or not, and no more than this t
     'tool.txt +1 -1',
   ]);
   expect(JSON.stringify(file_diffs)).not.toContain('KEY=1');
-  // A power cut would leave them empty.
+  // Otherwise, these files would be empty after a power cut.
   expect([...flushed]).toEqual(
     expect.arrayContaining(['.env', 'moved.txt', 'open.txt'].map((path) => join(folder, path))),
   );
   expect(file_diffs.find(({ path }) => path === 'moved.txt')?.patch).toContain('-one\n+two');
 });
 
-it('says nothing of commands where the user may be at work', async () => {
+it('the summary of a turn leaves out what commands have changed in the project folder, because the user may work there', async () => {
   const { folder, write } = await makeCheckout('shop');
   const changes = new ChangedFiles(STEP_TIMEOUT_MS);
   await changes.recordStateBeforeCommand(folder);

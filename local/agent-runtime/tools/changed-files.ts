@@ -1,5 +1,5 @@
 import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
-import { type WorktreeState, findChangesSince, readWorktreeState } from './command-changes';
+import { findChangesSince, readWorktreeState, type WorktreeState } from './command-changes';
 import { readBytes } from './project-files';
 import { isSecretFileName } from './secret-file-in-call';
 import { hashContent } from './seen-files';
@@ -14,14 +14,17 @@ export interface FileDiff {
 }
 
 const LARGEST_PATCH = 50_000;
-/** The record of a turn is sent whole with each change; a long review belongs into the changes panel. */
+/**
+ * The maximum length of all patches in a turn, because each report contains all of them. Long diffs belong in the
+ * changes panel.
+ */
 const PATCHES_TOGETHER = 150_000;
-/** Very different versions of a large file are not worth the time it takes to match them. */
+/** The time limit for one diff. It isn't worth more time to compare very different versions of a large file. */
 const DIFF_TIME_MS = 200;
-/** A command may have changed many. */
+/** The time limit for the diffs of all files that commands have changed, because there may be many. */
 const DIFFS_TIME_MS = 1000;
 
-function lineCount(text: string): number {
+function countLines(text: string): number {
   return text === '' ? 0 : text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
 }
 
@@ -29,14 +32,14 @@ export function createDiff(
   path: string,
   before: string,
   after: string,
-  timeMs = DIFF_TIME_MS,
+  timeLimitMs = DIFF_TIME_MS,
 ): FileDiff {
   const patch = structuredPatch(path, path, before, after, undefined, undefined, {
     context: 3,
-    timeout: timeMs,
+    timeout: timeLimitMs,
   });
   if (!patch) {
-    const counts = { additions: lineCount(after), deletions: lineCount(before) };
+    const counts = { additions: countLines(after), deletions: countLines(before) };
     return { path, ...counts, patch_omitted: true };
   }
   const lines = patch.hunks.flatMap((hunk) => hunk.lines);
@@ -49,7 +52,7 @@ export function createDiff(
   };
 }
 
-/** How to restore a file: its content before and right after the turn, by their hashes. */
+/** Describes how to restore a file, by the hashes of its content before and right after the turn. */
 interface UndoEntry {
   path: string;
   baseline: 'captured' | 'did_not_exist' | 'unknown';
@@ -62,41 +65,50 @@ interface FormerFile {
   isKept: boolean;
 }
 
-/** A change as its diff; without one where the content is no text, or too long. */
+/** Compares two versions of a file. Leaves out the patch if they aren't text or if it is too long. */
 export function createDiffOfContents(
   path: string,
   before: Buffer | null,
   after: Buffer | null,
-  timeMs?: number,
+  timeLimitMs?: number,
 ): FileDiff {
   const [old, now] = [textOf(before), textOf(after)];
   return old === undefined || now === undefined
     ? { path, additions: 0, deletions: 0, patch_omitted: true }
-    : createDiff(path, old, now, timeMs);
+    : createDiff(path, old, now, timeLimitMs);
 }
 
 const textOf = (content: Buffer | null): string | undefined =>
   content ? decodeStoredText(content)?.text : '';
 
-/** What one turn changed: by file tools from the first touch of each file to the end, and by commands. */
+/**
+ * The files that one turn has changed. For file tools, it compares each file's content before the first change with the
+ * content at the end. For commands, it asks git.
+ */
 export class ChangedFiles {
   readonly #before = new Map<string, FormerFile>();
-  /** Undefined until the first command. */
+  /** The state before the first command: undefined until then, and null if it couldn't be read. */
   #beforeCommands: WorktreeState | null | undefined;
 
-  /** What a message shows is worth no wait. */
+  /** `gitPatienceMs` is the time limit for git, because the user shouldn't have to wait for the list of changes. */
   constructor(private readonly gitPatienceMs = 1000) {}
 
   has(path: string): boolean {
     return this.#before.has(path);
   }
 
-  /** `content` is null where there was no file; `isKept` tells whether it can be had again. */
+  /**
+   * Records the content of a file before it is changed. `content` is null if there was no file. `isKept` says whether
+   * the content was saved.
+   */
   recordPreviousContent(path: string, content: Buffer | null, isKept: boolean): void {
     if (!this.#before.has(path)) this.#before.set(path, { content, isKept });
   }
 
-  /** Right before each command: only git can tell later what it has done. */
+  /**
+   * Records the state of the folder. Call this before each command, because only git can later find out what commands
+   * have changed.
+   */
   async recordStateBeforeCommand(folder: string): Promise<void> {
     if (this.#beforeCommands !== undefined) return;
     this.#beforeCommands = await readWorktreeState(folder, this.gitPatienceMs);
@@ -114,7 +126,7 @@ export class ChangedFiles {
     });
   }
 
-  /** The turn's changes as its message shows them; null when everything is as it was. */
+  /** Returns the turn's changes for its message, or null if there are none. */
   async summary(
     folder: string,
   ): Promise<{ file_diffs: FileDiff[]; undo_manifest: UndoEntry[] } | null> {

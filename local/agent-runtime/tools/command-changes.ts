@@ -12,16 +12,16 @@ import { pathExists } from '../../../base/node/path-exists';
 import { readBytes } from './project-files';
 import { getGitPath } from './runtime-git-path';
 
-/** A longer list belongs into the changes panel. */
+/** The maximum number of changed files. A longer list belongs in the changes panel. */
 const MOST_FILES = 200;
 
-/** How a chat's worktree was before a turn's first command. */
+/** The state of a chat's worktree before a turn's first command. */
 export interface WorktreeState {
   folder: string;
   commit: string;
-  /** What was not committed, with its content; null for a file that was deleted. */
+  /** The content of each file with uncommitted changes, by path. It is null for deleted files. */
   open: ReadonlyMap<string, Buffer | null>;
-  /** How long git may take for an answer. */
+  /** The time limit for each git command. */
   patienceMs: number;
 }
 
@@ -29,18 +29,18 @@ export interface FileChange {
   path: string;
   before: Buffer | null;
   after: Buffer | null;
-  /** Its name says so: nobody else is to read it in the message. */
+  /** Whether the file's name suggests that it contains secrets, which others must not read in the message. */
   holdsSecrets: boolean;
 }
 
-const limits = (timeoutMs: number) => ({
+const createGitOptions = (timeoutMs: number) => ({
   gitPath: getGitPath(),
   timeoutMs,
-  // Whoever commits at this moment goes first.
+  // Prevents git from locking the index, because the user or an agent may be committing at the same time.
   env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
 });
 
-/** Of each file that differs from the commit, the blob that it was there; null for a new one. */
+/** Lists the files that differ from the commit, with the hash of their committed content, or null for new files. */
 async function listOpenFiles({
   folder,
   commit,
@@ -48,10 +48,14 @@ async function listOpenFiles({
 }: Omit<WorktreeState, 'open'>): Promise<Map<string, string | null>> {
   const compare = ['diff', '--raw', '--no-renames', '--no-abbrev', '--ignore-submodules', '-z'];
   const [records, others] = await Promise.all([
-    listWithGit([...compare, commit, '--'], folder, limits(patienceMs)),
-    listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], folder, limits(patienceMs)),
+    listWithGit([...compare, commit, '--'], folder, createGitOptions(patienceMs)),
+    listWithGit(
+      ['ls-files', '--others', '--exclude-standard', '-z'],
+      folder,
+      createGitOptions(patienceMs),
+    ),
   ]);
-  // Repositories that only lie there end with a slash.
+  // Paths that end with a slash are separate repositories inside the folder.
   const files = others.filter((path) => !path.endsWith('/'));
   const listed = new Map<string, string | null>(files.map((path) => [path, null]));
   for (let place = 0; place < records.length; place += 2) {
@@ -62,7 +66,7 @@ async function listOpenFiles({
   return listed;
 }
 
-/** No text, and the same as any other that can't be read. */
+/** The placeholder for the content of files that can't be read. It counts as binary, so these files get no diff. */
 const UNREADABLE = Buffer.from([0]);
 
 const readAll = async (folder: string, paths: Iterable<string>) =>
@@ -84,7 +88,7 @@ async function readBlobs(
   const found = new Map<string, Buffer>();
   if (blobs.length === 0) return found;
   const answer = await runGit(['cat-file', '--batch'], folder, {
-    ...limits(patienceMs),
+    ...createGitOptions(patienceMs),
     input: blobs.join('\n'),
     encoding: 'latin1',
     preserveOutput: true,
@@ -102,8 +106,8 @@ async function readBlobs(
 }
 
 /**
- * Only in a chat's own worktree: in the project's folder its user may be at work. Null as well where git
- * can't tell soon enough.
+ * Reads the state of a chat's worktree. Returns null for other folders, because the user may be working there. Also
+ * returns null if git fails or takes too long.
  */
 export async function readWorktreeState(
   folder: string,
@@ -111,7 +115,11 @@ export async function readWorktreeState(
 ): Promise<WorktreeState | null> {
   if (!isChatWorktree(folder)) return null;
   try {
-    const commit = await runGit(['rev-parse', '--verify', 'HEAD'], folder, limits(patienceMs));
+    const commit = await runGit(
+      ['rev-parse', '--verify', 'HEAD'],
+      folder,
+      createGitOptions(patienceMs),
+    );
     const place = { folder, commit, patienceMs };
     const open = await readAll(folder, (await listOpenFiles(place)).keys());
     return { ...place, open };
@@ -121,20 +129,22 @@ export async function readWorktreeState(
 }
 
 /**
- * What has changed since; nothing where git can't tell soon enough. Commands leave what they write to the
- * system, and a power cut would empty it. What is told is on the disk.
+ * Returns what has changed since the given state, or nothing if git fails or takes too long. Also makes sure that the
+ * changed files are on the disk. Commands don't wait for that, so the files could be empty after a power cut.
  */
 export async function findChangesSince(
-  former: WorktreeState,
-  isKnown: (path: string) => boolean,
+  stateBefore: WorktreeState,
+  isRecorded: (path: string) => boolean,
 ): Promise<FileChange[]> {
-  const { folder, open } = former;
+  const { folder, open } = stateBefore;
   try {
-    const listed = await listOpenFiles(former);
-    const paths = [...new Set([...listed.keys(), ...open.keys()])].filter((path) => !isKnown(path));
+    const listed = await listOpenFiles(stateBefore);
+    const paths = [...new Set([...listed.keys(), ...open.keys()])].filter(
+      (path) => !isRecorded(path),
+    );
     const committed = paths.flatMap((path) => (open.has(path) ? [] : (listed.get(path) ?? [])));
     const [blobs, now] = await Promise.all([
-      readBlobs(former, [...new Set(committed)]),
+      readBlobs(stateBefore, [...new Set(committed)]),
       readAll(folder, paths),
     ]);
     const changes = paths.flatMap((path) => {
@@ -148,7 +158,7 @@ export async function findChangesSince(
     await Promise.all(written.map(({ path }) => flushFolder(join(folder, path)).catch(() => {})));
     return changes;
   } catch {
-    // Too many to wait for.
+    // There may be too many changes to wait for, so the files are written to the disk in the background.
     void flushNewFolder(folder).catch(() => {});
     return [];
   }

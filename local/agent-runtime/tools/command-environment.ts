@@ -7,40 +7,44 @@ import {
   withGitSettings,
 } from '../../../base/node/git';
 
-/** Names the command that a process belongs to, wherever it went since. */
+/**
+ * The environment variable that identifies the command to which a process belongs, even if the process has detached
+ * itself.
+ */
 const MARK = 'VOSTREL_COMMAND';
 
-export const createCommandMark = (owner: string, commandId = ''): string => `${MARK}=${owner}/${commandId}`;
+export const createCommandMark = (owner: string, commandId = ''): string =>
+  `${MARK}=${owner}/${commandId}`;
 
-/** The programs that the desktop found for this process are there for commands too. */
+/** Returns the PATH for commands. It includes the programs that the desktop has found for this process. */
 function searchPath(environment: NodeJS.ProcessEnv): string {
   const folders = (environment.PATH ?? '').split(delimiter).filter(Boolean);
   for (const setting of [SETTING.gitPath, SETTING.ripgrepPath]) {
     const program = environment[setting] ?? '';
-    // Last, so that whatever else lies there hides nothing that the user has chosen.
+    // The folder is added at the end, so that its other programs don't replace the user's own versions.
     if (isAbsolute(program) && !folders.includes(dirname(program))) folders.push(dirname(program));
   }
   return folders.join(delimiter);
 }
 
-/** Where a command finds a program. */
+/** Returns the path of a program, as a command would find it. */
 export const findCommandProgram = (name: string, environment = process.env): string | undefined =>
   findProgram(name, searchPath(environment));
 
-/** Nobody sits before an editor that a command opens: it takes the text as it stands. */
+/** Replaces the editors that commands might open, because nobody could use them. `true` leaves the text unchanged. */
 const NO_EDITOR = Object.fromEntries(
   ['EDITOR', 'VISUAL', 'GIT_EDITOR', 'GH_EDITOR', 'SVN_EDITOR', 'HGEDITOR', 'KUBE_EDITOR'].map(
     (name) => [name, 'true'],
   ),
 );
 
-/** What an agent's command finds: the user's environment, but not the application's own keys. */
+/** Returns the environment for an agent's command: the user's environment without the application's own keys. */
 export function createCommandEnvironment(
   environment: NodeJS.ProcessEnv,
   mark: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
-  // The user's editor for rebases would be stronger than the setting above.
+  // `GIT_SEQUENCE_EDITOR` is removed, because git would open it in spite of the settings in `NO_EDITOR`.
   const own = /^(?:VOSTREL_.*(?:SOCKET_PATH|TOKEN|SECRET|KEY)|GIT_SEQUENCE_EDITOR)$/;
   const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
   return {

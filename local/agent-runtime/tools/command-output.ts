@@ -5,13 +5,13 @@ import { MAX_ANSWER_LENGTH } from './agent-tool';
 
 const KEPT = 256 * 1024;
 const LONGEST_LINE = 64 * 1024;
-/** A command that never stops writing must not fill the disk. */
+/** The maximum size of an output file. Otherwise, a command that never stops writing would fill the disk. */
 const LARGEST_FILE = 100 * 1024 * 1024;
 
-/** The last characters of a stream. */
+/** Keeps the last characters of an output. */
 class Tail {
   #text = '';
-  /** How much was written in all. */
+  /** The total number of characters that were written. */
   length = 0;
 
   get text(): string {
@@ -25,17 +25,17 @@ class Tail {
   append(chunk: string): void {
     this.#text += chunk;
     this.length += chunk.length;
-    // A cut copies all that is left: done for each line, it would take longer than the command.
+    // Cutting the text copies the rest. If this were done for each line, it would take longer than the command.
     if (this.#text.length > 2 * KEPT) this.#text = this.text;
   }
 }
 
-/** Takes in a whole output as it comes, without the secrets in it. */
+/** Writes the complete output to a file as it arrives, without the secrets in it. */
 class OutputFile {
   size = 0;
-  /** Why the output could not be saved. */
+  /** The reason why the output couldn't be saved, or an empty string. */
   failure = '';
-  /** A line whose end has not come yet; a secret could be cut in two. */
+  /** The last line until it is complete. Otherwise, a secret could be cut in two and not be recognized. */
   #rest = '';
   #file: FileHandle | null = null;
   #written = Promise.resolve();
@@ -61,7 +61,7 @@ class OutputFile {
     this.#append(this.#rest);
     await this.#written;
     await this.#file?.close().catch(() => {});
-    // A part would pass for the whole, and takes room on a disk that may have none.
+    // An incomplete file could be mistaken for the whole output, and would take up space on a disk that may be full.
     if (this.failure) await rm(this.path, { force: true }).catch(() => {});
   }
 
@@ -79,7 +79,7 @@ class OutputFile {
   }
 }
 
-/** What a command writes: the last of it at hand, and all of it in a file once it is long. */
+/** The output of a command. Its end is kept in memory, and a long output is also saved to a file. */
 export class CommandOutput {
   readonly printed = new Tail();
   observedSize = 0;

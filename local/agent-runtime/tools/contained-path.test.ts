@@ -23,19 +23,21 @@ beforeAll(async () => {
 });
 afterAll(() => rm(base, { recursive: true, force: true }));
 
-describe('resolveInside', () => {
+describe('resolvePathInside', () => {
   it.each([
     ['src/a.txt', 'src/a.txt'],
     ['source/new/b.txt', 'src/new/b.txt'],
     ['.', ''],
     ['..hidden', '..hidden'],
-  ])('finds %s', async (given, place) => {
+  ])('returns the real path of %s', async (given, place) => {
     expect(await resolvePathInside(project, given)).toBe(join(project, place));
   });
 
   it('accepts absolute paths that reach the project through a link', async () => {
     const alias = join(base, 'alias');
-    expect(await resolvePathInside(alias, join(alias, 'src/a.txt'))).toBe(join(project, 'src/a.txt'));
+    expect(await resolvePathInside(alias, join(alias, 'src/a.txt'))).toBe(
+      join(project, 'src/a.txt'),
+    );
   });
 
   it.each([
@@ -53,16 +55,18 @@ describe('resolveInside', () => {
   });
 });
 
-describe('resolveWritable', () => {
+describe('resolveWritablePath', () => {
   it.each(['.git/config', '.GIT/hooks/pre-commit', '.', 'src/.git', 'src/HEAD'])(
     'refuses %s',
     async (given) => {
-      await expect(resolveWritablePath(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });
+      await expect(resolveWritablePath(project, given)).rejects.toMatchObject({
+        name: 'ToolRefusal',
+      });
     },
   );
 });
 
-describe('openInside', () => {
+describe('openFileInside', () => {
   it.each(['src', 'none.txt', 'leak.txt'])('refuses %s', async (given) => {
     await expect(openFileInside(project, given)).rejects.toMatchObject({ name: 'ToolRefusal' });
   });

@@ -5,23 +5,26 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'nod
 import { type HidingRule, isHiddenBy } from '../../../base/node/hidden-file';
 import { getGitPath } from './runtime-git-path';
 
-/** A tool call that is refused or cannot work; the model reads the message. */
+/** The error of a tool call that is refused or can't work. The model reads its message. */
 export class ToolRefusal extends Error {
   override name = 'ToolRefusal';
 }
 
 const hiding = new AsyncLocalStorage<HidingRule>();
 
-/** Whatever the operation does in a folder, it comes to none of the files that the rule hides there. */
+/** Runs an operation for which the given rule hides files. The operation can't access these files. */
 export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
   hiding.run(rule, operation);
 
-/** What is hidden from the operation under way; undefined where it may see everything. */
+/** Returns the rule for the current operation, or undefined if it may access all files. */
 export const getCurrentHidingRule = (): HidingRule | undefined => hiding.getStore();
 
 export function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way === '' || (way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way));
+  const relativePath = relative(folder, path);
+  return (
+    relativePath === '' ||
+    (relativePath !== '..' && !relativePath.startsWith(`..${sep}`) && !isAbsolute(relativePath))
+  );
 }
 
 function hasCode(error: unknown, ...codes: string[]): boolean {
@@ -29,29 +32,29 @@ function hasCode(error: unknown, ...codes: string[]): boolean {
 }
 
 /**
- * The real place of a path that a tool was given, which may not exist yet. Every link on the way is
- * followed, and a place outside the folder is refused.
+ * Returns the real path for a path that was passed to a tool. The file doesn't have to exist. Follows all symbolic
+ * links, and refuses paths outside the folder.
  */
-export async function resolvePathInside(folder: string, given: string): Promise<string> {
-  if (given.includes('\0')) throw new ToolRefusal('A path cannot hold a NUL character.');
+export async function resolvePathInside(folder: string, path: string): Promise<string> {
+  if (path.includes('\0')) throw new ToolRefusal('A path cannot hold a NUL character.');
   const root = await realpath(folder);
   const missing: string[] = [];
-  for (let current = resolve(folder, given); ; current = dirname(current)) {
+  for (let current = resolve(folder, path); ; current = dirname(current)) {
     const real = await realpath(current).catch(async (error: unknown) => {
-      if (hasCode(error, 'ENOTDIR')) throw new ToolRefusal(`A part of ${given} is a file.`);
-      if (hasCode(error, 'ELOOP')) throw new ToolRefusal(`${given} is a link to itself.`);
+      if (hasCode(error, 'ENOTDIR')) throw new ToolRefusal(`A part of ${path} is a file.`);
+      if (hasCode(error, 'ELOOP')) throw new ToolRefusal(`${path} is a link to itself.`);
       if (!hasCode(error, 'ENOENT')) throw error;
-      // A link whose target is missing would be created through, wherever it points.
+      // Refuses links to missing files. Writing to such a link would create the file, even outside the project.
       const link = await lstat(current).catch(() => null);
-      if (link) throw new ToolRefusal(`${given} leads through a broken link.`);
+      if (link) throw new ToolRefusal(`${path} leads through a broken link.`);
       return null;
     });
     if (real !== null) {
       const place = join(real, ...missing);
-      if (!isInside(root, place)) throw new ToolRefusal(`${given} is outside the project.`);
+      if (!isInside(root, place)) throw new ToolRefusal(`${path} is outside the project.`);
       const rule = getCurrentHidingRule();
       if (rule && (await isHiddenBy(rule, root, relative(root, place), getGitPath()))) {
-        throw new ToolRefusal(`Only the host of this chat can see ${given}.`);
+        throw new ToolRefusal(`Only the host of this chat can see ${path}.`);
       }
       return place;
     }
@@ -60,13 +63,14 @@ export async function resolvePathInside(folder: string, given: string): Promise<
 }
 
 /**
- * Like `resolvePathInside`, for writing: git's own files could make git run commands. A folder becomes a
- * repository, whose settings git follows, by a file HEAD and two folders.
+ * Like `resolvePathInside`, but for writing. Refuses git's own files, because they can make git run commands. Also refuses
+ * files named HEAD: with such a file and two more folders, git treats a folder as a repository and follows its
+ * settings.
  */
-export async function resolveWritablePath(folder: string, given: string): Promise<string> {
-  const place = await resolvePathInside(folder, given);
+export async function resolveWritablePath(folder: string, path: string): Promise<string> {
+  const place = await resolvePathInside(folder, path);
   const parts = relative(await realpath(folder), place).split(sep);
-  if (place === (await realpath(folder))) throw new ToolRefusal(`${given} is a folder.`);
+  if (place === (await realpath(folder))) throw new ToolRefusal(`${path} is a folder.`);
   if (parts.some((part) => part.toLowerCase() === '.git')) {
     throw new ToolRefusal("Git's own files can only be changed with git commands.");
   }
@@ -76,20 +80,20 @@ export async function resolveWritablePath(folder: string, given: string): Promis
   return place;
 }
 
-/** Opens an existing regular file for reading; a link put in its place meanwhile is not followed. */
-export async function openFileInside(folder: string, given: string): Promise<FileHandle> {
-  const place = await resolvePathInside(folder, given);
+/** Opens an existing regular file for reading. If a link has replaced it in the meantime, the link isn't followed. */
+export async function openFileInside(folder: string, path: string): Promise<FileHandle> {
+  const place = await resolvePathInside(folder, path);
   const file = await open(
     place,
     constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK,
   ).catch((error: unknown) => {
-    if (hasCode(error, 'ENOENT')) throw new ToolRefusal(`${given} does not exist.`);
-    if (hasCode(error, 'EACCES', 'EPERM')) throw new ToolRefusal(`${given} may not be read.`);
-    if (hasCode(error, 'ENXIO', 'ELOOP')) throw new ToolRefusal(`${given} is not a file.`);
+    if (hasCode(error, 'ENOENT')) throw new ToolRefusal(`${path} does not exist.`);
+    if (hasCode(error, 'EACCES', 'EPERM')) throw new ToolRefusal(`${path} may not be read.`);
+    if (hasCode(error, 'ENXIO', 'ELOOP')) throw new ToolRefusal(`${path} is not a file.`);
     throw error;
   });
   const isFile = (await file.stat()).isFile();
   if (isFile) return file;
   await file.close();
-  throw new ToolRefusal(`${given} is not a file.`);
+  throw new ToolRefusal(`${path} is not a file.`);
 }

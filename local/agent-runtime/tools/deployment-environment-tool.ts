@@ -9,7 +9,9 @@ const variableName = z
   .regex(/^[A-Za-z_]\w*$/)
   .max(256);
 
-/** Lets an agent say which values the published app will ask its user for. */
+/**
+ * Creates the tool with which an agent names environment variables for the published app. The user enters their values.
+ */
 export const createDeploymentEnvironmentTool = (
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,

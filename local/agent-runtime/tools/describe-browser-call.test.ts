@@ -16,7 +16,7 @@ it.each<[string, Record<string, unknown>, string]>([
   ['wait_for', { condition: 'load', load_state: 'load' }, 'Wait for the page to load'],
   ['open', {}, 'Open the browser'],
   ['set_viewport', { width: 390, height: 844 }, 'Show the page at 390 × 844'],
-])('says what %s does with %j', (tool, input, words) => {
+])('describes browser_%s with the arguments %j', (tool, input, words) => {
   const { verb = '', target = '' } = describeBrowserCall(`browser_${tool}`, input) ?? {};
   expect(`${verb} ${target}`).toBe(words);
 });

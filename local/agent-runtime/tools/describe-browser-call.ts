@@ -5,13 +5,16 @@ interface CallWords {
 
 type Arguments = Record<string, unknown>;
 
-/** As the desktop reads it, whatever a model has written. */
-const text = (value: unknown): string =>
+/** Converts an argument to a text in the same way as the desktop, because a model may send any type. */
+const toText = (value: unknown): string =>
   String(value ?? '')
     .replace(/\s+/g, ' ')
     .trim();
 
-/** What the page is searched for: only a role is also looked for by a name. */
+/**
+ * Describes the page element that a browser tool is looking for. The desktop uses `locator_name` only together with a
+ * role.
+ */
 function elementOf({
   locator_kind,
   locator_value,
@@ -19,9 +22,9 @@ function elementOf({
   exact = true,
   index,
 }: Arguments): string {
-  const value = text(locator_value);
-  const name = String(locator_kind).toLowerCase() === 'role' ? text(locator_name) : '';
-  // More than a role there is a search of its own.
+  const value = toText(locator_value);
+  const name = String(locator_kind).toLowerCase() === 'role' ? toText(locator_name) : '';
+  // A value such as `button[pressed]` also limits the search, so it is displayed together with the name.
   const words = name && !/^\w*$/.test(value) ? `${value} ${name}` : name || value;
   if (!words) return 'an element';
   const element = exact ? words : `what contains “${words}”`;
@@ -30,25 +33,25 @@ function elementOf({
 
 const listOf = (...lists: unknown[]): string => lists.filter(Array.isArray).flat().join(', ');
 
-function awaited(input: Arguments): string {
+function describeCondition(input: Arguments): string {
   if (input.condition === 'load') return 'the page to load';
-  if (input.condition === 'url') return text(input.url_pattern) || 'an address';
+  if (input.condition === 'url') return toText(input.url_pattern) || 'an address';
   const isGone = input.condition === 'hidden' || input.condition === 'detached';
   return `${elementOf(input)}${isGone ? ' to go' : ''}`;
 }
 
 const namesOf = (vars: unknown): string => {
-  const names = Array.isArray(vars) ? vars.map((one) => text(one?.name)).filter(Boolean) : [];
+  const names = Array.isArray(vars) ? vars.map((one) => toText(one?.name)).filter(Boolean) : [];
   return names.join(', ') || 'values';
 };
 
-const WORDS: Record<string, (input: Arguments) => CallWords> = {
-  browser_open: ({ url }) => ({ verb: 'Open', target: text(url) || 'the browser' }),
-  browser_navigate: ({ url }) => ({ verb: 'Open', target: text(url) }),
+const DESCRIPTIONS: Record<string, (input: Arguments) => CallWords> = {
+  browser_open: ({ url }) => ({ verb: 'Open', target: toText(url) || 'the browser' }),
+  browser_navigate: ({ url }) => ({ verb: 'Open', target: toText(url) }),
   browser_close: () => ({ verb: 'Close', target: 'the browser' }),
   browser_refresh: () => ({ verb: 'Reload', target: 'the page' }),
   browser_status: () => ({ verb: 'Look at', target: 'the browser' }),
-  browser_snapshot: ({ selector }) => ({ verb: 'Look at', target: text(selector) || 'the page' }),
+  browser_snapshot: ({ selector }) => ({ verb: 'Look at', target: toText(selector) || 'the page' }),
   browser_click: (input) => ({ verb: 'Click', target: elementOf(input) }),
   browser_fill: (input) => ({ verb: 'Fill in', target: elementOf(input) }),
   browser_select_option: (input) => ({
@@ -57,14 +60,14 @@ const WORDS: Record<string, (input: Arguments) => CallWords> = {
   }),
   browser_press: (input) => ({
     verb: 'Press',
-    target: text(input.key) + (input.locator_value ? ` in ${elementOf(input)}` : ''),
+    target: toText(input.key) + (input.locator_value ? ` in ${elementOf(input)}` : ''),
   }),
-  browser_wait_for: (input) => ({ verb: 'Wait for', target: awaited(input) }),
+  browser_wait_for: (input) => ({ verb: 'Wait for', target: describeCondition(input) }),
   browser_set_viewport: ({ width, height, reset }) => ({
     verb: 'Show the page',
     target: reset ? 'in its own size' : `at ${width} × ${height}`,
   }),
-  browser_tab_create: ({ url }) => ({ verb: 'Open', target: text(url) || 'a new tab' }),
+  browser_tab_create: ({ url }) => ({ verb: 'Open', target: toText(url) || 'a new tab' }),
   browser_tab_list: () => ({ verb: 'Look at', target: 'the tabs' }),
   browser_tab_activate: () => ({ verb: 'Show', target: 'another tab' }),
   browser_tab_close: () => ({ verb: 'Close', target: 'a tab' }),
@@ -75,7 +78,7 @@ const WORDS: Record<string, (input: Arguments) => CallWords> = {
   request_env_values: ({ vars }) => ({ verb: 'Ask for', target: namesOf(vars) }),
 };
 
-/** Every argument that these words tell. */
+/** The arguments that are already part of a call's description. */
 export const DESCRIBED_ARGUMENTS = new Set([
   'url',
   'selector',
@@ -96,6 +99,9 @@ export const DESCRIBED_ARGUMENTS = new Set([
   'restart',
 ]);
 
-/** How a call in the in-app browser, or of its previews, reads: "Click Save". Undefined for others. */
+/**
+ * Describes a call that uses the built-in browser or a preview, such as "Click Save". Returns undefined for other
+ * tools.
+ */
 export const describeBrowserCall = (name: string, input: Arguments): CallWords | undefined =>
-  WORDS[name]?.(input);
+  DESCRIPTIONS[name]?.(input);

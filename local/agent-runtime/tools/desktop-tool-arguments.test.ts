@@ -9,7 +9,7 @@ import { convertDesktopToolArguments } from './desktop-tool-arguments';
 
 const USE = { chatId: 'c1', folder: '/worktrees/one', project: '/project' };
 
-/** What the desktop makes of the arguments. */
+/** Returns the arguments as the desktop receives them. */
 function received(name: string, input: Record<string, unknown>) {
   const args = JSON.parse(JSON.stringify(convertDesktopToolArguments(name, input, USE)));
   return ToolRequest.fromJSON({ toolCallId: 't1', [name]: args }).params;
@@ -88,10 +88,10 @@ it.each([
     },
   ],
   ['preview_run', { restart: true }, { previewRun: { restart: true, conversationId: 'c1' } }],
-])('%s %j', (name, input, expected) => {
+])('converts the arguments of %s for the desktop: %j', (name, input, expected) => {
   expect(received(name, input)).toMatchObject(expected);
 });
 
-it('says where the arguments of a preview belong', () => {
+it('if a preview’s command contains its arguments, the error says where they belong', () => {
   expect(() => received('preview_configure', { command: 'npm run dev' })).toThrow('into “args”');
 });

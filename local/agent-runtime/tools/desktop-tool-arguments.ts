@@ -5,14 +5,14 @@ import { isInside, ToolRefusal } from './contained-path';
 
 type Arguments = Record<string, unknown>;
 
-/** "ArrowUp" and "test_id" as they stand in the names of enum members. */
+/** Converts a word such as "ArrowUp" or "test_id" to the form that it has in the names of enum members. */
 function memberWord(word: unknown): string {
   return String(word)
     .replace(/([a-z])([A-Z])/g, '$1_$2')
     .toUpperCase();
 }
 
-/** Arguments that agents give as a word, and the enum whose member the wire wants. */
+/** The enums that the desktop expects for arguments that agents give as words. */
 const ENUM_ARGUMENTS: Record<string, string> = {
   button: 'BROWSER_MOUSE_BUTTON',
   key: 'BROWSER_PRESS_KEY',
@@ -20,16 +20,19 @@ const ENUM_ARGUMENTS: Record<string, string> = {
   load_state: 'BROWSER_LOAD_STATE',
 };
 
-/** What the tools' descriptions promise for arguments left out, where the wire would read another value. */
+/** The defaults that the tools' descriptions promise, for arguments where the desktop has a different default. */
 const DEFAULTS: Record<string, Arguments> = {
   browser_open: { focus: true },
   browser_click: { button: 'left' },
 };
 
-/** Paths that an agent may have from before the chat got a folder of its own. */
+/**
+ * The arguments that contain paths. An agent may still use paths in the project folder after its chat got its own
+ * folder, so these are corrected.
+ */
 const PATHS = ['cwd', 'command', 'env_file_path'];
 
-function inFolder(
+function moveToChatFolder(
   path: unknown,
   { folder, project }: Pick<ToolCallContext, 'folder' | 'project'>,
 ): unknown {
@@ -37,8 +40,11 @@ function inFolder(
   return isOld && !isInside(folder, path) ? join(folder, relative(project, path)) : path;
 }
 
-/** The desktop takes whole paths; an agent names a program and its folder as for a command. */
-function previewPlace({ cwd = '.', command }: Arguments, folder: string): Arguments {
+/**
+ * Returns the absolute paths of a preview's program and folder, which the desktop expects. Agents name both as in a
+ * command line.
+ */
+function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string): Arguments {
   if (typeof cwd !== 'string' || typeof command !== 'string') return { cwd, command };
   const place = resolve(folder, cwd);
   const name = command.trim();
@@ -50,18 +56,19 @@ function previewPlace({ cwd = '.', command }: Arguments, folder: string): Argume
   );
 }
 
-/** Whatever an agent does not call public is none of its business. */
+/** Marks all variables as secret, except for those that the agent declares as public. */
 const asSecrets = (vars: unknown): unknown =>
   Array.isArray(vars) ? vars.map((one) => ({ secret: true, ...one })) : vars;
 
-/** An agent's arguments for a desktop tool in the form in which the desktop reads them. */
+/** Converts an agent's arguments for a desktop tool to the form that the desktop expects. */
 export function convertDesktopToolArguments(
   toolName: string,
   input: Arguments,
-  use: Pick<ToolCallContext, 'chatId' | 'folder' | 'project'> & Partial<Pick<ToolCallContext, 'site'>>,
+  use: Pick<ToolCallContext, 'chatId' | 'folder' | 'project'> &
+    Partial<Pick<ToolCallContext, 'site'>>,
 ): Arguments {
   const { chatId: conversation_id, site } = use;
-  const addressee = { conversation_id, project_path: use.folder || undefined, site };
+  const context = { conversation_id, project_path: use.folder || undefined, site };
   const args: Arguments = { ...DEFAULTS[toolName], ...input };
   if (toolName.startsWith('browser_')) {
     for (const [name, prefix] of Object.entries(ENUM_ARGUMENTS)) {
@@ -77,15 +84,15 @@ export function convertDesktopToolArguments(
         index,
       };
     }
-    return { ...others, ...addressee };
+    return { ...others, ...context };
   }
   if (use.folder) {
-    for (const name of PATHS) if (name in args) args[name] = inFolder(args[name], use);
+    for (const name of PATHS) if (name in args) args[name] = moveToChatFolder(args[name], use);
   }
   if (toolName === 'preview_configure' && use.folder) {
-    Object.assign(args, previewPlace(args, use.folder));
+    Object.assign(args, resolvePreviewPaths(args, use.folder));
   }
   if (toolName === 'request_env_values') args.vars = asSecrets(args.vars);
-  // The last word on whom the call is for is never the model's.
-  return { ...args, ...addressee };
+  // `context` comes last, so that the model can't override for which chat the call is.
+  return { ...args, ...context };
 }

@@ -10,13 +10,13 @@ interface ResultContent extends Fields {
   state?: Fields & { logsTail?: string[] };
 }
 
-/** What the user reads of a failure, with what a preview's server printed last. */
+/** Returns the reason for a failure as the user reads it, including the last output of a preview's server. */
 function reasonOf({ error, state }: ResultContent): string | undefined {
   const message = typeof error === 'string' ? error : error?.message;
   return message && [message, ...(state?.logsTail ?? [])].join('\n');
 }
 
-/** Of the browser's state, what says something of its page. */
+/** The properties of the browser's state that describe its page. */
 const PAGE = [
   'currentUrl',
   'title',
@@ -27,15 +27,19 @@ const PAGE = [
   'viewportHeight',
 ];
 
-/** What one agent was last told of each page: it is told again only where it has changed. */
+/** The last description of each tab's page that an agent has received. Only changes are described again. */
 export type LastPageDescriptions = Map<unknown, string>;
 
-function browserText(content: ResultContent, isStatus: boolean, told: LastPageDescriptions): string {
+function browserText(
+  content: ResultContent,
+  isStatus: boolean,
+  toldPages: LastPageDescriptions,
+): string {
   const { state = {}, finalUrl, error, ...others } = content;
   const page = Object.fromEntries(PAGE.flatMap((key) => (state[key] ? [[key, state[key]]] : [])));
   const text = JSON.stringify(page);
-  const isNews = isStatus || told.get(state.tabId) !== text;
-  told.set(state.tabId, text);
+  const isNews = isStatus || toldPages.get(state.tabId) !== text;
+  toldPages.set(state.tabId, text);
   return JSON.stringify({
     ...others,
     ...(finalUrl !== page.currentUrl && { finalUrl }),
@@ -44,10 +48,10 @@ function browserText(content: ResultContent, isStatus: boolean, told: LastPageDe
   });
 }
 
-/** The result of a desktop tool as the model reads it: its images apart, its bytes left out of the text. */
+/** Converts the result of a desktop tool for the model. Images are returned separately, and not as part of the text. */
 export function convertDesktopResult(
   result: ToolResult | undefined,
-  told: LastPageDescriptions = new Map(),
+  lastPages: LastPageDescriptions = new Map(),
 ): ToolAnswer {
   const outcome = result?.outcome;
   if (!result || !outcome) return { text: 'The desktop gave no result.', failed: true };
@@ -68,11 +72,11 @@ export function convertDesktopResult(
   }
   const { toolCallId: _, ...members } = ToolResult.toJSON(shown) as Fields;
   const given = Object.values(members)[0] as ResultContent | undefined;
-  // A plain default such as "success: false" is left out of the JSON form.
+  // The result leaves out default values, so a missing `success` means false.
   const failed = 'success' in (Object.values(outcome)[1] ?? {}) && given?.success !== true;
   const content = { success: !failed, ...given };
   const text = outcome.$case.startsWith('browser')
-    ? browserText(content, outcome.$case === 'browserStatus', told)
+    ? browserText(content, outcome.$case === 'browserStatus', lastPages)
     : JSON.stringify(content);
   return {
     text: shortenMiddle(text),

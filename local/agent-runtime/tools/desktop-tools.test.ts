@@ -5,7 +5,7 @@ import type { ToolCallContext } from './agent-tool';
 import { findCommandProgram } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
-it('covers all use of pages by one lasting permission, looking at them and each program by others', async () => {
+it('using pages, looking at pages and running each program need separate permanent permissions', async () => {
   const tools = new DesktopTools({} as EventStream);
   const define = (name: string, type: string) => ({ name, description: '', capability: { type } });
   tools.replace([
@@ -42,7 +42,7 @@ it('covers all use of pages by one lasting permission, looking at them and each 
   });
 });
 
-it('tells the model of a page only what has changed, and none of the desktop’s own ids', async () => {
+it('when a page is described again, the model gets only what has changed, and none of the desktop’s own IDs', async () => {
   const state = {
     tabId: 't',
     projectId: 'p',
@@ -73,7 +73,7 @@ it('tells the model of a page only what has changed, and none of the desktop’s
   expect(await read()).toEqual({ success: true, clicked: true, page: { ...page, title: 'Cart' } });
 });
 
-it('names the row in a question that the agent was told of, and none where it now has no other', async () => {
+it('a permission request names the row of an element if the agent’s last snapshot of the page contains it', async () => {
   const button = { tag: 'button', description: 'Delete', locator_value: 'button' };
   const read = (elements: object[]) => ({
     $case: 'browserSnapshot',
@@ -109,19 +109,18 @@ it('names the row in a question that the agent was told of, and none where it no
     })),
   );
   const use = { callId: 'c', signal: new AbortController().signal } as ToolCallContext;
-  const ask = async (input: object) =>
-    (await tools.tools[1]?.askFor?.({ ...input }, use))?.details;
+  const ask = async (input: object) => (await tools.tools[1]?.askFor?.({ ...input }, use))?.details;
   await tools.tools[0]?.run({}, use);
   const locator = { locator_kind: 'playwright', locator_value: 'button >> nth=1' };
   expect(await ask(locator)).toEqual(['element: “Delete” of “Ann Smith”', 'on http://a.test']);
   expect(await ask({ locator_kind: 'role', locator_value: 'button', index: 1 })).toHaveLength(1);
-  // The tab shows another page by now, and what the first has said is not what is pressed there.
+  // The tab now shows another page, so the rows of the first page don't apply.
   expect(await ask(locator)).toEqual(['on http://bank.test']);
   await tools.tools[0]?.run({}, use);
   expect(await ask(locator)).toEqual(['on http://a.test']);
 });
 
-it('tells the user why a call failed in words, and the model all that is known', async () => {
+it('if a desktop tool fails, the user sees the reason, and the model also gets the details', async () => {
   const state = { phase: 'failed', logsTail: ['Port 4300 is taken.'] };
   const error = { code: 'preview_exited', message: 'The server ended.' };
   const outcome = { $case: 'previewRun', previewRun: { success: false, state, error } } as const;

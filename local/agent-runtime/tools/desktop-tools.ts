@@ -4,17 +4,25 @@ import { recordOrEmpty } from '../../../base/common/is-record';
 import { formatLaunchCommand } from '../../../base/common/quote-for-shell';
 import type { EventStream } from '../event-stream';
 import { convertPictureForModel } from '../models/model-picture';
-import { isReadOnly, getDesktopToolReach } from '../turns/permission-rules';
-import type { AgentTool, PermissionRequestDetails, ToolAnswer, ToolCallContext } from './agent-tool';
-import { describeBrowserCall, DESCRIBED_ARGUMENTS } from './describe-browser-call';
+import { getDesktopToolReach, isReadOnly } from '../turns/permission-rules';
+import type {
+  AgentTool,
+  PermissionRequestDetails,
+  ToolAnswer,
+  ToolCallContext,
+} from './agent-tool';
 import { isInside, ToolRefusal } from './contained-path';
-import { convertDesktopResult, type LastPageDescriptions } from './desktop-tool-result';
+import { DESCRIBED_ARGUMENTS, describeBrowserCall } from './describe-browser-call';
 import { convertDesktopToolArguments } from './desktop-tool-arguments';
+import { convertDesktopResult, type LastPageDescriptions } from './desktop-tool-result';
 import { KnownPageElements } from './known-page-elements';
 
 const TIMEOUT_MS = 300_000;
 
-/** What they run or write is the chat's own, and would be lost where the chat does not stay. */
+/**
+ * The desktop tools that run programs or write files. The chat must get its own folder before it uses them. Otherwise,
+ * their changes would stay behind in the project folder.
+ */
 const WORK_IN_FOLDER = new Set(['preview_configure', 'preview_run', 'request_env_values']);
 
 const RUNS_PROGRAM = new Set(['preview_configure', 'preview_run']);
@@ -30,25 +38,30 @@ function isDefinition(value: Record<string, unknown>): boolean {
   return typeof value.name === 'string' && typeof value.description === 'string';
 }
 
-/** Screens with many pixels give pictures that are larger than models take. */
+/**
+ * Converts pictures for the model. Screens with a high resolution produce pictures that are larger than models accept.
+ */
 async function withModelFiles(answer: ToolAnswer, seesFiles: boolean): Promise<ToolAnswer> {
   const pictures = await Promise.all(
-    (answer.files ?? []).map(({ data }) => seesFiles && convertPictureForModel(Buffer.from(data, 'base64'))),
+    (answer.files ?? []).map(
+      ({ data }) => seesFiles && convertPictureForModel(Buffer.from(data, 'base64')),
+    ),
   );
   return { ...answer, files: pictures.filter((picture) => picture !== false && picture !== null) };
 }
 
 type Arguments = Record<string, unknown>;
 
-/** A question shows every argument but these, which let nothing happen that it doesn't show. */
-const LEFT_OUT = new Set([
-  // How long to wait, and what comes into sight. Of the tab its site is shown.
+/** The arguments that permission requests leave out, because they have no effects that the user needs to know about. */
+const HIDDEN_ARGUMENTS = new Set([
+  // These only affect waiting times and what is visible. The request shows the site of the tab instead of its ID.
   'timeout_ms',
   'include_image',
   'focus',
   'activate',
   'tab_id',
-  // When a server counts as ready, and its page: the desktop takes only addresses of this computer.
+  // These say when a preview's server counts as ready, and which page it has. The desktop accepts only addresses on
+  // this computer.
   'expected_url',
   'readiness_type',
   'readiness_url',
@@ -58,11 +71,11 @@ const LEFT_OUT = new Set([
   'readiness_timeout_ms',
 ]);
 
-/** Those of the program that is to be run: they are its line. */
-const IN_LINE = new Set(['command', 'args', 'env', 'cwd']);
+/** The arguments that are part of the displayed command line. */
+const COMMAND_LINE_ARGUMENTS = new Set(['command', 'args', 'env', 'cwd']);
 
-/** The program that the tool is to run, for the user to see before it may. */
-function commandOf(
+/** Returns the command line of a preview as the permission request shows it. */
+function getCommandLine(
   { command, args, env, cwd = '.' }: Arguments,
   { folder, project }: Pick<ToolCallContext, 'folder' | 'project'>,
 ): string {
@@ -73,8 +86,8 @@ function commandOf(
   return formatLaunchCommand(words, recordOrEmpty(env), relative(root, place));
 }
 
-/** The same program as the desktop names it once it is set up. */
-function lineOnDesktop(input: Arguments, use: ToolCallContext): string {
+/** Returns the command line in the form in which the desktop stores it when the preview is configured. */
+function getDesktopCommandLine(input: Arguments, use: ToolCallContext): string {
   const { command, args, env, cwd } = convertDesktopToolArguments('preview_configure', input, use);
   if (typeof command !== 'string' || typeof cwd !== 'string') return '';
   const program = isInside(cwd, command) ? `./${relative(cwd, command)}` : command;
@@ -82,18 +95,21 @@ function lineOnDesktop(input: Arguments, use: ToolCallContext): string {
   return formatLaunchCommand(words, recordOrEmpty(env), relative(use.folder, cwd));
 }
 
-/** What else a call says, each in lines that pass for nobody else's. */
-const detailsOf = (input: Arguments, isShown: (name: string) => boolean): string[] =>
+/**
+ * Lists the remaining arguments for the permission request. Further lines of an argument are indented, so that they
+ * can't be mistaken for other arguments.
+ */
+const listDetails = (input: Arguments, isShown: (name: string) => boolean): string[] =>
   Object.entries(input)
-    .filter(([name]) => !isShown(name) && !LEFT_OUT.has(name))
+    .filter(([name]) => !isShown(name) && !HIDDEN_ARGUMENTS.has(name))
     .map(([name, value]) => {
       const text = typeof value === 'string' ? value : JSON.stringify(value);
       return `${name.replaceAll('_', ' ')}: ${text.replaceAll('\n', '\n  ')}`;
     });
 
 /**
- * What a lasting permission covers; empty where only the whole question says it. Nobody wants to be asked
- * for each kind of input in a page; who may use pages may not yet look at those where the user is signed in.
+ * Returns what a permanent permission for a tool covers. All kinds of input in pages share one permission, and looking
+ * at pages has another. Returns an empty string if the permission depends on the arguments.
  */
 function subjectOf(name: string, type: string): string {
   if (type === 'browser') {
@@ -105,22 +121,22 @@ function subjectOf(name: string, type: string): string {
   return RUNS_PROGRAM.has(name) ? '' : name;
 }
 
-/** A lasting permission covers the program that is shown, with just these variables: to set it up, and to run it. */
+/** Returns the command line for the permission request. A permanent permission covers only this exact command line. */
 const programView = (command: string, line: string) => ({
   command,
   subject: line && `preview ${line}`,
 });
 
-function sentence(name: string): { verb: string; target: string } {
+function describeByName(name: string): { verb: string; target: string } {
   const [verb = name, ...rest] = name.split('_');
   return { verb: verb.charAt(0).toUpperCase() + verb.slice(1), target: rest.join(' ') };
 }
 
-/** The tools that the desktop runs for the agent: it is asked by an event, and answers with a call. */
+/** The tools that the desktop runs for agents. It receives an event for each call, and sends back the result. */
 export class DesktopTools {
   readonly #events: EventStream;
   readonly #open = new Map<string, (result: ToolResult | undefined) => void>();
-  /** By conversation. */
+  /** What each agent was told about pages, by conversation ID. */
   readonly #told = new Map<string, LastPageDescriptions>();
   readonly #elements = new Map<string, KnownPageElements>();
   #tools: AgentTool[] = [];
@@ -146,7 +162,8 @@ export class DesktopTools {
   #toolOf({ name, description, capability, input_schema }: DesktopToolDefinition): AgentTool {
     const type = capability?.type ?? '';
     const names = Object.keys(recordOrEmpty(input_schema?.properties));
-    // The wire knows more, such as for whom the call is, and other ways to write the same.
+    // Removes arguments that the tool's description doesn't mention. The desktop accepts more, such as the ID of
+    // another chat.
     const known = (input: Arguments): Arguments =>
       Object.fromEntries(names.flatMap((key) => (key in input ? [[key, input[key]]] : [])));
     return {
@@ -155,7 +172,7 @@ export class DesktopTools {
       inputSchema: input_schema ?? { type: 'object', properties: {} },
       ...(WORK_IN_FOLDER.has(name) && { worksInFolder: true }),
       view: (input) => ({
-        ...(describeBrowserCall(name, known(input)) ?? sentence(name)),
+        ...(describeBrowserCall(name, known(input)) ?? describeByName(name)),
         reach: getDesktopToolReach(name, type, input),
         subject: subjectOf(name, type),
       }),
@@ -165,13 +182,22 @@ export class DesktopTools {
     };
   }
 
-  async #askFor(name: string, type: string, input: Arguments, use: ToolCallContext): Promise<PermissionRequestDetails> {
+  async #askFor(
+    name: string,
+    type: string,
+    input: Arguments,
+    use: ToolCallContext,
+  ): Promise<PermissionRequestDetails> {
     const isOfBrowser = describeBrowserCall(name, input) !== undefined;
     const isShown = (argument: string) =>
-      (isOfBrowser && DESCRIBED_ARGUMENTS.has(argument)) || (RUNS_PROGRAM.has(name) && IN_LINE.has(argument));
-    const details = detailsOf(input, isShown);
+      (isOfBrowser && DESCRIBED_ARGUMENTS.has(argument)) ||
+      (RUNS_PROGRAM.has(name) && COMMAND_LINE_ARGUMENTS.has(argument));
+    const details = listDetails(input, isShown);
     if (name === 'preview_configure')
-      return { details, view: programView(commandOf(input, use), lineOnDesktop(input, use)) };
+      return {
+        details,
+        view: programView(getCommandLine(input, use), getDesktopCommandLine(input, use)),
+      };
     if (type !== 'browser' && name !== 'preview_run') return { details, view: {} };
     const { tab_id, url } = input;
     const args = {
@@ -200,7 +226,11 @@ export class DesktopTools {
     };
   }
 
-  async #run(toolName: string, input: Record<string, unknown>, use: ToolCallContext): Promise<ToolAnswer> {
+  async #run(
+    toolName: string,
+    input: Record<string, unknown>,
+    use: ToolCallContext,
+  ): Promise<ToolAnswer> {
     const { callId, signal } = use;
     const args = convertDesktopToolArguments(toolName, input, use);
     const told = this.#told.get(use.conversationId) ?? new Map();
@@ -214,7 +244,7 @@ export class DesktopTools {
     return convertDesktopResult(result, told);
   }
 
-  /** Has the desktop run one of its tools, also one that no model is told of. */
+  /** Lets the desktop run one of its tools. This includes tools that aren't offered to models. */
   async call(
     toolName: string,
     args: Record<string, unknown>,
@@ -224,7 +254,7 @@ export class DesktopTools {
     signal.throwIfAborted();
     const requestId = crypto.randomUUID();
     const withdraw = (reason: 'cancelled' | 'timeout') => {
-      // One that still waits for the desktop is simply never sent.
+      // If the desktop hasn't received the request yet, it is simply not sent.
       if (this.#events.removeWaitingRequests((event) => event.requestId === requestId)) return;
       this.#events.emit({
         type: 'sidecar.desktop_tool_cancelled',

@@ -5,8 +5,11 @@ import type {
 import type { ProjectPaths } from './project-paths';
 import { previewWireframe } from './wireframe-tools';
 
-/** Runs what the desktop asks for itself, which is the preview of a wireframe alone. */
-export async function runToolForDesktop(request: ToolRequest, paths: ProjectPaths): Promise<ToolResult> {
+/** Runs a tool that the desktop itself calls. The only one is the preview of a wireframe. */
+export async function runToolForDesktop(
+  request: ToolRequest,
+  paths: ProjectPaths,
+): Promise<ToolResult> {
   const { toolCallId, params } = request;
   if (params?.$case === 'wireframePreview') {
     const { wireframePreview } = params;

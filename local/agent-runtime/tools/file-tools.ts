@@ -11,18 +11,18 @@ import {
 import { createDiff, type FileDiff } from './changed-files';
 import { openFileInside, ToolRefusal } from './contained-path';
 import type { PreviousFileContents } from './previous-file-contents';
-import { describeSimilarLines } from './similar-lines';
 import { MAX_FILE_BYTES, readBytes, readExistingContent, writeProjectFile } from './project-files';
+import { countLines, createLineRangeAnswer, lineRangeInput } from './read-line-range';
 import type { SeenFiles } from './seen-files';
-import { ALL_LINES, type LineRange, updateSeenLines, findUnseenLines } from './seen-lines';
+import { ALL_LINES, findUnseenLines, type LineRange, updateSeenLines } from './seen-lines';
+import { describeSimilarLines } from './similar-lines';
 import {
-  encodeChangedText,
-  type Encoding,
-  decodeStoredText,
   createTextDecoder,
+  decodeStoredText,
+  type Encoding,
+  encodeChangedText,
   toUnixLineEndings,
 } from './text-encoding';
-import { createLineRangeAnswer, countLines, lineRangeInput } from './read-line-range';
 
 const PIECE_BYTES = 256 * 1024;
 
@@ -45,9 +45,9 @@ const editInput = z.object({
   replace_all: z.boolean().default(false),
 });
 
-const notText = (path: string) => new ToolRefusal(`${path} is not a text file.`);
+const createNotTextError = (path: string) => new ToolRefusal(`${path} is not a text file.`);
 
-/** For files that are too large to be held. */
+/** Reads a text piece by piece, for files that are too large for the memory. */
 async function* readPieces(
   folder: string,
   path: string,
@@ -58,7 +58,7 @@ async function* readPieces(
   for await (const piece of file.createReadStream({ highWaterMark: PIECE_BYTES, signal })) {
     read ??= createTextDecoder(piece).read;
     const text = read(piece);
-    if (text.includes('\0')) throw notText(path);
+    if (text.includes('\0')) throw createNotTextError(path);
     yield text;
   }
 }
@@ -78,8 +78,8 @@ function encodingNote(encoding: Encoding | undefined): string {
   return '\n[The file is in an old encoding that cannot be told for sure: letters beyond ASCII may show wrong. They can be kept, but not written.]';
 }
 
-/** A picture or a document, for a model that reads them. */
-async function readableFile(path: string, bytes: Buffer): Promise<ToolAnswer | null> {
+/** Returns a picture or PDF document for a model that accepts them. Returns null for other files. */
+async function createModelFile(path: string, bytes: Buffer): Promise<ToolAnswer | null> {
   const filename = basename(path);
   if (bytes.subarray(0, 5).toString('latin1') === '%PDF-') {
     const document = { data: bytes.toString('base64'), mediaType: 'application/pdf', filename };
@@ -91,18 +91,24 @@ async function readableFile(path: string, bytes: Buffer): Promise<ToolAnswer | n
 }
 
 interface FileChange extends PlannedChange {
-  /** The lines that the agent knows afterwards; null where it does not know this version. */
+  /**
+   * The ranges of lines that the agent knows after the change. Null if it has read an older version of the file, or
+   * none.
+   */
   known: readonly LineRange[] | null;
   answer(written: string): ToolAnswer;
 }
 
-/** As the list of changed files has them. */
-const changedLines = ({ additions, deletions }: FileDiff): string =>
+/** Formats the number of changed lines as in the list of changed files. */
+const formatLineCounts = ({ additions, deletions }: FileDiff): string =>
   [additions && `+${additions}`, deletions && `-${deletions}`].filter(Boolean).join(' ');
 
 const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
-/** The passages stand between the parts. The last comes first, so that the lines before keep their numbers. */
+/**
+ * Returns the ranges of lines that the agent knows after an edit. `parts` are the unchanged texts between the replaced
+ * passages. Replaces the last passage first, so that the line numbers of the earlier ones stay correct.
+ */
 function linesAfterEdit(
   lines: readonly LineRange[],
   parts: readonly string[],
@@ -123,7 +129,7 @@ function linesAfterEdit(
   );
 }
 
-function unreadLines(path: string, unread: readonly LineRange[]): ToolRefusal {
+function createUnreadLinesError(path: string, unread: readonly LineRange[]): ToolRefusal {
   const named = unread.map(([first, last]) =>
     first === last ? `${first}` : `${first} to ${last}`,
   );
@@ -132,7 +138,10 @@ function unreadLines(path: string, unread: readonly LineRange[]): ToolRefusal {
   );
 }
 
-export function createFileTools(seen: SeenFiles, former: PreviousFileContents): AgentTool[] {
+export function createFileTools(
+  seenFiles: SeenFiles,
+  formerContents: PreviousFileContents,
+): AgentTool[] {
   const outdated = (path: string) =>
     new ToolRefusal(
       `${path} has changed since you read it. Nothing was written. Read it again, then make your change.`,
@@ -142,10 +151,10 @@ export function createFileTools(seen: SeenFiles, former: PreviousFileContents): 
     { path, before, after, known, answer }: FileChange,
     use: ToolCallContext,
   ): Promise<ToolAnswer> {
-    const isKept = before !== null && (await former.save(before));
+    const isKept = before !== null && (await formerContents.save(before));
     const written = await writeProjectFile(use.folder, path, before, after);
     use.changes.recordPreviousContent(written, before, isKept);
-    if (known) await seen.recordRead(use, path, after, known);
+    if (known) await seenFiles.recordRead(use, path, after, known);
     return answer(written);
   }
 
@@ -154,7 +163,7 @@ export function createFileTools(seen: SeenFiles, former: PreviousFileContents): 
     use: ToolCallContext,
   ): Promise<FileChange> {
     const before = await readExistingContent(use.folder, file_path);
-    const known = before && (await seen.compareVersion(use, file_path, before));
+    const known = before && (await seenFiles.compareVersion(use, file_path, before));
     if (known === 'outdated') throw outdated(file_path);
     if (before && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
     if (before?.length && known === 'never-read') {
@@ -162,8 +171,9 @@ export function createFileTools(seen: SeenFiles, former: PreviousFileContents): 
     }
     const stored = before && decodeStoredText(before);
     const unread =
-      stored && findUnseenLines(await seen.getKnownLines(use, file_path), [1, countLines(stored.text)]);
-    if (unread?.length) throw unreadLines(file_path, unread);
+      stored &&
+      findUnseenLines(await seenFiles.getKnownLines(use, file_path), [1, countLines(stored.text)]);
+    if (unread?.length) throw createUnreadLinesError(file_path, unread);
     let after: Buffer;
     if (content_encoding === 'base64') {
       if (!z.base64().safeParse(content).success) throw new ToolRefusal('This is no base64.');
@@ -185,7 +195,7 @@ export function createFileTools(seen: SeenFiles, former: PreviousFileContents): 
     const before = await readExistingContent(use.folder, file_path);
     if (!before) throw new ToolRefusal(`${file_path} does not exist.`);
     const stored = decodeStoredText(before);
-    if (!stored) throw notText(file_path);
+    if (!stored) throw createNotTextError(file_path);
     const [text, missing] = [stored.text, old_text].map(toUnixLineEndings) as [string, string];
     const parts = text.split(missing);
     const found = parts.length - 1;
@@ -193,8 +203,8 @@ export function createFileTools(seen: SeenFiles, former: PreviousFileContents): 
       const hint = describeSimilarLines(text, missing);
       throw new ToolRefusal(`${file_path} does not hold the old text. ${hint}`.trim());
     }
-    const known = await seen.compareVersion(use, file_path, before);
-    // One passage is meant, whatever else has changed; several may not be.
+    const known = await seenFiles.compareVersion(use, file_path, before);
+    // If the old text occurs only once, the edit is correct even if the agent has read an older version of the file.
     if (found > 1 && known === 'outdated') throw outdated(file_path);
     if (found > 1 && !replace_all) {
       throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
@@ -204,9 +214,9 @@ export function createFileTools(seen: SeenFiles, former: PreviousFileContents): 
     const passages = `${found} ${found === 1 ? 'passage' : 'passages'}`;
     const answer = (written: string) => ({
       text: `Replaced ${passages} in ${written}.`,
-      summary: changedLines(createDiff(file_path, text, changed)),
+      summary: formatLineCounts(createDiff(file_path, text, changed)),
     });
-    const lines = known === 'current' ? await seen.getKnownLines(use, file_path) : null;
+    const lines = known === 'current' ? await seenFiles.getKnownLines(use, file_path) : null;
     return {
       path: file_path,
       before,
@@ -236,22 +246,22 @@ export function createFileTools(seen: SeenFiles, former: PreviousFileContents): 
         const bytes = await readBytes(folder, file_path);
         const stored = decodeStoredText(bytes);
         const isText = stored !== null && !stored.text.startsWith('%PDF-');
-        if (!isText) await seen.recordRead(use, file_path, bytes);
-        const file = !isText && use.seesFiles ? await readableFile(file_path, bytes) : null;
+        if (!isText) await seenFiles.recordRead(use, file_path, bytes);
+        const file = !isText && use.seesFiles ? await createModelFile(file_path, bytes) : null;
         if (file) return file;
-        if (!stored) throw notText(file_path);
+        if (!stored) throw createNotTextError(file_path);
         const { text, encoding } = stored;
         const { shown, ...answer } = await createLineRangeAnswer(
           {
             name: file_path,
             pieces: [text],
             total: countLines(text),
-            // An agent that writes the file anew shall know how it ended.
+            // Shows whether the file ends with a line break, so that an agent that rewrites the file can keep it.
             end: lines.offset === 1 && text.endsWith('\n') ? '\n' : '',
           },
           lines,
         );
-        await seen.recordRead(use, file_path, bytes, shown);
+        await seenFiles.recordRead(use, file_path, bytes, shown);
         return { ...answer, text: answer.text + encodingNote(encoding) };
       },
     }),

@@ -1,23 +1,26 @@
 import { resolve } from 'node:path';
 import { findMissingIdentityParts, type IdentityPart } from '../../../base/node/git';
 
-/** Agents look at the settings, too, and would write a name of their own where there is none. */
+/**
+ * Matches commands that may need the author's name and email address. They include `git config`, because an agent that
+ * finds no name there would set an invented one.
+ */
 const NEEDS_IDENTITY =
   /\bgit\b[^\n;&|]*\b(?:am|cherry-pick|commit|config|merge|pull|rebase|revert|tag)\b/;
-/** With a value: without one, the command only asks for the setting. */
+/** Matches commands that set the identity. Without a value, `git config` only reads it. */
 const SETS_IDENTITY = /\bconfig\b[^\n;&|]*\buser\.(?:name|email)["']?[ \t]+(?!\d*[<>])[^\s;&|)]/;
-const GOES_TO = /(?:\bcd|\bgit\s+-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|)]+))/g;
+const FOLDER_CHANGES = /(?:\bcd|\bgit\s+-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|)]+))/g;
 
 /**
- * What git lacks of its user wherever a command works. Settings in the environment outdo those in
- * files: they must not take the place of what another repository says, or the command itself.
+ * Returns whether the author's name, the email address or both are missing in all folders in which a command works. If
+ * only some folders have them, they aren't added, because environment variables would override the settings there.
  */
 export async function findMissingGitIdentity(
   command: string,
   folder: string,
 ): Promise<IdentityPart[]> {
   if (!NEEDS_IDENTITY.test(command) || SETS_IDENTITY.test(command)) return [];
-  const others = [...command.matchAll(GOES_TO)].map(([, ...spellings]) =>
+  const others = [...command.matchAll(FOLDER_CHANGES)].map(([, ...spellings]) =>
     resolve(folder, spellings.find(Boolean) ?? ''),
   );
   const places = [...new Set([folder, ...others])];

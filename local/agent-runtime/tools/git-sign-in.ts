@@ -7,8 +7,8 @@ import {
 const HELPER = /^credential\.(https:.+)\.helper$/;
 
 /**
- * What the desktop gives for git concerns the project's repository, but its environment also takes away
- * the user's own ways to sign in elsewhere. An agent's command may need those.
+ * Limits the desktop's git settings to the project's repository. Otherwise, they would disable the user's own
+ * credentials for other repositories.
  */
 export function limitGitSettingsToRepository(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const settings = gitSettingsFromEnvironment(environment).flatMap(
@@ -16,7 +16,7 @@ export function limitGitSettingsToRepository(environment: NodeJS.ProcessEnv): No
       const [, url] = HELPER.exec(key) ?? [];
       if (!url) return /^(?:http|url)\.https:/.test(key) ? [{ key, value }] : [];
       return [
-        // The empty one keeps the user's own helpers out.
+        // An empty value turns off the user's own credential helpers for this repository.
         { key, value: '' },
         { key, value },
         { key: `credential.${url}.useHttpPath`, value: 'true' },

@@ -3,12 +3,15 @@ import { describeElementsInRows } from './page-snapshot-text';
 
 const MOST_PAGES = 20;
 
-/** One page may show more of its list by another query. */
+/** Removes the query and the fragment of an address. A page often uses them for other parts of the same list. */
 const addressOf = (url: string) => url.replace(/[?#].*$/s, '');
 
-/** What one agent was told of elements that only their rows tell from others, for questions to the user. */
+/**
+ * Remembers how an agent's last snapshot of a page described elements in named rows, such as “Delete” in the row “Ann”.
+ * Permission requests include these descriptions.
+ */
 export class KnownPageElements {
-  /** By tabs. What another page has said of the same locators is nothing that is to be pressed here. */
+  /** The last snapshot of each tab, by the tab's ID. It doesn't count any more when the tab shows another page. */
   readonly #pages = new Map<string, { address: string; rows: Map<string, string> }>();
 
   recordSnapshot({ state, snapshotJson }: BrowserSnapshotResult): void {
@@ -23,7 +26,10 @@ export class KnownPageElements {
     if (this.#pages.size > MOST_PAGES && oldest !== undefined) this.#pages.delete(oldest);
   }
 
-  /** Empty for what stands alone, and for what the agent found by itself, as by a role. */
+  /**
+   * Returns the description of an element. Returns an empty string if the element has no named row, or if the agent
+   * doesn't use the locator from its last snapshot.
+   */
   find(tab: string, url: string, input: Record<string, unknown>): string {
     const { locator_kind, locator_value, index } = input;
     const page = this.#pages.get(tab);

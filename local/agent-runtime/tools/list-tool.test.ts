@@ -38,7 +38,10 @@ it.each([
   [{ glob: './src/{a,z}.ts' }, 'src/a.ts'],
   [{ glob: '!*.ts' }, '.gitignore\nsrc/b.md\nsrc/kept.log'],
   [{ glob: '*.none' }, 'No files match.'],
-])('lists %j', async (input, text) => {
-  const use = { folder, signal: AbortSignal.any([]) } as unknown as ToolCallContext;
-  expect((await listTool.run(input, use)).text).toBe(text);
-});
+])(
+  'list_files with the arguments %j returns the matching files that git does not ignore',
+  async (input, text) => {
+    const use = { folder, signal: AbortSignal.any([]) } as unknown as ToolCallContext;
+    expect((await listTool.run(input, use)).text).toBe(text);
+  },
+);

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
-import { type PrintedText, OutputReporter } from './output-reporter';
+import { OutputReporter, type PrintedText } from './output-reporter';
 
-it('tells what came in a moment, and of a flood only the end', () => {
+it('the output of a command is reported after a short delay, and only its end if there is a lot', () => {
   vi.useFakeTimers();
   const told: PrintedText[] = [];
   const output = new OutputReporter(

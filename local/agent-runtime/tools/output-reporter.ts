@@ -1,14 +1,17 @@
 const TOLD_EVERY_MS = 50;
-/** In characters; the windows keep no more of a log. */
+/** The maximum number of characters in a report. The windows keep no more than this of an output. */
 const MOST_TOLD = 256 * 1024;
 
 export interface PrintedText {
   text: string;
-  /** How much the command had printed with it. */
+  /** The total size of the output up to and including this text. */
   observedSize: number;
 }
 
-/** What a command prints, for those who watch it: gathered for a moment, and of a flood only the end. */
+/**
+ * Reports the output of a command to the windows that display it. Collects the output for a moment, and reports only
+ * its end if there is a lot.
+ */
 export class OutputReporter {
   #printed: PrintedText[] = [];
   #timer: NodeJS.Timeout | undefined;
@@ -19,12 +22,13 @@ export class OutputReporter {
   ) {}
 
   add(printed: PrintedText): void {
-    // Each by itself: by their sizes the windows tell which of them a summary holds already.
+    // Each text is reported separately. From its `observedSize`, a window recognizes whether it has already received
+    // this text as part of a summary.
     this.#printed.push(printed);
     this.#timer ??= setTimeout(() => this.#tellEnd(), TOLD_EVERY_MS).unref();
   }
 
-  /** The summary of the command says it all. */
+  /** Discards the collected output, because the summary of the command contains all of it. */
   discard(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -38,7 +42,7 @@ export class OutputReporter {
     const end: PrintedText[] = [];
     for (const piece of printed.toReversed()) {
       if (room === 0) break;
-      // Half a secret is not known as one.
+      // Secrets are removed before the text is cut, because half a secret wouldn't be recognized.
       const text = this.redact(piece.text).slice(-room);
       room -= text.length;
       end.unshift({ ...piece, text });

@@ -10,7 +10,7 @@ const field = {
   attributes: { type: 'email', required: '', 'aria-invalid': 'true' },
 };
 
-it('says of each element in a line what it is and how it is found', () => {
+it('the text of a page describes each element in one line, which begins with its locator', () => {
   const page = {
     url: 'http://localhost/',
     title: 'Shop',

@@ -23,7 +23,7 @@ const seenPage = z.object({
   diagnostics: z.array(z.string()).default([]),
 });
 
-/** What changes the way in which an element is used. */
+/** The attributes that change how an element can be used. */
 const STATES = ['required', 'aria-required', 'aria-invalid', 'aria-expanded', 'aria-checked'];
 
 const plain = (text: string) => text.replace(/\s+/g, ' ').trim();
@@ -65,18 +65,24 @@ function readPage(json: string): z.output<typeof seenPage> | undefined {
   }
 }
 
-/** By locators, what a model is told of elements whose row alone tells them from others, as “Delete” of “Ann”. */
-export function describeElementsInRows(json: string): { url: string; rows: [string, string][] } {
-  const { url, elements } = readPage(json) ?? { url: '', elements: [] };
+/**
+ * Returns the locator and a description of each element, such as “Delete” in the row “Ann”. The description is empty if
+ * the element isn't in a row with a name.
+ */
+export function describeElementsInRows(snapshotJson: string): {
+  url: string;
+  rows: [string, string][];
+} {
+  const { url, elements } = readPage(snapshotJson) ?? { url: '', elements: [] };
   return {
     url,
     rows: elements.map((shown) => [locatorOf(shown), shown.row && wordsOf(shown).join(' ')]),
   };
 }
 
-/** A page as the desktop has read it, for a model: its text, and a line for each element. */
-export function formatPageSnapshot(json: string): string | null {
-  const page = readPage(json);
+/** Converts the desktop's snapshot of a page to a text for the model, with one line for each element. */
+export function formatPageSnapshot(snapshotJson: string): string | null {
+  const page = readPage(snapshotJson);
   if (!page) return null;
   return [
     `${page.url} “${plain(page.title)}”${page.loading ? ', still loading' : ''}`,

@@ -5,7 +5,7 @@ const words = (longest: number) => z.string().trim().min(1).max(longest);
 
 export const PLAN_TOOL = 'update_plan';
 
-/** With these an agent tells what lies ahead: in its own work, and for the user after it. */
+/** The tools with which an agent shows its plan, and suggests next steps to the user. */
 export const planningTools: AgentTool[] = [
   defineTool({
     name: PLAN_TOOL,

@@ -1,12 +1,12 @@
 import {
-  ignoreEnvFilesNamedInText,
   excludeNewEnvFiles,
   flushAfterGitCommand,
+  getCheckoutRoot,
+  ignoreEnvFilesNamedInText,
   removeStaleLocks,
   repairAfterPowerCut,
   restageLeftoverFiles,
   takeExcludedFilesMessage,
-  getCheckoutRoot,
   updateOutdatedSubmodules,
 } from '../../../base/node/git';
 import { moveAutostashToChat } from './shared-stash';
@@ -14,20 +14,25 @@ import { moveAutostashToChat } from './shared-stash';
 const USES_GIT = /\bgit\b/;
 const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
 
-interface Ready {
-  /** What to tell an agent whose command may have meant a file with secrets. */
+interface GitPreparation {
+  /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
   /**
-   * For when the command has ended: what the user has staged of them is staged again, and his stash has only
-   * his own. Answers what the agent has to know of that.
+   * Must be called when the command has ended. Stages the user's secret files again, and moves the chat's changes out
+   * of the user's list of stashes. Returns a message for the agent, or an empty string.
    */
   end(): Promise<string>;
 }
 
-/** Agents work with git itself, and often commit all that is there. */
-export async function prepareFolderForGit(command: string, folder: string): Promise<Ready> {
+/**
+ * Prepares a folder for a command that may use git. For example, it keeps secret files out of a commit of all files.
+ */
+export async function prepareFolderForGit(
+  command: string,
+  folder: string,
+): Promise<GitPreparation> {
   const since = Date.now();
-  // A script may commit as well.
+  // Even without the word “git”, a command may run a script that commits.
   if (!USES_GIT.test(command)) {
     return { leftOut: '', end: () => flushAfterGitCommand(folder, since).then(() => '') };
   }
@@ -35,11 +40,11 @@ export async function prepareFolderForGit(command: string, folder: string): Prom
   await repairAfterPowerCut(folder);
   await removeStaleLocks(folder);
   await restageLeftoverFiles(folder);
-  // Where that is not possible, git itself says what is wrong there.
+  // If this fails, git itself reports the problem when the command runs.
   if (STAGES.test(command)) {
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     stageAgain = await excludeNewEnvFiles(folder).catch(() => stageAgain);
-    // Also those that the command itself is about to write.
+    // Tells git to ignore the environment files that the command mentions, even if it has yet to create them.
     await ignoreEnvFilesNamedInText(folder, command).catch(() => {});
   }
   const leftOut = takeExcludedFilesMessage(folder, 'Leave it so.');

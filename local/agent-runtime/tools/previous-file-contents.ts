@@ -6,15 +6,18 @@ import {
 } from '../../../base/node/private-file';
 import { hashContent } from './seen-files';
 
-/** Keeps what files held before an agent changed them, each content once, under its hash. */
+/**
+ * Saves the contents that files had before an agent changed them. Each content is saved once, and its hash is the file
+ * name.
+ */
 export class PreviousFileContents {
   constructor(
     private readonly folder: string,
-    /** Nothing secret may lie on the disk. */
+    /** Removes secrets from a text. If that changes a file's content, the content isn't saved. */
     private readonly redact: (text: string) => string,
   ) {}
 
-  /** False when the content cannot be kept. */
+  /** Saves a content. Returns false if that isn't possible. */
   async save(content: Buffer): Promise<boolean> {
     const text = content.toString('latin1');
     if (this.redact(text) !== text) return false;
@@ -24,7 +27,7 @@ export class PreviousFileContents {
       await utimes(path, now, now);
       return true;
     } catch {
-      // Not there yet.
+      // The content hasn't been saved yet.
     }
     try {
       await ensurePrivateDirectory(this.folder);

@@ -18,14 +18,14 @@ export async function readBytes(folder: string, path: string): Promise<Buffer> {
   }
 }
 
-/** The text as agents read it, whatever its encoding and line ends are on the disk. */
+/** Returns a file's text as agents read it, regardless of its encoding and line endings. */
 export async function readText(folder: string, path: string): Promise<string> {
   const stored = decodeStoredText(await readBytes(folder, path));
   if (!stored) throw new ToolRefusal(`${path} is not a text file.`);
   return toUnixLineEndings(stored.text);
 }
 
-/** What a write would replace: null when the file is new. */
+/** Returns the content that a write would replace, or null if the file is new. */
 export async function readExistingContent(folder: string, path: string): Promise<Buffer | null> {
   const place = await resolveWritablePath(folder, path);
   const existing = await lstat(place).catch(() => null);
@@ -33,24 +33,24 @@ export async function readExistingContent(folder: string, path: string): Promise
 }
 
 /**
- * Replaces the file as a whole, so that a full disk or a crash leaves the old content, and only while
- * `before` stands there. Answers with the file's path in the project.
+ * Replaces a file as a whole, so that it keeps its old content after a crash or if the disk is full. Fails if the
+ * file's content is no longer `expectedContent`. Returns the file's path in the project.
  */
 export async function writeProjectFile(
   folder: string,
   path: string,
-  before: Buffer | null,
+  expectedContent: Buffer | null,
   content: string | Buffer,
 ): Promise<string> {
   const place = await resolveWritablePath(folder, path);
   await makeFolder(dirname(place));
   const existing = await lstat(place).catch(() => null);
   const mode = existing ? existing.mode & 0o7777 : 0o666 & ~process.umask();
-  // Hidden from programs that watch the project.
+  // The name begins with a dot, so that programs that watch the project ignore the file.
   const draft = join(dirname(place), `.${basename(place)}${createTemporarySuffix()}`);
   const mayReplace = async () => {
     const now = await readExistingContent(folder, path);
-    if (before === null ? now === null : now?.equals(before)) return;
+    if (expectedContent === null ? now === null : now?.equals(expectedContent)) return;
     throw new ToolRefusal(`Somebody else has just changed ${path}. Nothing was written. Read it.`);
   };
   await writeFileAtomically(place, content, mode, { draft, mayReplace });

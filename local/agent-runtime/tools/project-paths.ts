@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { isInside } from './contained-path';
 
-/** The folders that the desktop lets this process work in. */
+/** The folders in which the desktop lets this process work. */
 export class ProjectPaths {
   #paths: string[] = [];
   #settled = () => {};
@@ -14,7 +14,10 @@ export class ProjectPaths {
     this.#settled();
   }
 
-  /** The folder's real place, or null when it is not one of these or lies in none of them. */
+  /**
+   * Returns the real path of a folder, or null if it isn't in one of the permitted folders. Waits for the desktop's
+   * first list of them.
+   */
   async find(folder: string, firstListMs = 5_000): Promise<string | null> {
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<void>((resolve) => {

@@ -2,11 +2,14 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { createServerFiles, startPublishingService } from '../../cloud/deployments/deployment-fixture';
+import {
+  createServerFiles,
+  startPublishingService,
+} from '../../cloud/deployments/deployment-fixture';
 import { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
 import type { AgentTool, ToolCallContext } from './agent-tool';
-import { PUBLISH_TOOL, createPublishTool } from './publish-tool';
+import { createPublishTool, PUBLISH_TOOL } from './publish-tool';
 
 type Publishing = Awaited<ReturnType<typeof startPublishingService>>;
 
@@ -23,7 +26,7 @@ beforeAll(async () => {
 });
 afterAll(() => publishing.close());
 
-/** Publishes as an agent does; the files are what its chat has. */
+/** Publishes the given files as an agent does. */
 async function publish(
   place: string | Awaited<ReturnType<Publishing['open']>>,
   files: Record<string, string>,
@@ -33,20 +36,25 @@ async function publish(
   const project = typeof place === 'string' ? await publishing.open(place) : place;
   const announced: string[] = [];
   let runId = '';
-  const tool = createPublishTool({ name: PUBLISH_TOOL } as AgentTool, project.id, requests, async () => {
-    const { id, status } = await project.publish(project.commit(files));
-    runId = id;
-    const result = { success: true, deploymentId: id, status, notice };
-    return ToolResult.fromPartial({
-      outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: result },
-    });
-  });
+  const tool = createPublishTool(
+    { name: PUBLISH_TOOL } as AgentTool,
+    project.id,
+    requests,
+    async () => {
+      const { id, status } = await project.publish(project.commit(files));
+      runId = id;
+      const result = { success: true, deploymentId: id, status, notice };
+      return ToolResult.fromPartial({
+        outcome: { $case: 'publishCurrentWorkspace', publishCurrentWorkspace: result },
+      });
+    },
+  );
   const use = { signal, progress() {}, announce: (text: string) => announced.push(text) };
   const answer = tool.run({}, use as unknown as ToolCallContext);
   return { answer, announced, project, run: () => ({ id: runId }) };
 }
 
-it('tells the agent where its app is, or why there is none', async () => {
+it('an agent that publishes an app gets its address, or the reason why it was not published', async () => {
   const shop = await publish('Shop', createServerFiles('Hello'));
   const { text } = await shop.answer;
   const [address = ''] = /http:\S+localhost:\d+/.exec(text) ?? [];
@@ -75,7 +83,7 @@ it('tells the agent where its app is, or why there is none', async () => {
   expect((await asking.answer).text).toContain('only the user has: MAIL_KEY.');
 });
 
-it('tells the agent which files a new version begins without', async () => {
+it('an agent that publishes a new version is told which files of the old version it does not contain', async () => {
   const server = `require('node:fs').writeFileSync('guests.db', '');\n`;
   const files = createServerFiles('Hello');
   const book = { ...files, 'server.js': server + files['server.js'] };
@@ -85,7 +93,7 @@ it('tells the agent which files a new version begins without', async () => {
   expect((await second.answer).text).toMatch(/begins without .*: guests\.db\. .* DATA_DIR/);
 });
 
-it('ends only its waiting when it is stopped', async () => {
+it('if the turn is stopped, the agent stops waiting, but publishing continues', async () => {
   const controller = new AbortController();
   const gate = join(publishing.service.dataFolder, 'gate');
   const build = `until [ -e '${gate}' ]; do sleep 0.05; done`;

@@ -3,13 +3,13 @@ import { z } from 'zod';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { TurnRepositoryOptions } from '../turns/turn-repository';
 import type { AgentTool, ToolAnswer, ToolCallContext } from './agent-tool';
-import { convertDesktopResult } from './desktop-tool-result';
 import { convertDesktopToolArguments } from './desktop-tool-arguments';
+import { convertDesktopResult } from './desktop-tool-result';
 
 export const PUBLISH_TOOL = 'publish_current_workspace';
 
 const ASKED_EVERY_MS = 1_000;
-/** The service may be restarted meanwhile. */
+/** How long the cloud service may be unreachable, because it may be restarting. */
 const PATIENCE_MS = 60_000;
 const LONGEST_OUTPUT = 6_000;
 const LIVE = 'live';
@@ -21,17 +21,17 @@ const publishedRun = z.object({
   error: z.string().nullish(),
   runner_output: z.string().nullish(),
   cloud_run_uri: z.string().nullish(),
-  /** What a live version lacks. */
+  /** A sentence about what is missing in a version that is live. */
   stage_detail: z.string().nullish(),
-  /** For whose values the run waits. */
+  /** The names of the values that the user has to enter before publishing can continue. */
   input_names: z.array(z.string()).nullish(),
 });
 type PublishedRun = z.output<typeof publishedRun>;
 
-const tellOfSaved = (names: readonly string[]) =>
+const describeLostFiles = (names: readonly string[]) =>
   `This version begins without what the former one had saved beside its code: ${names.join(', ')}. That is put aside, where the panel “Publish” says. Tell the user so, and offer to have the app write to the folder that DATA_DIR names, which lasts.`;
 
-/** How the run ended, or what it waits for; null while it goes on by itself. */
+/** Returns how publishing ended or what it is waiting for, or null while it continues by itself. */
 function outcomeOf(run: PublishedRun): ToolAnswer | null {
   const { status, failure_stage, error, runner_output, cloud_run_uri, input_names } = run;
   if (status === 'live') {
@@ -53,7 +53,10 @@ function outcomeOf(run: PublishedRun): ToolAnswer | null {
   };
 }
 
-/** The desktop's tool only hands the work over; an agent is also told what became of it. */
+/**
+ * Extends the desktop's tool, which only starts publishing. This tool also waits for the end, and tells the agent the
+ * result.
+ */
 export const createPublishTool = (
   tool: AgentTool,
   projectId: string,
@@ -63,14 +66,17 @@ export const createPublishTool = (
   const query = `project_id=${encodeURIComponent(projectId)}`;
   const path = `/deployments?${query}`;
 
-  /** What the live version has saved beside its code. */
+  /** Returns the names of the files that the published app has created in its own folder. */
   const listSaved = (signal: AbortSignal) =>
     requests.json({ path: `/deployments/saved-files?${query}`, signal }).then(
       ({ names }) => z.array(z.string()).catch([]).parse(names),
       () => [],
     );
 
-  async function follow(runId: string, { signal, progress }: ToolCallContext): Promise<ToolAnswer> {
+  async function waitForEnd(
+    runId: string,
+    { signal, progress }: ToolCallContext,
+  ): Promise<ToolAnswer> {
     const lost = (text: string) => ({
       text: `The work was handed over, and is being published. ${text} The panel “Publish” shows how it ends.`,
       summary: 'handed over',
@@ -108,8 +114,8 @@ export const createPublishTool = (
       const { success, deploymentId, notice } = outcome.publishCurrentWorkspace;
       if (!success) return convertDesktopResult(result);
       use.announce('handed over');
-      const answer = await follow(deploymentId, use);
-      const loss = answer.summary === LIVE && saved.length > 0 && tellOfSaved(saved);
+      const answer = await waitForEnd(deploymentId, use);
+      const loss = answer.summary === LIVE && saved.length > 0 && describeLostFiles(saved);
       return { ...answer, text: [answer.text, loss, notice].filter(Boolean).join('\n\n') };
     },
   };

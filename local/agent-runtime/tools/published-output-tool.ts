@@ -7,7 +7,7 @@ const publishedRuns = z.array(
   z.object({ deployed: z.boolean().nullish(), runner_output: z.string().nullish() }),
 );
 
-/** What the user sees by “View logs”. */
+/** Creates the tool that reads the published app's output. The user sees the same under “View logs”. */
 export const createPublishedOutputTool = (
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
@@ -22,7 +22,7 @@ export const createPublishedOutputTool = (
     view: () => ({
       verb: 'Read',
       target: 'what the published app prints',
-      // It has whatever the app prints of those who use it.
+      // The output may contain information about the people who use the app.
       reach: 'look_signed_in',
     }),
     async run(_, { signal }) {

@@ -6,7 +6,7 @@ import { toUnixLineEndings } from './text-encoding';
 
 const DEFAULT_LINES = 2_000;
 
-/** How a tool is told which lines to read. */
+/** The arguments with which an agent chooses the lines to read. */
 export const lineRangeInput = {
   offset: z.int().min(1).default(1).describe('First line to read, counted from 1.'),
   limit: z.int().min(1).default(DEFAULT_LINES).describe('Most lines to read.'),
@@ -19,17 +19,20 @@ export function countLines(text: string): number {
 
 export interface LineExcerpt {
   lines: string[];
-  /** The text goes on after the last line. */
+  /** Whether there are further lines. */
   hasMore: boolean;
-  /** The only line was too long to be shown whole. */
+  /** Whether there is only one line, and it was too long to be returned completely. */
   isCut: boolean;
 }
 
-/** Some lines of a text that may be too large to be held: as many whole lines as an answer takes. */
+/**
+ * Reads a range of lines from a text that may be too large for the memory. Returns as many complete lines as an answer
+ * can contain.
+ */
 export async function readLineRange(
   pieces: Iterable<string> | AsyncIterable<string>,
   firstLine: number,
-  mostLines: number,
+  maxLines: number,
 ): Promise<LineExcerpt> {
   let line = 1;
   let text = '';
@@ -46,7 +49,7 @@ export async function readLineRange(
     const part = piece.slice(start);
     text += part;
     lineEnds += part.split('\n').length - 1;
-    if (lineEnds > mostLines || text.length > 2 * MAX_ANSWER_LENGTH) {
+    if (lineEnds > maxLines || text.length > 2 * MAX_ANSWER_LENGTH) {
       isOver = false;
       break;
     }
@@ -55,12 +58,12 @@ export async function readLineRange(
   const found = toUnixLineEndings(text).split('\n');
   if (isOver && found.at(-1) === '') found.pop();
   let room = MAX_ANSWER_LENGTH;
-  const fitting = found.slice(0, mostLines).findIndex((each) => {
+  const fitting = found.slice(0, maxLines).findIndex((each) => {
     room -= each.length + 1;
     return room < 0;
   });
   const isCut = fitting === 0;
-  const count = fitting < 0 ? mostLines : Math.max(1, fitting);
+  const count = fitting < 0 ? maxLines : Math.max(1, fitting);
   const lines = found.slice(0, count).map((each) => each.slice(0, MAX_ANSWER_LENGTH));
   return { lines, hasMore: !isOver || found.length > lines.length, isCut };
 }
@@ -68,13 +71,13 @@ export async function readLineRange(
 interface WindowedText {
   name: string;
   pieces: Iterable<string> | AsyncIterable<string>;
-  /** How many lines there are, where that is known. */
+  /** The total number of lines, if it is known. */
   total?: number;
-  /** What follows the last line of the whole. */
+  /** The text to add after the last line, such as a line break. */
   end?: string;
 }
 
-/** Some lines of a text as an agent reads them, with a note on what else there is. */
+/** Returns a range of lines as the agent reads it, with a note about the remaining lines. */
 export async function createLineRangeAnswer(
   { name, pieces, total, end = '' }: WindowedText,
   { offset, limit }: { offset: number; limit: number },

@@ -9,15 +9,15 @@ const PATIENCE_MS = 30_000;
 const MOST_OUTPUT_BYTES = 32 * 1024 * 1024;
 
 export interface SearchOutput {
-  /** Each ends with a line end or, with "--null", a zero byte. */
+  /** The lines of the output. With the option `--null`, NUL bytes separate them. */
   records: string[];
-  /** There would have been more, had it gone on. */
+  /** Whether the search ended early, so that results are missing. */
   isCut: boolean;
-  /** The path in the project of one that ripgrep names; null when it was not asked for. */
+  /** Converts a path in ripgrep's output to the path in the project. Returns null if the file wasn't searched for. */
   pathOf: (named: string) => string | null;
 }
 
-/** Where to look: all of a place in the project, only the files there whose paths match, or these files. */
+/** Where to search: in a file or folder, in those of its files whose paths match a glob, or in a list of files. */
 export interface SearchScope {
   path: string;
   glob?: string | undefined;
@@ -25,23 +25,26 @@ export interface SearchScope {
 }
 
 /**
- * Lets ripgrep see only what fits the pattern. Given as its own option a pattern would also bring back
- * what git ignores; as the weakest of the ignore files it does not.
+ * Returns the content of an ignore file that limits ripgrep's search to files that match a glob. With the option
+ * `--glob`, ripgrep would also search files that git ignores.
  */
-function ignoringOthers(glob: string): string {
+function createIgnoreFile(glob: string): string {
   const pattern = glob.replaceAll('\n', '?').replace(/^\.?\//, '');
   return pattern.startsWith('!') ? pattern.slice(1) : ['*', '!*/', `!${pattern}`, ''].join('\n');
 }
 
-/** An exception in a project's own ignore file is stronger than the pattern: that is put right here. */
-function pathTest(glob: string): (path: string) => boolean {
+/**
+ * Returns a function that checks whether a path matches a glob. The generated ignore file isn't enough, because
+ * exceptions in the project's own ignore files override it.
+ */
+function createPathFilter(glob: string): (path: string) => boolean {
   const pattern = glob.replace(/^\.?\//, '');
   const fits = picomatch(pattern, { dot: true, basename: !/\/./.test(pattern) });
-  // Its wildcards stop at the end of a line, which a name may hold.
+  // A file name may contain line breaks, which the glob's wildcards don't match.
   return (path) => fits(path.replaceAll('\n', ' '));
 }
 
-/** Lets ripgrep look through the files of the project, but for those that git ignores. */
+/** Runs ripgrep in the project, without the files that git ignores. */
 export async function searchWithRipgrep(
   folder: string,
   scope: SearchScope,
@@ -58,18 +61,18 @@ export async function searchWithRipgrep(
   const { code, stdout, stderr, failure } = await runProgram(
     process.env[SETTING.ripgrepPath] || 'rg',
     [
-      // The user's own settings could change the form of the answer.
+      // The user's own settings could change the format of the output.
       '--no-config',
       '--no-messages',
       '--hidden',
       '--no-require-git',
-      // In a file of their own, rules for searches alone can bring back what git ignores.
+      // Ignores files such as `.ignore`, which could make ripgrep search files that git ignores.
       ...(hides ? ['--no-ignore-dot'] : []),
       ...parameters,
       ...(glob ? ['--ignore-file=/dev/stdin'] : []),
       '--glob=!.git',
       '--',
-      // Patterns with folders fit only paths that begin in the project.
+      // Globs that name a folder match only paths that begin at the project's top level.
       ...(files ?? [relative(root, place)]).map((name) => `./${name}`),
     ],
     {
@@ -77,7 +80,7 @@ export async function searchWithRipgrep(
       signal,
       timeoutMs: PATIENCE_MS,
       maxOutputBytes: MOST_OUTPUT_BYTES,
-      ...(glob && { input: ignoringOthers(glob) }),
+      ...(glob && { input: createIgnoreFile(glob) }),
     },
   );
   signal.throwIfAborted();
@@ -86,12 +89,12 @@ export async function searchWithRipgrep(
   }
   const isCut = failure !== null;
   const records = stdout.toString().split(parameters.includes('--null') ? '\0' : '\n');
-  // What follows the last end is nothing, or a part of a record.
+  // Removes the text after the last separator, which is empty or incomplete.
   records.pop();
   if (records.length === 0 && (code ?? 0) > 1 && stderr.trim()) {
     throw new ToolRefusal(`The search failed: ${stderr.trim().slice(0, 1_000)}`);
   }
-  const isWanted = glob ? pathTest(glob) : () => true;
+  const isWanted = glob ? createPathFilter(glob) : () => true;
   const pathOf = (named: string) => {
     const path = named.replace(/^\.\/+/, '');
     return isWanted(path) && !hides?.(path) ? path : null;

@@ -1,4 +1,4 @@
 import { SETTING } from '../../../base/common/setting-names';
 
-/** The git that the application has found for its programs. */
+/** Returns the path of the git program that the desktop has chosen for this process. */
 export const getGitPath = (): string => process.env[SETTING.gitPath] || 'git';

@@ -34,9 +34,12 @@ beforeAll(async () => {
 });
 afterAll(() => rm(base, { recursive: true, force: true }));
 
-describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
+describe.each(['repository', 'plain'])('search_code in the folder “%s”', (folder) => {
   const search = async (input: Record<string, unknown>) => {
-    const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolCallContext;
+    const use = {
+      folder: join(base, folder),
+      signal: new AbortController().signal,
+    } as ToolCallContext;
     return (await searchTool.run(input, use)).text.split('\n').sort();
   };
 
@@ -53,11 +56,11 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     [{ query: 'ONE\nneedle' }, ['Needle (1)', 'src/a.ts:1:one']],
     [{ query: 'größe' }, ['notes/größe ✓.txt:1:Größe']],
     [{ query: '--pre=touch x' }, ['No matches.']],
-  ])('finds %j', async (input, hits) => {
+  ])('finds the right lines for %j', async (input, hits) => {
     expect(await search(input)).toEqual(hits);
   });
 
-  it('shows the part of a long line where the match is', async () => {
+  it('shows the part of a long line that contains the match', async () => {
     const [hit] = await search({ query: 'haystack' });
     expect(hit).toMatch(/^notes\/long\.txt:1:…x{99} haystack y{191}…$/);
   });
@@ -75,14 +78,14 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     ]);
   });
 
-  it('ends where an answer is full', async () => {
+  it('stops when the answer is full, and says how many matches are missing', async () => {
     await writeFile(join(base, folder, 'many.log'), `${'haystack '.repeat(30)}\n`.repeat(400));
     const found = await search({ query: 'haystack', path: 'many.log', limit: 400 });
     expect(found).toContainEqual(expect.stringMatching(/^many\.log: \d+$/));
     expect(found.join('\n').length).toBeLessThan(40_100);
   });
 
-  it('shows a few matches of many files, those first that somebody wrote', async () => {
+  it('shows a few matches of each file, with generated files at the end', async () => {
     await mkdir(join(base, folder, 'many/app'), { recursive: true });
     const uses = 'import react\nuse(react)\nreact()\n';
     for (const name of ['b', 'a']) await writeFile(join(base, folder, `many/app/${name}.ts`), uses);
@@ -90,7 +93,10 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     await mkdir(join(base, folder, 'many/.vostrel'));
     await writeFile(join(base, folder, 'many/.vostrel/copy.ts'), 'react\n');
     const find = async (limit: number) => {
-      const use = { folder: join(base, folder), signal: new AbortController().signal } as ToolCallContext;
+      const use = {
+        folder: join(base, folder),
+        signal: new AbortController().signal,
+      } as ToolCallContext;
       const found = await searchTool.run({ query: 'react', path: 'many', limit }, use);
       return found.text.replaceAll('many/', '').split('\n');
     };
@@ -113,8 +119,11 @@ describe.each(['repository', 'plain'])('in a %s folder', (folder) => {
     ]);
   });
 
-  it('stays in a folder that is a part of something larger', async () => {
-    const use = { folder: join(base, folder, 'src'), signal: AbortSignal.any([]) } as ToolCallContext;
+  it('finds nothing outside the given folder, even if the glob leads there', async () => {
+    const use = {
+      folder: join(base, folder, 'src'),
+      signal: AbortSignal.any([]),
+    } as ToolCallContext;
     for (const path_glob of ['../*.md', '[id]/../../*.md', join(base, '*')]) {
       const found = await searchTool.run({ query: 'needle', path_glob }, use);
       expect(found.text).toBe('No matches.');

@@ -1,15 +1,20 @@
 import { z } from 'zod';
 import { defineTool, MAX_ANSWER_LENGTH } from './agent-tool';
-import { type ChosenMatches, limitMatchesPerFile, type FileMatches, countMatches } from './search-match-limits';
 import { type SearchOutput, searchWithRipgrep } from './run-ripgrep';
+import {
+  type ChosenMatches,
+  countMatches,
+  type FileMatches,
+  limitMatchesPerFile,
+} from './search-match-limits';
 import { createTextDecoder, toUnixLineEndings } from './text-encoding';
 
 const LONGEST_EXCERPT = 300;
 const SHOWN_BEFORE = 100;
-/** Of the files whose matches are only counted. */
+/** The maximum number of files that are listed only with their number of matches. */
 const MOST_NAMED = 100;
 
-/** Text that is no UTF-8 comes as its bytes. */
+/** Converts ripgrep's output to bytes. Text that isn't valid UTF-8 is in Base64. */
 const data = z.union([
   z.object({ text: z.string() }).transform(({ text }) => Buffer.from(text)),
   z.object({ bytes: z.string() }).transform(({ bytes }) => Buffer.from(bytes, 'base64')),
@@ -31,7 +36,7 @@ interface FoundLine {
   isMatch: boolean;
 }
 
-/** Of a long line the part around the first match. */
+/** Returns the text of a line. If the line is long, returns only the part around the first match. */
 function excerpt(line: Buffer, start: number): string {
   const decode = (bytes: Buffer) => createTextDecoder(line, true).read(bytes);
   const text = toUnixLineEndings(decode(line)).trimEnd();
@@ -51,7 +56,7 @@ function readLine(json: string, pathOf: SearchOutput['pathOf']): FoundLine | nul
   return { path, line: line_number, text, isMatch: found.data.type === 'match' };
 }
 
-/** As many whole lines as an answer takes; those around a match are marked as grep does. */
+/** Formats as many lines as an answer can contain, in the format of grep. */
 function listLines(found: readonly FoundLine[], hasContext: boolean): string[] {
   const shown: string[] = [];
   let room = MAX_ANSWER_LENGTH;
@@ -73,7 +78,7 @@ function readCount(record: string, pathOf: SearchOutput['pathOf']): FileMatches[
   return path && count ? [{ path, count: Number(count) }] : [];
 }
 
-/** The lines of the matches to show, in the order of their files. */
+/** Returns the lines with the chosen matches, in the order of the files. */
 async function findLines(
   folder: string,
   files: readonly ChosenMatches[],
@@ -100,13 +105,13 @@ async function findLines(
     .sort((a, b) => (places.get(a.path) ?? 0) - (places.get(b.path) ?? 0));
 }
 
-/** Where the matches are that are not shown. */
+/** Lists the files with matches that aren't displayed, and the number of these matches. */
 function listRest(files: readonly FileMatches[], lines: readonly FoundLine[]): string[] {
   const shown = new Map<string, number>();
   for (const { path, isMatch } of lines) {
     if (isMatch) shown.set(path, (shown.get(path) ?? 0) + 1);
   }
-  // Files of which nothing was shown say most here.
+  // Files of which no match is displayed come first.
   const rest = files
     .toSorted((a, b) => Number(shown.has(a.path)) - Number(shown.has(b.path)))
     .map(({ path, count }) => ({ path, count: count - (shown.get(path) ?? 0) }))

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { SecretFileFinder } from './secret-file-finder';
 
-it('finds what has come since, also in folders that were long left alone', async () => {
+it('the search for secret files finds new ones, even in folders that were already searched', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'files-of-secrets-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const inside = join(folder, 'server/config');

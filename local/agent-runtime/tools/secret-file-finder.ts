@@ -5,13 +5,16 @@ import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithPauses } from '../../../base/common/pausable-work';
 import { isSecretFileName } from './secret-file-in-call';
 
-/** Git's own files, and packages, which anybody can install. */
+/** The folders that aren't searched for secret files: git's own folder, and folders with installed packages. */
 const LEFT_OUT = /^(?:\.git|node_modules|bower_components|\.?venv|site-packages)$/;
 const MOST_AT_ONCE = 16;
-/** Two changes that follow each other sooner may leave a folder with the same time. */
+/**
+ * A folder's content is remembered only if its last change is at least this old. A later change could otherwise have
+ * the same timestamp and be missed.
+ */
 const SETTLED_MS = 3_000;
-/** Those of worktrees that are gone would stay for ever. */
-const MOST_KNOWN = 100_000;
+/** The maximum number of remembered folders. Without a limit, those of deleted worktrees would stay forever. */
+const MAX_REMEMBERED_FOLDERS = 100_000;
 
 interface Contents {
   folders: string[];
@@ -30,12 +33,15 @@ function* contentsOf(folder: string, entries: readonly Dirent[]): PausableWork<C
   return found;
 }
 
-/** Files whose names say that they hold secrets. Only folders that have changed are read again. */
+/**
+ * Finds files whose names suggest that they contain secrets. Reads only folders that have changed since the last
+ * search.
+ */
 export class SecretFileFinder {
   readonly #known = new Map<string, Contents & { changedAt: number }>();
 
   async find(root: string): Promise<string[]> {
-    if (this.#known.size > MOST_KNOWN) this.#known.clear();
+    if (this.#known.size > MAX_REMEMBERED_FOLDERS) this.#known.clear();
     const secrets: string[][] = [];
     let folders = [root];
     while (folders.length > 0) {
@@ -48,7 +54,7 @@ export class SecretFileFinder {
 
   async #look(folder: string): Promise<Contents> {
     try {
-      // Unlike the time of its last change, this one can't be set back.
+      // Compares `ctime`, because programs can set `mtime` to any value.
       const { ctimeMs: changedAt } = await stat(folder);
       const known = this.#known.get(folder);
       if (known?.changedAt === changedAt) return known;
@@ -58,7 +64,7 @@ export class SecretFileFinder {
       if (isSettled) this.#known.set(folder, { ...contents, changedAt });
       return contents;
     } catch {
-      // It may be gone by now.
+      // The folder may have been deleted in the meantime.
       return { folders: [], secrets: [] };
     }
   }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { hasPrintedSecretFile, findSecretFileInCall } from './secret-file-in-call';
+import { findSecretFileInCall, hasPrintedSecretFile } from './secret-file-in-call';
 
 it.each([
   ['cat .env', '.env'],
@@ -17,9 +17,12 @@ it.each([
   ['. ./.env; npm test', null],
   ['cat token/reader.ts debug.log .env.example', null],
   ['ls -a; git status', null],
-])('knows whether “%s” shows a file of secrets', (command, secret) => {
-  expect(findSecretFileInCall({ command })).toBe(secret);
-});
+])(
+  'determines whether the command “%s” shows the content of a secret file, and which one',
+  (command, secret) => {
+    expect(findSecretFileInCall({ command })).toBe(secret);
+  },
+);
 
 it.each([
   ['./.env:KEY=1', true],
@@ -27,7 +30,7 @@ it.each([
   ['diff --git a/.env b/.env\n+KEY=1', true],
   ['src/a.ts:3:read(".env")\npassword: asked for\nhttp://localhost:3000/', false],
   ['Exit code 0.', false],
-])('knows whether one was printed among others: %j', (output, expected) => {
+])('determines whether the output %j contains lines of a secret file', (output, expected) => {
   expect(hasPrintedSecretFile({ command: 'grep -r KEY .' }, output)).toBe(expected);
   expect(hasPrintedSecretFile({ command: 'npm test' }, output)).toBe(false);
 });

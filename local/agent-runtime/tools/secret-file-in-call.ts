@@ -1,16 +1,16 @@
 import { classifyFileRead } from '../../../base/common/collaborator-permissions';
 
-/** What shows the content of the files that it names, or writes it. */
-const PRINTS =
+/** Matches programs that print or write the content of the files in their arguments. */
+const PRINTING_PROGRAMS =
   /^(?:cat|tac|nl|head|tail|less|more|bat|cut|sort|uniq|diff|strings|xxd|od|hexdump|base64|tee|type|get-content|set-content|add-content)$/i;
-/** Before the files they are told what to look for, such as `process.env`. */
-const SEARCHES = /^(?:[ef]?grep|rg|sed|awk|jq|findstr)$/i;
-const GIT_PRINTS = /^(?:diff|show|log|blame)$/;
+/** Matches programs that search or filter. Their first argument is a pattern, such as `process.env`, and not a file. */
+const SEARCH_PROGRAMS = /^(?:[ef]?grep|rg|sed|awk|jq|findstr)$/i;
+const PRINTING_GIT_COMMANDS = /^(?:diff|show|log|blame)$/;
 
 const WORDS = /(?:"(?:\\.|[^"\\])*"|'[^']*'|[^\s"'|;&<>])+|\|+|&+|[;\n]|[<>]+/g;
 const SHELL = /\b(?:ba|da|z)?sh\s+-\w*c\s+["']/g;
 
-/** The file's own name, where that says that it holds secrets; whatever its folder is called. */
+/** Returns the name of a file if it is typical of files with secrets, such as `.env`. Otherwise, returns null. */
 function secretName(path: string): string | null {
   const name =
     path
@@ -25,7 +25,10 @@ export const isSecretFileName = (path: string): boolean => secretName(path) !== 
 const firstSecret = (paths: readonly string[]): string | null =>
   paths.map(secretName).find((name) => name !== null) ?? null;
 
-/** The words of each command, as a shell parts them; what `xargs` runs belongs to what it is given. */
+/**
+ * Splits a script into its commands, and each command into words. A program that `xargs` runs belongs to the command
+ * before it.
+ */
 export function splitShellCommands(text: string): string[][] {
   const commands: string[][] = [[]];
   const words = text.replace(SHELL, '').match(WORDS) ?? [];
@@ -36,36 +39,46 @@ export function splitShellCommands(text: string): string[][] {
   return commands;
 }
 
-/** A program that only takes its settings from the file, as with `--env-file=.env`, does not show it. */
-function filesShownBy(words: readonly string[]): string[] {
+/**
+ * Returns the words of a command that may name files whose content it prints. Files from which a program only reads its
+ * settings, as with `--env-file=.env`, don't count.
+ */
+function findShownFiles(words: readonly string[]): string[] {
   const redirected = words.filter((_, place) => /^[<>]+$/.test(words[place - 1] ?? ''));
   const programs = words.map((word) => word.split('/').at(-1) ?? '');
-  const search = programs.findIndex((program) => SEARCHES.test(program));
+  const search = programs.findIndex((program) => SEARCH_PROGRAMS.test(program));
   const pattern = words.findIndex(
     (word, place) => search >= 0 && place > search && !/^(?:-.*|\d+)$/.test(word),
   );
   const prints =
     search >= 0 ||
-    programs.some((program) => PRINTS.test(program)) ||
-    (programs.includes('git') && programs.some((program) => GIT_PRINTS.test(program)));
+    programs.some((program) => PRINTING_PROGRAMS.test(program)) ||
+    (programs.includes('git') && programs.some((program) => PRINTING_GIT_COMMANDS.test(program)));
   const named = prints ? words.filter((_, place) => place !== pattern) : [];
   return [...redirected, ...named.flatMap((word) => word.split(/[=:,()`]/))];
 }
 
-/** The file of secrets that a call reads, writes or prints: its name is all that others see of the call. */
-export function findSecretFileInCall({ command, ...input }: Record<string, unknown>): string | null {
-  if (typeof command === 'string') return firstSecret(splitShellCommands(command).flatMap(filesShownBy));
+/**
+ * Returns the name of the secret file that a tool call reads, writes or prints. The chat's members see only this name
+ * instead of the call's arguments and result.
+ */
+export function findSecretFileInCall({
+  command,
+  ...input
+}: Record<string, unknown>): string | null {
+  if (typeof command === 'string')
+    return firstSecret(splitShellCommands(command).flatMap(findShownFiles));
   const paths = [input.file_path, input.path_glob].filter((path) => typeof path === 'string');
   return firstSecret(paths);
 }
 
-/** Names the file before its lines, as searches, `git diff` and `head` with several files do. */
+/** Matches the lines of an output that name a file, as in the output of searches, `git diff` and `head`. */
 const NAMED_LINES =
   /^(?:diff --git .* b\/(.+)|==> (.+) <==|(.+?)[:-]\d+[:-].*|([^\s:]*[./][^\s:]*):.*)$/gm;
 
 const NAMES_FILES = /\b(?:[ef]?grep|rg|git|head|tail)\b/;
 
-/** Whether a call has printed such a file among others. */
+/** Returns whether a call has printed lines of a secret file, for example among the matches of a search. */
 export const hasPrintedSecretFile = (
   { command, query }: Record<string, unknown>,
   output: string,

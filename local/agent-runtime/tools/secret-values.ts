@@ -2,7 +2,7 @@ import { parseDotenv } from '../../../base/common/dotenv';
 
 const IS_ENVIRONMENT = /(?:^|\.)env(?:rc)?(?:\.|$)|^\.dev\.vars/i;
 
-const meaningOf = (written: string): string =>
+const parseValue = (written: string): string =>
   parseDotenv(`VALUE=${written.replace(/,\s*$/, '')}`).get('VALUE') ?? '';
 
 function* valuesIn(name: string, text: string): Generator<string> {
@@ -12,12 +12,15 @@ function* valuesIn(name: string, text: string): Generator<string> {
     yield line;
     const [, rest] = /:(.*)/.exec(line) ?? [];
     if (rest === undefined) continue;
-    yield meaningOf(rest);
+    yield parseValue(rest);
     yield* parseDotenv(rest).values();
   }
 }
 
-/** What a file of secrets holds, line by line: programs print a longer value in other forms. */
+/**
+ * Returns the values in a secret file. Each line of a value counts separately, because programs may print long values
+ * in another form.
+ */
 export const parseSecretValues = (name: string, text: string): string[] =>
   [...valuesIn(name, text)].flatMap((value) =>
     value.split(/\r\n|\n|\r/).map((line) => line.trim()),

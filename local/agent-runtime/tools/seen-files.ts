@@ -20,14 +20,17 @@ interface SeenFile {
 }
 
 /**
- * The version of each file that a conversation's agent knows, and which of its lines, so that it overwrites
- * no other. What it
- * has read in the project's folder it also knows in the worktree that was made from it.
+ * Records which version of each file an agent has read, and which of its lines. This prevents the agent from
+ * overwriting changes that it hasn't read. Files that it has read in the project folder also count as read in the
+ * chat's worktree.
  */
 export class SeenFiles {
   readonly #files = new Map<string, SeenFile>();
 
-  /** Lines of a version that is known already are added to those known before. */
+  /**
+   * Records that the agent has read some lines of a file. If the file hasn't changed since, adds them to the lines that
+   * the agent has read before.
+   */
   async recordRead(
     reader: Reader,
     path: string,
@@ -48,7 +51,7 @@ export class SeenFiles {
     return this.#files.get(await this.#key(reader, path))?.lines ?? [];
   }
 
-  /** What the agent knows of a file that now holds these bytes. */
+  /** Returns whether the agent has read the current version of a file, an older one, or none. */
   async compareVersion(
     reader: Reader,
     path: string,

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { type LineRange, updateSeenLines, findUnseenLines } from './seen-lines';
+import { findUnseenLines, type LineRange, updateSeenLines } from './seen-lines';
 
-describe('the lines that nobody has seen', () => {
+describe('the unread lines between 1 and 9', () => {
   it.each<[LineRange[], LineRange[]]>([
     [[], [[1, 9]]],
     [
@@ -15,14 +15,18 @@ describe('the lines that nobody has seen', () => {
       ],
     ],
     [[[1, 12]], []],
-  ])('beside %j are %j', (seen, missing) => expect(findUnseenLines(seen, [1, 9])).toEqual(missing));
+  ])('after reading %j are %j', (seen, missing) =>
+    expect(findUnseenLines(seen, [1, 9])).toEqual(missing),
+  );
 });
 
-describe('after lines 4 and 5 have become three', () => {
+describe('after lines 4 and 5 were replaced by three lines', () => {
   it.each<[LineRange[], LineRange[]]>([
     [[[1, 9]], [[1, 10]]],
     [[[1, 4]], [[1, 3]]],
     [[[6, 9]], [[7, 10]]],
     [[[4, 5]], [[4, 6]]],
-  ])('%j are %j', (seen, now) => expect(updateSeenLines(seen, [4, 5], 3)).toEqual(now));
+  ])('the known lines change from %j to %j', (seen, now) =>
+    expect(updateSeenLines(seen, [4, 5], 3)).toEqual(now),
+  );
 });

@@ -1,12 +1,12 @@
-/** The first and the last of some lines, counted from 1. */
+/** The first and the last line number of a range, counted from 1. */
 export type LineRange = readonly [first: number, last: number];
 
 export const ALL_LINES: readonly LineRange[] = [[1, Number.POSITIVE_INFINITY]];
 
-/** In their order, with those that meet as one. */
-export function joinLineRanges(parts: readonly LineRange[]): LineRange[] {
+/** Sorts ranges of lines, and joins those that overlap or touch each other. */
+export function joinLineRanges(ranges: readonly LineRange[]): LineRange[] {
   const joined: LineRange[] = [];
-  const real = parts.filter(([first, last]) => first <= last);
+  const real = ranges.filter(([first, last]) => first <= last);
   for (const [first, last] of real.toSorted(([a], [b]) => a - b)) {
     const before = joined.at(-1);
     if (before && first <= before[1] + 1)
@@ -16,24 +16,39 @@ export function joinLineRanges(parts: readonly LineRange[]): LineRange[] {
   return joined;
 }
 
-/** What of the given lines nobody has seen; the seen ones are joined. */
-export function findUnseenLines(seen: readonly LineRange[], [first, last]: LineRange): LineRange[] {
+/**
+ * Returns the parts of a range that the agent hasn't seen. The ranges in `seenLines` must be sorted and must not touch
+ * each other.
+ */
+export function findUnseenLines(
+  seenLines: readonly LineRange[],
+  [first, last]: LineRange,
+): LineRange[] {
   const missing: LineRange[] = [];
   let next = first;
-  for (const [from, to] of seen) {
+  for (const [from, to] of seenLines) {
     if (from > next && next <= last) missing.push([next, Math.min(from - 1, last)]);
     next = Math.max(next, to + 1);
   }
   return next <= last ? [...missing, [next, last]] : missing;
 }
 
-/** The same lines after so many others have taken the place of some; these are known if those were. */
-export function updateSeenLines(seen: readonly LineRange[], replaced: LineRange, count: number): LineRange[] {
+/**
+ * Returns the ranges of lines that an agent knows after it has replaced a range with `count` new lines. The new lines
+ * count as known only if it knew all replaced ones.
+ */
+export function updateSeenLines(
+  seenLines: readonly LineRange[],
+  replaced: LineRange,
+  newLineCount: number,
+): LineRange[] {
   const [first, last] = replaced;
-  const shift = count - (last - first + 1);
+  const shift = newLineCount - (last - first + 1);
   return joinLineRanges([
-    ...seen.map(([from, to]): LineRange => [from, Math.min(to, first - 1)]),
-    ...(findUnseenLines(seen, replaced).length === 0 ? [[first, first + count - 1] as const] : []),
-    ...seen.map(([from, to]): LineRange => [Math.max(from, last + 1) + shift, to + shift]),
+    ...seenLines.map(([from, to]): LineRange => [from, Math.min(to, first - 1)]),
+    ...(findUnseenLines(seenLines, replaced).length === 0
+      ? [[first, first + newLineCount - 1] as const]
+      : []),
+    ...seenLines.map(([from, to]): LineRange => [Math.max(from, last + 1) + shift, to + shift]),
   ]);
 }

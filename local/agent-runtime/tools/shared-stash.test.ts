@@ -26,7 +26,7 @@ beforeAll(async () => {
     'echo old > page && git add . && git commit -qm Begin',
     'echo mine > page && git stash push -qm mine',
     `git worktree add -q -b chat ${chat}`,
-    // As the chat's copy of a submodule is one of the project's.
+    // In a chat, a submodule is a worktree of the project's submodule, as this one is.
     'git clone -q . ../part',
     `git -C ../part worktree add -q --detach ${chat}/part`,
     'git init -q ../other',
@@ -54,7 +54,7 @@ it.each([
   'git put',
   'git begin',
   'bash <<END\ngit stash\nEND',
-])('refuses “%s”', async (command) => {
+])('detects that “%s” changes a shared list of stashes', async (command) => {
   expect(await changesSharedStash(command, chat)).toBe(true);
 });
 
@@ -71,15 +71,15 @@ it.each([
   'git look',
   'cd ../../other && git stash',
   'git -C ../../other stash pop',
-])('lets “%s” be', async (command) => {
+])('allows “%s”, which does not change a shared list of stashes', async (command) => {
   expect(await changesSharedStash(command, chat)).toBe(false);
 });
 
-it('takes out of the list what git has put there of a chat, and no more', async () => {
+it('after a failed rebase in a chat, only the chat’s changes are removed from the user’s list of stashes', async () => {
   const project = join(home, 'shop');
   sh('git switch -qc other && echo newer > page && git commit -qam Newer', project);
   sh('git switch -qc own main', project);
-  // It can't be brought back: the same line is another one by then.
+  // Git can't restore these changes, because the same line has changed in the meantime.
   const list = () => sh('git stash list --format=%s', project);
   sh('echo own > page; git rebase -q --autostash other 2>&1; git reset -q --hard', project);
   sh('echo work > page; git rebase -q --autostash other 2>&1; git reset -q --hard');

@@ -2,10 +2,10 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import {
-  resolveCommonGitFolder,
   findGitFolder,
   isChatWorktree,
   parseGitSettings,
+  resolveCommonGitFolder,
   returnOnGitError,
   runGit,
 } from '../../../base/node/git';
@@ -14,17 +14,20 @@ import { isInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 import { splitShellCommands } from './secret-file-in-call';
 
-/** In no branch: with that, files that the user has begun himself could be sent. Each worktree has its own. */
-const KEPT = 'refs/worktree/set-aside';
-const SET_ASIDE = `git add -A && kept=$(git stash create) && if [ "$kept" ]; then git update-ref ${KEPT} $kept "" && git reset -q --hard; else echo No local changes to save; fi`;
-const BACK = [
-  ['stash', 'apply', '-q', KEPT],
+/**
+ * The ref that an agent uses instead of `git stash`. Every worktree has its own. It isn't a branch, because branches
+ * are pushed, and the changes may include the user's unfinished files.
+ */
+const SET_ASIDE_REF = 'refs/worktree/set-aside';
+const SET_ASIDE = `git add -A && kept=$(git stash create) && if [ "$kept" ]; then git update-ref ${SET_ASIDE_REF} $kept "" && git reset -q --hard; else echo No local changes to save; fi`;
+const RESTORING_COMMANDS = [
+  ['stash', 'apply', '-q', SET_ASIDE_REF],
   ['reset', '-q'],
-  ['update-ref', '-d', KEPT],
+  ['update-ref', '-d', SET_ASIDE_REF],
 ];
-const BRING_BACK = `if git rev-parse -q --verify ${KEPT} >/dev/null; then ${BACK.map((words) => ['git', ...words].join(' ')).join(' && ')}; else echo Nothing was set aside; fi`;
+const BRING_BACK = `if git rev-parse -q --verify ${SET_ASIDE_REF} >/dev/null; then ${RESTORING_COMMANDS.map((words) => ['git', ...words].join(' ')).join(' && ')}; else echo Nothing was set aside; fi`;
 
-/** What becomes of a command that would change it. */
+/** The answer to a command that would change the list of stashes, which all worktrees share. */
 export const SHARED_STASH_REFUSAL: ToolAnswer = {
   text: `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside under a ref of this chat's own instead, which leaves the files as they were last committed: ${SET_ASIDE}
 This brings your changes back: ${BRING_BACK}
@@ -34,12 +37,15 @@ Of git stash itself, list, show, create and apply can be used.`,
   failed: true,
 };
 
-/** A turn may end before its agent has brought its work back. Answers what else the next one has to do. */
+/**
+ * Restores changes that an agent has set aside, in case its turn ended before the agent did this. If that fails,
+ * returns a message that tells the next turn how to restore them.
+ */
 export async function restoreSetAsideChanges(folder: string): Promise<string> {
   const own = findGitFolder(folder);
-  if (!own || !existsSync(join(own, KEPT))) return '';
+  if (!own || !existsSync(join(own, SET_ASIDE_REF))) return '';
   try {
-    for (const words of BACK) await runGit(words, folder, { gitPath: getGitPath() });
+    for (const words of RESTORING_COMMANDS) await runGit(words, folder, { gitPath: getGitPath() });
     return '';
   } catch {
     return `not brought back yet. Do so first: ${BRING_BACK}`;
@@ -47,8 +53,8 @@ export async function restoreSetAsideChanges(folder: string): Promise<string> {
 }
 
 /**
- * Where a rebase or merge can't bring open work back whole, git keeps that on top of the user's stashes. Takes
- * the chat's own out of there, and answers where it lies.
+ * Moves a chat's own changes out of the user's list of stashes. Git puts them there if it can't restore uncommitted
+ * changes after a rebase or merge. Returns a message that tells the agent where the changes are now.
  */
 export async function moveAutostashToChat(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
@@ -56,7 +62,8 @@ export async function moveAutostashToChat(folder: string): Promise<string> {
   const list = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
   const stashes = (await git(...list).catch(() => '')).split('\n');
   if (!stashes.some((stash) => stash.endsWith(': autostash'))) return '';
-  // No other worktree can be on this branch. Git before 2.36 names only its end, as the folder is called.
+  // Finds the chat's stash by its branch, which no other worktree can use. Git before 2.36 stores only the last part of
+  // the branch's name, which is also the name of the folder.
   const names = [await git('branch', '--show-current'), basename(folder)].filter(Boolean);
   const isOwn = (stash: string) => names.some((name) => stash.endsWith(` On ${name}: autostash`));
   const place = stashes.findIndex(isOwn);
@@ -68,30 +75,30 @@ export async function moveAutostashToChat(folder: string): Promise<string> {
   return `[Your changes are not in the stash, which is the user's, but in ${ref}: git stash apply brings them back from there.]`;
 }
 
-/** They leave the list as it is. */
-const HARMLESS = /^(?:list|show|create|apply|-h|--help)$/;
+/** Matches the subcommands of `git stash` that don't change the list. */
+const READING_SUBCOMMANDS = /^(?:list|show|create|apply|-h|--help)$/;
 
-/** Before the program that is meant. */
+/** Matches an environment variable, which may precede the program's name. */
 const ASSIGNMENT = /^\w+=/;
-const RUNS_OTHERS =
+const COMMAND_PREFIXES =
   /^(?:sudo|doas|env|command|exec|time|timeout|nice|nohup|xargs|if|then|else|elif|while|until|do|!|\{)$/;
 const GIT = /^(?:.*\/)?git$/;
-/** The next word belongs to them. */
+/** Matches the options of git whose value is the next word. */
 const HAS_VALUE = /^(?:-C|-c|--git-dir|--work-tree|--namespace|--config-env)$/;
 
-/** Lines that are a text for a program, unless it is a shell; the rest of the first one is none of them. */
-const LINES_OF_TEXT = /(?<!sh\s*)<<-?\s*(["']?)(\w+)\1([^\n]*)(?=\n)[\s\S]*?\n\s*\2\b/g;
+/** Matches here-documents, unless a shell runs them. The rest of the first line still belongs to the command. */
+const HERE_DOCUMENT = /(?<!sh\s*)<<-?\s*(["']?)(\w+)\1([^\n]*)(?=\n)[\s\S]*?\n\s*\2\b/g;
 
 interface GitCall {
   folder: string;
-  /** From the subcommand on. */
+  /** The subcommand and its arguments. */
   words: string[];
 }
 
-function gitCallOf(words: readonly string[], folder: string): GitCall | null {
+function findGitCall(words: readonly string[], folder: string): GitCall | null {
   const isMeant = (word: string, place: number) => {
     const before = words.slice(0, place);
-    const hasOther = before.some((other) => RUNS_OTHERS.test(other));
+    const hasOther = before.some((other) => COMMAND_PREFIXES.test(other));
     return GIT.test(word) && (hasOther || before.every((other) => ASSIGNMENT.test(other)));
   };
   const git = words.findIndex(isMeant);
@@ -107,10 +114,10 @@ function gitCallOf(words: readonly string[], folder: string): GitCall | null {
   return { folder: where, words: words.slice(next) };
 }
 
-/** All calls of git in a command, with the folders to which it goes for them. */
-function gitCallsIn(command: string, folder: string): GitCall[] {
+/** Returns all git commands in a shell command, with the folders in which they run. */
+function findGitCalls(command: string, folder: string): GitCall[] {
   const text = command
-    .replace(LINES_OF_TEXT, '$3')
+    .replace(HERE_DOCUMENT, '$3')
     .replace(/\\\n/g, ' ')
     .replace(/`/g, ' ; ')
     .replace(/[()]/g, ' ; $& ; ');
@@ -119,11 +126,11 @@ function gitCallsIn(command: string, folder: string): GitCall[] {
   let place = folder;
   for (const words of splitShellCommands(text)) {
     const [program, to = '~'] = words;
-    // What runs between these comes back by itself.
+    // A `cd` inside parentheses has no effect after them.
     if (program === '(') left.push(place);
     else if (program === ')') place = left.pop() ?? place;
     else if (program === 'cd') place = resolve(place, to.replace(/^~(?=\/|$)/, homedir()));
-    const call = gitCallOf(words, place);
+    const call = findGitCall(words, place);
     if (call) calls.push(call);
   }
   return calls;
@@ -131,16 +138,16 @@ function gitCallsIn(command: string, folder: string): GitCall[] {
 
 type Aliases = ReadonlyMap<string, string>;
 
-/** The folders in which a command changes the list of stashes. */
-function placesOfStash(command: string, folder: string, aliases: Aliases): string[] {
-  return gitCallsIn(command, folder).flatMap(({ folder: place, words }) => {
+/** Returns the folders in which a command changes the list of stashes. */
+function findStashFolders(command: string, folder: string, aliases: Aliases): string[] {
+  return findGitCalls(command, folder).flatMap(({ folder: place, words }) => {
     const [name = '', ...rest] = words;
-    if (name === 'stash') return HARMLESS.test(rest[0] ?? '') ? [] : [place];
+    if (name === 'stash') return READING_SUBCOMMANDS.test(rest[0] ?? '') ? [] : [place];
     const meant = aliases.get(name.toLowerCase());
     if (!meant) return [];
     const line = meant.startsWith('!') ? meant.slice(1) : `git ${meant} ${rest.join(' ')}`;
     const others = new Map([...aliases].filter(([other]) => other !== name.toLowerCase()));
-    return placesOfStash(line, place, others);
+    return findStashFolders(line, place, others);
   });
 }
 
@@ -151,7 +158,10 @@ async function readAliases(folder: string): Promise<Aliases> {
   return new Map(parseGitSettings(listed).map(({ key, value }) => [key.slice(6), value]));
 }
 
-/** Whether others have the same list there; a submodule of a chat shares its repository with the project's own. */
+/**
+ * Returns whether a folder shares its list of stashes with other worktrees. A chat's submodule shares it with the
+ * project's submodule.
+ */
 async function isShared(place: string, repository: string): Promise<boolean> {
   const own = findGitFolder(place);
   if (!own) return false;
@@ -160,14 +170,14 @@ async function isShared(place: string, repository: string): Promise<boolean> {
 }
 
 /**
- * Git has one list of stashes for all worktrees: of two agents that use it at once each would get the
- * other's files, or the user's. What the project's own programs do with it is theirs.
+ * Returns whether a command changes a list of stashes that several worktrees share. Agents could then get each other's
+ * changes, or the user's. The project's own scripts aren't checked.
  */
 export async function changesSharedStash(command: string, folder: string): Promise<boolean> {
   const own = findGitFolder(folder);
   if (!own || !/\bgit\b/.test(command)) return false;
   const repository = await resolveCommonGitFolder(own);
-  for (const place of placesOfStash(command, folder, await readAliases(folder))) {
+  for (const place of findStashFolders(command, folder, await readAliases(folder))) {
     if (await isShared(place, repository)) return true;
   }
   return false;

@@ -10,22 +10,22 @@ export interface CommandRequest {
   description: string;
   folder: string;
   conversationId: string;
-  /** It was started for somebody else than the user of this desktop. */
+  /** Whether the command was started for a collaborator. */
   isForGuest?: boolean;
-  /** What git finds besides the user's own settings. */
+  /** Environment variables with additional git settings. */
   gitSettings?: NodeJS.ProcessEnv;
 }
 
-/** Who wants to know how a command goes on. */
+/** Gets notified while a command is running. */
 interface TaskWatcher {
   onOutput(text: string): void;
-  /** The command itself has ended; what it left behind is still being ended. */
+  /** Called when the command itself has ended. Processes that it has started may still be running. */
   onStatus(): void;
 }
 
-/** One shell command with everything it starts. */
+/** A shell command with all processes that it has started. */
 export class ShellCommand {
-  /** Everything that the command started has ended, and all of its output is there. */
+  /** Resolves when all processes of the command have ended and its output is complete. */
   readonly ended: Promise<void>;
   readonly startedAt = new Date().toISOString();
   endedAt = '';
@@ -37,7 +37,7 @@ export class ShellCommand {
   readonly #endGroup: () => Promise<void>;
   #stopping: Promise<void> | null = null;
 
-  /** `mark` is the variable by which the command's processes are known. */
+  /** `mark` is the environment variable that identifies the command's processes. */
   constructor(
     readonly id: string,
     readonly request: CommandRequest,
@@ -88,7 +88,7 @@ export class ShellCommand {
       exitCode: this.exitCode ?? 0,
       hasExitCode: this.exitCode !== null,
       output: printed.text,
-      // Both come by one pipe.
+      // The command writes its output and its errors to the same pipe.
       stdout: '',
       stderr: '',
       outputTruncated: printed.truncated,

@@ -8,28 +8,28 @@ import { EventStream } from '../event-stream';
 import { ShellCommands } from './shell-commands';
 
 let folder: string;
-let heard: Record<string, unknown>[];
+let receivedEvents: Record<string, unknown>[];
 let tasks: ShellCommands;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'project-tasks-'));
   const events = new EventStream((text) => text.replaceAll('sk-secret', '[redacted]'));
-  heard = [];
-  events.watch((event) => heard.push(event));
+  receivedEvents = [];
+  events.watch((event) => receivedEvents.push(event));
   tasks = new ShellCommands(events, join(folder, 'output'));
 });
 afterEach(() => removeFolder(folder));
 
 const request = (command: string) => ({ command, description: '', folder, conversationId: 'c1' });
 
-it('tells how a background task goes on, without the secrets in its output', async () => {
+it('the progress of a background task is reported without the secrets in its output', async () => {
   const wait = 'until [ -e heard ]; do sleep 0.05; done';
   const task = tasks.runInBackground(request(`echo key=sk-secret; ${wait}; (sleep 60 &)`));
   task.subscriptions = 1;
-  await eventually(() => expect(heard).toHaveLength(2));
+  await eventually(() => expect(receivedEvents).toHaveLength(2));
   await writeFile(join(folder, 'heard'), '');
   await task.ended;
-  const events = heard.map(({ event }) => (event as { event: { $case: string } }).event);
+  const events = receivedEvents.map(({ event }) => (event as { event: { $case: string } }).event);
   expect(events).toMatchObject([
     { $case: 'started', started: { task: { status: 'running' } } },
     { outputAppended: { chunk: Buffer.from('key=[redacted]\n').toString('base64') } },
@@ -38,7 +38,7 @@ it('tells how a background task goes on, without the secrets in its output', asy
   ]);
 });
 
-it('saves the whole of a long output', async () => {
+it('the whole output of a command is saved to a file if it is long', async () => {
   const line = 'a line with sk-secret in it';
   const task = tasks.run(request(`for n in $(seq 20000); do echo "$n ${line}"; done`));
   await task.ended;
@@ -51,7 +51,7 @@ it('saves the whole of a long output', async () => {
   expect((await stat(persistedOutputPath)).mode & 0o777).toBe(0o600);
 });
 
-it('goes on where an output cannot be saved, and says so', async () => {
+it('a command runs even if its output cannot be saved, and the reason is reported', async () => {
   await writeFile(join(folder, 'output'), 'a file where the folder should be');
   const task = tasks.runInBackground(request('echo done'));
   await task.ended;
@@ -59,7 +59,7 @@ it('goes on where an output cannot be saved, and says so', async () => {
   expect(task.output.file?.failure).toMatch(/EEXIST|ENOTDIR/);
 });
 
-it('gives commands the environment without what belongs to the application', async () => {
+it('commands run in the user’s environment, without the application’s own variables', async () => {
   vi.stubEnv('VOSTREL_SIDECAR_SOCKET_PATH', '/run/socket');
   vi.stubEnv('VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET', 'secret');
   vi.stubEnv('VOSTREL_GIT_BIN', '/opt/found/git');

@@ -4,12 +4,12 @@ import { CommandGuard } from '../../../base/node/command-guard';
 import type { EventStream } from '../event-stream';
 import { createCommandMark } from './command-environment';
 import { CommandOutput } from './command-output';
-import { type CommandRequest, ShellCommand } from './shell-command';
 import { OutputReporter } from './output-reporter';
+import { type CommandRequest, ShellCommand } from './shell-command';
 
 const KEPT_ENDED_TASKS = 50;
 
-/** The commands of all conversations: those being waited for, and those in the background. */
+/** The running commands of all conversations, including the background tasks. */
 export class ShellCommands {
   readonly #background = new Map<string, ShellCommand>();
   readonly #running = new Set<ShellCommand>();
@@ -18,7 +18,7 @@ export class ShellCommands {
 
   constructor(
     private readonly events: EventStream,
-    /** For outputs that are too long to be at hand. */
+    /** The folder for the outputs that are too long to be kept in memory. */
     private readonly outputFolder: string,
   ) {}
 
@@ -26,7 +26,13 @@ export class ShellCommands {
     const id = crypto.randomUUID();
     const path = join(this.outputFolder, `${id}.log`);
     const output = new CommandOutput(path, this.events.redact);
-    const task = new ShellCommand(id, request, output, createCommandMark(this.#owner, id), this.#guard);
+    const task = new ShellCommand(
+      id,
+      request,
+      output,
+      createCommandMark(this.#owner, id),
+      this.#guard,
+    );
     this.#running.add(task);
     task.ended.then(() => this.#running.delete(task));
     return task;
@@ -38,7 +44,7 @@ export class ShellCommands {
     return task;
   }
 
-  /** From now on the user sees the command, and it outlives the turn. */
+  /** Makes a running command a background task. The user now sees it, and it continues after the turn. */
   moveToBackground(task: ShellCommand): void {
     task.output.saveAll();
     this.#background.set(task.id, task);
@@ -71,7 +77,7 @@ export class ShellCommands {
     return this.list(conversationId, isForGuest).find(({ id }) => id === taskId);
   }
 
-  /** A guest learns nothing of what runs for the user of this desktop. */
+  /** Lists a conversation's background tasks. Collaborators see only those that were started for a collaborator. */
   list(conversationId: string, isForGuest = false): ShellCommand[] {
     return [...this.#background.values()].filter(
       ({ request }) =>
@@ -84,13 +90,13 @@ export class ShellCommands {
     return [...new Set(running.map(({ request }) => request.conversationId))];
   }
 
-  /** Nobody could see or stop any more what runs for a chat that is deleted. */
+  /** Stops and removes the background tasks of a deleted chat, because nobody could see or stop them any more. */
   async forget(conversationId: string): Promise<void> {
     await this.stopAll(conversationId);
     for (const task of this.list(conversationId)) this.#drop(task);
   }
 
-  /** Those of one chat, or of all. */
+  /** Stops the background tasks of a conversation, or all running commands if no conversation is given. */
   async stopAll(conversationId?: string): Promise<void> {
     const tasks = conversationId === undefined ? [...this.#running] : this.list(conversationId);
     await Promise.all(tasks.map((task) => task.stop()));

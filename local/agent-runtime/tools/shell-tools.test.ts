@@ -38,7 +38,7 @@ afterEach(async () => {
   await removeFolder(folder);
 });
 
-it('lets a long command go on in the background', async () => {
+it('a command that takes long continues in the background', async () => {
   const command = 'echo begun; until [ -e go ]; do sleep 0.05; done; echo done';
   const answer = await use('project_shell', { command });
   const [, task_id] = /now as background task (\S+)\./.exec(answer) ?? [];
@@ -48,7 +48,7 @@ it('lets a long command go on in the background', async () => {
   expect(output).toBe(`${task_id}: completed, ${command}\nbegun\ndone`);
 });
 
-it('tells only whole lines of a running command', async () => {
+it('the progress of a running command contains only complete lines', async () => {
   const command =
     "printf '10%%\\r20%%\\rhalf a va'; until [ -e go ]; do sleep 0.05; done; echo lue";
   const ended = use('project_shell', { command, timeout_ms });
@@ -58,13 +58,13 @@ it('tells only whole lines of a running command', async () => {
   expect(progress).not.toHaveBeenCalledWith(expect.stringMatching(/va$/));
 });
 
-it('stops a command at the time that the agent gave it', async () => {
+it('a command is stopped after the time limit that the agent has set', async () => {
   const answer = await use('project_shell', { command: 'echo begun; sleep 60', timeout_ms: 500 });
   expect(answer).toContain('The command ran out of time and was stopped.');
   expect(tasks.list('c1')).toEqual([]);
 });
 
-it('says where the whole of a long output is', async () => {
+it('if the output of a command is long, the answer says where to find all of it', async () => {
   const answer = await use('project_shell', { command: 'seq 20000', timeout_ms });
   const [, path] = /is in (\S+); a command/.exec(answer) ?? [];
   expect(await use('project_shell', { command: `sed -n 10000p ${path}`, timeout_ms })).toMatch(
@@ -72,13 +72,13 @@ it('says where the whole of a long output is', async () => {
   );
 });
 
-it('gives what a command prints in its order, errors too', async () => {
+it('the output and the errors of a command are returned in their original order', async () => {
   const command = 'for n in 1 2 3 4 5 6; do echo $n; echo error $n >&2; done; exit 3';
   const lines = [1, 2, 3, 4, 5, 6].map((n) => `${n}\nerror ${n}\n`).join('');
   expect(await use('project_shell', { command, timeout_ms })).toBe(`${lines}Exit code 3.`);
 });
 
-it('lets no command wait for an editor', async () => {
+it('a command that would open an editor does not wait for it', async () => {
   vi.stubEnv('GIT_SEQUENCE_EDITOR', 'sleep 1000 #');
   onTestFinished(() => void vi.unstubAllEnvs());
   const git = 'git -c user.name=Ann -c user.email=ann@example.com';

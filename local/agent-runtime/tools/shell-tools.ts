@@ -2,39 +2,50 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { z } from 'zod';
 import { SIGN_IN_TOKEN } from '../../../base/common/sign-in-tokens';
-import { type AgentTool, defineTool, shortenMiddle, type ToolAnswer, type ToolCallContext } from './agent-tool';
+import {
+  type AgentTool,
+  defineTool,
+  shortenMiddle,
+  type ToolAnswer,
+  type ToolCallContext,
+} from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import type { ShellCommand } from './shell-command';
-import type { ShellCommands } from './shell-commands';
 import { prepareFolderForGit } from './prepare-for-git';
 import { findSecretFileInCall } from './secret-file-in-call';
+import type { ShellCommand } from './shell-command';
+import type { ShellCommands } from './shell-commands';
 
-/** A longer command goes on in the background, unless the agent says how long to wait. */
+/**
+ * How long to wait for a command, unless the agent has set a time limit. After that, it continues in the background.
+ */
 const USUAL_WAIT_MS = 120_000;
 const LONGEST_TIMEOUT_MS = 1_800_000;
 const PROGRESS_EVERY_MS = 500;
 const LONGEST_LINE = 16_000;
 
-/** Colours mean nothing to a model, and their codes spoil the transcript; credentials are not its to know. */
-const readable = (text: string): string =>
+/** Removes color codes, which are useless for the model and the transcript, and credentials. */
+const cleanOutput = (text: string): string =>
   stripVTControlCharacters(text).replace(SIGN_IN_TOKEN, '[redacted]').trimEnd();
 
-/** The last whole one, since half a secret would not be known as one; nothing of a longer line. */
+/**
+ * Returns the last complete line, or an empty string if it is too long. An incomplete line could end in the middle of a
+ * secret, which then couldn't be recognized.
+ */
 function lastLine(text: string): string {
   const end = text.slice(-LONGEST_LINE);
   const whole = end.slice(0, Math.max(0, end.lastIndexOf('\n'), end.lastIndexOf('\r')));
-  const lines = readable(whole).split(/[\r\n]+/);
+  const lines = cleanOutput(whole).split(/[\r\n]+/);
   const isCut = lines.length === 1 && text.length > LONGEST_LINE;
   return isCut ? '' : (lines.at(-1)?.trim() ?? '');
 }
 
-/** For the same reason it begins with a line, as far as the text does. */
-const endOf = (text: string, length: number): string =>
+/** Returns the end of a text. It begins with a complete line if possible, so that it doesn't contain half a secret. */
+const getEnd = (text: string, length: number): string =>
   text.slice(text.lastIndexOf('\n', Math.max(0, text.length - length - 1)) + 1);
 
-function outputOf(task: ShellCommand, tailBytes?: number): string {
+function formatOutput(task: ShellCommand, tailBytes?: number): string {
   const { printed, file, observedSize } = task.output;
-  const text = readable(tailBytes ? endOf(printed.text, tailBytes) : printed.text);
+  const text = cleanOutput(tailBytes ? getEnd(printed.text, tailBytes) : printed.text);
   const shown = shortenMiddle(text);
   if (!file || (shown === text && !printed.truncated && !tailBytes)) return shown;
   const note = file.failure
@@ -43,7 +54,7 @@ function outputOf(task: ShellCommand, tailBytes?: number): string {
   return `${shown}\n[${note}]`;
 }
 
-function report(task: ShellCommand, timedOut: boolean): ToolAnswer {
+function createAnswer(task: ShellCommand, timedOut: boolean): ToolAnswer {
   const end = timedOut
     ? 'The command ran out of time and was stopped.'
     : task.exitCode === null
@@ -51,9 +62,9 @@ function report(task: ShellCommand, timedOut: boolean): ToolAnswer {
       : `Exit code ${task.exitCode}.`;
   const failed = timedOut || task.exitCode !== 0;
   return {
-    text: [outputOf(task), end].filter(Boolean).join('\n'),
+    text: [formatOutput(task), end].filter(Boolean).join('\n'),
     summary: task.exitCode === null ? end : `exit=${task.exitCode}`,
-    // A command that ends with another code than 0 often says just what was asked.
+    // Programs such as grep also use exit codes other than 0 for ordinary results, so these don't count as failures.
     failed: failed && task.exitCode === null,
   };
 }
@@ -66,7 +77,9 @@ function describeTask(task: ShellCommand): string {
 const holdsSecrets = ({ request: { command } }: ShellCommand): boolean =>
   findSecretFileInCall({ command }) !== null;
 
-/** Waits as long as the turn does: a stop ends the command with all it started. */
+/**
+ * Waits until a command has ended, the time is up or the turn is stopped. Returns `undefined`, 'timeout' or 'stopped'.
+ */
 async function waitForEnd(task: ShellCommand, timeoutMs: number, signal: AbortSignal) {
   const over = new AbortController();
   const stop = () => over.abort();
@@ -81,7 +94,7 @@ async function waitForEnd(task: ShellCommand, timeoutMs: number, signal: AbortSi
   return outcome;
 }
 
-export function createShellTools(tasks: ShellCommands, usualWaitMs = USUAL_WAIT_MS): AgentTool[] {
+export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAIT_MS): AgentTool[] {
   const find = (taskId: string, { chatId, isForGuest }: ToolCallContext) => {
     const task = tasks.find(taskId, chatId, isForGuest);
     if (!task) throw new ToolRefusal(`There is no background task ${taskId}.`);
@@ -137,19 +150,19 @@ export function createShellTools(tasks: ShellCommands, usualWaitMs = USUAL_WAIT_
           () => progress(lastLine(task.output.printed.text) || 'Running'),
           PROGRESS_EVERY_MS,
         );
-        const outcome = await waitForEnd(task, input.timeout_ms ?? usualWaitMs, signal);
+        const outcome = await waitForEnd(task, input.timeout_ms ?? defaultWaitMs, signal);
         clearInterval(telling);
         if (outcome === 'timeout' && input.timeout_ms === undefined) {
           tasks.moveToBackground(task);
           return {
-            text: `${outputOf(task)}\n[The command still runs, now as background task ${task.id}. Wait for it with project_task_output and block.]`,
+            text: `${formatOutput(task)}\n[The command still runs, now as background task ${task.id}. Wait for it with project_task_output and block.]`,
             summary: 'goes on in the background',
           };
         }
         if (outcome) await task.stop();
         const kept = await hasEnded;
         signal.throwIfAborted();
-        const { text, ...answer } = report(task, outcome === 'timeout');
+        const { text, ...answer } = createAnswer(task, outcome === 'timeout');
         const parts = [text, leftOut, kept, await followMerge(command)];
         return { ...answer, text: parts.filter(Boolean).join('\n') };
       },
@@ -171,7 +184,7 @@ export function createShellTools(tasks: ShellCommands, usualWaitMs = USUAL_WAIT_
         if (block) await waitForEnd(task, timeout_ms, signal);
         signal.throwIfAborted();
         return {
-          text: `${describeTask(task)}\n${outputOf(task, tail_bytes)}`,
+          text: `${describeTask(task)}\n${formatOutput(task, tail_bytes)}`,
           summary: task.status,
           isWaiting: task.status === 'running',
           holdsSecrets: holdsSecrets(task),

@@ -13,17 +13,19 @@ const text = [
 
 it.each([
   [
-    'other white space',
+    'different white space',
     "function leave(name) {\n    say('Good bye', name);\n}",
     /^5: function leave.*6: .*7: }\nOnly white space differs: line 6 is "\\tsay.*, and you gave " {4}say/s,
   ],
   [
-    'one other line',
+    'one different line',
     "function greet(name) {\n\tsay('Hi', name);\n}",
     /1: function greet\(name\) {\n2: \tsay\('Hello', name\);\n3: }$/,
   ],
-  ['other words', "  say('Good bye, dear', name);", /^6: \tsay\('Good bye', name\);$/],
-  ['nothing like it', 'import { z } from "zod";', /^$/],
-])('finds lines with %s', (_, missing, expected) => {
-  expect(describeSimilarLines(text, missing).replace('The nearest lines are:\n', '')).toMatch(expected);
+  ['different words', "  say('Good bye, dear', name);", /^6: \tsay\('Good bye', name\);$/],
+  ['no similar line', 'import { z } from "zod";', /^$/],
+])('returns the most similar lines for a text with %s', (_, missing, expected) => {
+  expect(describeSimilarLines(text, missing).replace('The nearest lines are:\n', '')).toMatch(
+    expected,
+  );
 });

@@ -1,21 +1,24 @@
 const MOST_LINES = 20;
 const LONGEST_LINE = 300;
-/** A line of fewer letters, such as a bracket, stands everywhere. */
+/** The minimum length of a line that is searched for. Shorter lines, such as a bracket, occur everywhere. */
 const SHORTEST_HINT = 3;
 
-const squeezed = (line: string): string => line.replace(/\s+/g, '');
+const removeWhiteSpace = (line: string): string => line.replace(/\s+/g, '');
 const wordsOf = (line: string): Set<string> => new Set(line.match(/[\p{L}\p{N}_]+/gu));
 
-/** Where most of the wanted lines stand in their order, whatever white space they have; -1 for nowhere. */
-function placeOfEqualLines(lines: readonly string[], wanted: readonly string[]): number {
+/**
+ * Returns the index at which most of the wanted lines occur in their order, regardless of white space. Returns -1 if
+ * there is none.
+ */
+function findEqualLines(lines: readonly string[], wanted: readonly string[]): number {
   const places = new Map<string, number[]>();
   for (const [offset, line] of wanted.entries()) {
-    const key = squeezed(line);
+    const key = removeWhiteSpace(line);
     if (key.length >= SHORTEST_HINT) places.set(key, [...(places.get(key) ?? []), offset]);
   }
   const scores = new Map<number, number>();
   for (const [index, line] of lines.entries()) {
-    const key = squeezed(line);
+    const key = removeWhiteSpace(line);
     for (const offset of places.get(key) ?? []) {
       const start = index - offset;
       if (start >= 0) scores.set(start, (scores.get(start) ?? 0) + key.length);
@@ -25,8 +28,11 @@ function placeOfEqualLines(lines: readonly string[], wanted: readonly string[]):
   return best;
 }
 
-/** Where the line stands that has the most words in common with the longest of the wanted ones. */
-function placeOfAlikeLine(lines: readonly string[], wanted: readonly string[]): number {
+/**
+ * Finds the line that has the most words in common with the longest wanted line. Returns the index at which the wanted
+ * lines would then begin, or -1.
+ */
+function findSimilarLine(lines: readonly string[], wanted: readonly string[]): number {
   const longest = wanted.reduce((a, b) => (b.trim().length > a.trim().length ? b : a), '');
   const words = wordsOf(longest);
   let best = -1;
@@ -41,19 +47,21 @@ function placeOfAlikeLine(lines: readonly string[], wanted: readonly string[]): 
 }
 
 function whiteSpaceNote(found: readonly string[], wanted: readonly string[], start: number) {
-  const isAlike = wanted.every((line, index) => squeezed(line) === squeezed(found[index] ?? ''));
+  const isAlike = wanted.every(
+    (line, index) => removeWhiteSpace(line) === removeWhiteSpace(found[index] ?? ''),
+  );
   const place = wanted.findIndex((line, index) => line !== found[index]);
   if (!isAlike || place < 0) return '';
   const [there, given] = [found[place], wanted[place]].map((line) => JSON.stringify(line));
   return `\nOnly white space differs: line ${start + place + 1} is ${there}, and you gave ${given}.`;
 }
 
-/** What an edit may have meant: the lines of a text that are most like those that it does not hold. */
-export function describeSimilarLines(text: string, missing: string): string {
+/** Returns the lines that are most similar to a text that wasn't found, so that an agent can correct its edit. */
+export function describeSimilarLines(text: string, missingText: string): string {
   const lines = text.split('\n');
-  const wanted = missing.replace(/\n$/, '').split('\n');
-  let start = placeOfEqualLines(lines, wanted);
-  if (start < 0) start = placeOfAlikeLine(lines, wanted);
+  const wanted = missingText.replace(/\n$/, '').split('\n');
+  let start = findEqualLines(lines, wanted);
+  if (start < 0) start = findSimilarLine(lines, wanted);
   if (start < 0) return '';
   const found = lines.slice(start, start + wanted.length);
   const shown = found

@@ -6,10 +6,13 @@ import { isCollaboratorWorktree, returnOnGitError, runGit } from '../../../base/
 import { isInside, resolvePathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 
-/** Some tools let git call a folder "_" of their own, whose files only call those beside it. */
-const CALLERS = '_';
+/**
+ * The folder that some tools set as git's hook path. Its files only call the hooks in the parent folder, which counts
+ * as well.
+ */
+const HOOK_CALLERS_FOLDER = '_';
 
-/** Whether git would run the file as one of the repository's own hooks. */
+/** Returns whether git would run the file as a hook of the repository. */
 async function isHookFile(folder: string, path: string): Promise<boolean> {
   const ask = ['config', '--type=path', '--get', 'core.hooksPath'];
   const configured = await runGit(ask, folder, { gitPath: getGitPath() }).catch(
@@ -19,25 +22,31 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
   const place = resolve(folder, configured);
   const hooks = await realpath(place).catch(() => place);
   const file = await resolvePathInside(folder, path);
-  return isInside(basename(hooks) === CALLERS ? dirname(hooks) : hooks, file);
+  return isInside(basename(hooks) === HOOK_CALLERS_FOLDER ? dirname(hooks) : hooks, file);
 }
 
-/** Whether the file is, or could become, the one that agents take for the user's own words. */
+/**
+ * Returns whether the file is the project's rules file, or could become it. Agents follow its text like the user's
+ * prompts.
+ */
 async function isRulesFile(folder: string, path: string): Promise<boolean> {
   const file = await resolvePathInside(folder, path);
-  // A link that leads nowhere yet may lead to this very file.
+  // If the rules file is a link to a missing file, this could be the missing file.
   const rules = await resolvePathInside(folder, RULES_FILE).catch(() => file);
-  // Some file systems take small letters for capital ones.
+  // Some file systems don't distinguish between uppercase and lowercase letters.
   return file.toUpperCase() === rules.toUpperCase();
 }
 
-/** Whether guests could read more once the file is another one. */
-async function showsFiles(folder: string, path: string): Promise<boolean> {
+/** Returns whether a change of the file could let collaborators read more files. */
+async function revealsFiles(folder: string, path: string): Promise<boolean> {
   const file = await resolvePathInside(folder, path);
   return basename(file).toLowerCase() === '.gitignore' && !(await isCollaboratorWorktree(folder));
 }
 
-/** What a change of the file does beyond the file, in a sentence for the user; empty for most. */
+/**
+ * Returns the special effect that a change of the file has, as a sentence for the user. Returns an empty string for
+ * most files.
+ */
 export async function describeSpecialEffectOfFile(
   folder: string,
   path: string,
@@ -47,7 +56,7 @@ export async function describeSpecialEffectOfFile(
   if (isForGuest && (await isRulesFile(folder, path))) {
     return 'Agents follow what this file says, in your own prompts, too.';
   }
-  if (isForGuest && (await showsFiles(folder, path))) {
+  if (isForGuest && (await revealsFiles(folder, path))) {
     return IGNORE_CHANGE_WARNING;
   }
   return '';

@@ -30,7 +30,7 @@ function pullRequestsOf({ implementation_refs }: BoardTask): string[] {
   });
 }
 
-/** All of one task. */
+/** Formats all details of a task. */
 export const formatTask = (task: BoardTask): string =>
   [
     headline(task),
@@ -40,7 +40,7 @@ export const formatTask = (task: BoardTask): string =>
     ...pullRequestsOf(task),
   ].join('\n');
 
-/** One line for each task, below its status. */
+/** Formats the board with one line for each task, grouped by status. */
 export function formatTaskBoard(tasks: readonly BoardTask[]): string {
   if (tasks.length === 0) return 'The board has no tasks yet.';
   const statuses = [...new Set(tasks.map(({ status }) => status))];

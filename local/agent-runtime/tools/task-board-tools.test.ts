@@ -32,7 +32,7 @@ async function use(name: string, input: Record<string, unknown> = {}) {
 }
 const change = (...changes: object[]) => use('change_task_board', { changes });
 
-it('makes several changes with one call, each for the version that was read', async () => {
+it('an agent can change several tasks in one call if it has read their latest versions', async () => {
   const added = await change(
     { action: 'add', title: 'Read notes', description: 'All of them' },
     { action: 'add', title: 'Write notes', status: 'in_progress' },
@@ -62,7 +62,7 @@ it('makes several changes with one call, each for the version that was read', as
   );
 });
 
-it('says of each change why it was not made', async () => {
+it('if changes to the task board fail, the answer gives the reason for each of them', async () => {
   await change({ action: 'add', title: 'Read notes' });
   const [task] = (await host.json<{ tasks: { id: string }[] }>('GET', base)).tasks;
   await host.json('POST', `${base}/${task?.id}/move`, {
@@ -84,7 +84,7 @@ it('says of each change why it was not made', async () => {
   ]);
 });
 
-it('names the argument that is missing', async () => {
+it('if a change to the task board lacks an argument, the answer names it', async () => {
   await change({ action: 'add', title: 'Read notes' });
   const { text } = await change(
     { action: 'move', task: 'T-1', status: 'done' },
@@ -98,7 +98,7 @@ it('names the argument that is missing', async () => {
   );
 });
 
-it('asks as for work in the project, with all changes in the question', () => {
+it('changes to the task board need permission like other work in the project, and the request lists all of them', () => {
   const changes = [
     { action: 'add', title: 'Read notes' },
     { action: 'move', task: 'T-4', version: 2, status: 'in_progress' },

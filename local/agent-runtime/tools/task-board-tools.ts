@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import { type AgentTool, defineTool } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import { type BoardTask, boardTask, formatTaskBoard, formatTask } from './task-board-text';
+import { type BoardTask, boardTask, formatTask, formatTaskBoard } from './task-board-text';
 
 const STATUSES = ['backlog', 'in_progress', 'review', 'done'] as const;
 const MOST_CHANGES = 50;
@@ -26,14 +26,14 @@ const change = z.object({
 
 type Change = z.output<typeof change>;
 
-/** What each needs besides the task and its version. */
-const NEEDED: Partial<Record<Change['action'], keyof Change>> = {
+/** The argument that each action requires, in addition to the task and its version. */
+const REQUIRED_ARGUMENTS: Partial<Record<Change['action'], keyof Change>> = {
   add: 'title',
   move: 'status',
   link_pull_request: 'pull_request',
 };
 
-function refuseWithout(made: Change, name: keyof Change | undefined, hint = ''): void {
+function requireArgument(made: Change, name: keyof Change | undefined, hint = ''): void {
   if (name && made[name] === undefined) {
     throw new ToolRefusal(`Give “${name}” with it${hint}.`);
   }
@@ -53,7 +53,7 @@ function describeChange(made: Change): string {
   }
 }
 
-/** What the service is asked for, below the path of the project's tasks. */
+/** Returns the request with which the cloud service makes a change. Its path is relative to the project's tasks. */
 function requestFor(made: Change, task: BoardTask | null, expected_version: number | undefined) {
   const { action, title, description, acceptance_criteria, status } = made;
   const texts = { title, description, acceptance_criteria };
@@ -83,11 +83,14 @@ function requestFor(made: Change, task: BoardTask | null, expected_version: numb
   }
 }
 
-/** The board on which everyone in the project sees its tasks. */
+/** Creates the tools for the task board, which everyone in the project sees. */
 export function createTaskBoardTools(
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
-  /** Whoever shares the chat need not have the project: then its host is asked also for a look. */
+  /**
+   * If this returns true, the host is asked for permission even if the agent only reads. The collaborator may have no
+   * access to the project.
+   */
   isForGuest: () => boolean,
 ): AgentTool[] {
   const tasksPath = `/projects/${encodeURIComponent(projectId)}/tasks`;
@@ -112,21 +115,24 @@ export function createTaskBoardTools(
     );
   }
 
-  /** Makes one change after the other, and says of each what became of it. */
+  /** Makes the changes one after the other, and returns a sentence about the result of each. */
   async function makeChanges(changes: Change[], signal: AbortSignal) {
     const tasks = await readBoard(signal);
-    /** What an earlier change of this call made of a version that was read. */
+    /**
+     * For each changed task: the version that the agent has read, and the current version after the changes of this
+     * call.
+     */
     const own = new Map<string, { read: number | undefined; now: number }>();
     const said: string[] = [];
     let done = 0;
     for (const made of changes) {
       try {
-        refuseWithout(made, NEEDED[made.action]);
+        requireArgument(made, REQUIRED_ARGUMENTS[made.action]);
         const task = made.action === 'add' ? null : find(tasks, made.task);
         const earlier = task && own.get(task.id);
         const expected = earlier?.read === made.version ? earlier?.now : made.version;
         if (task && expected === undefined) {
-          refuseWithout(made, 'version', ', which read_task_board tells');
+          requireArgument(made, 'version', ', which read_task_board tells');
         }
         const { path, ...request } = requestFor(made, task, expected);
         const answer = await requests.json({ ...request, path: tasksPath + path, signal });

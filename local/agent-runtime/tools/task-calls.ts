@@ -7,8 +7,11 @@ type TaskCalls = Pick<
   'subscribeTaskOutput' | 'unsubscribeTaskOutput' | 'listBackgroundTasks' | 'stopBackgroundTask'
 >;
 
-/** What the desktop asks about commands that run in the background. */
-export const createBackgroundTaskMethods = (unary: UnaryCalls, tasks: ShellCommands): TaskCalls => ({
+/** Creates the methods with which the desktop manages background tasks. */
+export const createBackgroundTaskMethods = (
+  unary: UnaryCalls,
+  tasks: ShellCommands,
+): TaskCalls => ({
   subscribeTaskOutput: unary('SubscribeTaskOutput', ({ taskId, conversationId }) => {
     const task = tasks.find(taskId, conversationId);
     if (task?.status === 'running') task.subscriptions++;

@@ -11,7 +11,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-it("reads the project's decision and the user's catalog, where they are", async () => {
+it('an agent can read the project’s tech stack and the user’s catalog of stacks, if they exist', async () => {
   folder = await mkdtemp(join(tmpdir(), 'tech-stack-'));
   const read = async () => (await techStackTool.run({}, { folder } as ToolCallContext)).text;
   vi.stubEnv('VOSTREL_STACK_CATALOG_PATH', join(folder, 'catalog.yaml'));

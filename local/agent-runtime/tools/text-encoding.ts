@@ -3,9 +3,9 @@ import { ToolRefusal } from './contained-path';
 
 export type Encoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252' | 'unknown';
 
-/** A text as it stands on the disk. Every encoding gives back the very bytes that it was read from. */
+/** The text of a file with its encoding. Encoding the text again results in exactly the same bytes. */
 export interface StoredText {
-  /** With its own line ends. */
+  /** The text with its original line endings. */
   text: string;
   encoding: Encoding;
   hasByteOrderMark: boolean;
@@ -16,13 +16,19 @@ const MARKS: [Encoding, number[]][] = [
   ['utf-16le', [0xff, 0xfe]],
   ['utf-16be', [0xfe, 0xff]],
 ];
-/** The letters of windows-1252 from 0x80 to 0x9f; the others have the numbers of their code points. */
+/** The characters of windows-1252 from 0x80 to 0x9f. All others have the same codes as in Unicode. */
 const WESTERN = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
-/** In western words they stand alone or in pairs; a longer row is of another script. */
-const ROW_BEYOND_ASCII = /[^\0-\x7f]+/g;
-const LONGEST_WESTERN_ROW = 2;
-/** A letter of UTF-8, as it looks in windows-1252: some other byte spoils the text. */
-const SPOILT_UTF8 = /[\xc2-\xdf][\x80-\xbf]/;
+/**
+ * Matches several non-ASCII characters in a row. Western languages have at most two of them in a row, so three or more
+ * indicate another script.
+ */
+const NON_ASCII_SEQUENCE = /[^\0-\x7f]+/g;
+const MAX_WESTERN_SEQUENCE = 2;
+/**
+ * Matches a UTF-8 character that was decoded as windows-1252. It shows that the file is UTF-8 with an invalid byte
+ * somewhere else.
+ */
+const UTF8_CHARACTER = /[\xc2-\xdf][\x80-\xbf]/;
 const DIFF_TIME_MS = 2_000;
 
 const decodeWestern = (bytes: Buffer): string =>
@@ -30,9 +36,12 @@ const decodeWestern = (bytes: Buffer): string =>
     return WESTERN.charAt(letter.charCodeAt(0) - 0x80);
   });
 
-const rowsBeyondAscii = (text: string): string[] => text.match(ROW_BEYOND_ASCII) ?? [];
+const findNonAsciiSequences = (text: string): string[] => text.match(NON_ASCII_SEQUENCE) ?? [];
 
-/** Reads a text piece by piece; the first piece, or the whole, tells how it is encoded. */
+/**
+ * Detects how a text is encoded, and returns a function that decodes it piece by piece. `head` is the first piece, or
+ * the whole text.
+ */
 export function createTextDecoder(
   head: Buffer,
   isWhole = false,
@@ -48,8 +57,8 @@ export function createTextDecoder(
     } catch {
       const text = decodeWestern(head);
       const isWestern =
-        rowsBeyondAscii(text).every((row) => row.length <= LONGEST_WESTERN_ROW) &&
-        !SPOILT_UTF8.test(head.toString('latin1'));
+        findNonAsciiSequences(text).every((row) => row.length <= MAX_WESTERN_SEQUENCE) &&
+        !UTF8_CHARACTER.test(head.toString('latin1'));
       const encoding = isWestern ? 'windows-1252' : 'unknown';
       return { encoding, hasByteOrderMark: false, read: decodeWestern };
     }
@@ -63,7 +72,7 @@ export function createTextDecoder(
   };
 }
 
-/** Null when these are no text's bytes. */
+/** Decodes the content of a file. Returns null if it isn't text. */
 export function decodeStoredText(bytes: Buffer): StoredText | null {
   const { encoding, hasByteOrderMark, read } = createTextDecoder(bytes, true);
   const stored = { text: read(bytes), encoding, hasByteOrderMark };
@@ -71,7 +80,7 @@ export function decodeStoredText(bytes: Buffer): StoredText | null {
   return stored;
 }
 
-/** Null when the encoding has no such letters. */
+/** Encodes a text. Returns null if the encoding doesn't have all of its characters. */
 function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffer | null {
   const whole = hasByteOrderMark ? `\ufeff${text}` : text;
   switch (encoding) {
@@ -91,10 +100,10 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
   }
 }
 
-/** Agents read and write the line ends of Unix, whatever the file has. */
+/** Replaces Windows line endings with Unix ones, which agents always use. */
 export const toUnixLineEndings = (text: string): string => text.replaceAll('\r\n', '\n');
 
-/** Gives a changed text the line ends of the one before; where those differ, each line keeps its own. */
+/** Gives a changed text the line endings that it had before. If they were mixed, each unchanged line keeps its own. */
 function withLineEndsOf(before: string, changed: string): string {
   const linesBefore = before.split(/(?<=\n)/);
   const windows = linesBefore.filter((line) => line.endsWith('\r\n')).length;
@@ -119,12 +128,12 @@ function withLineEndsOf(before: string, changed: string): string {
     .join('');
 }
 
-/** The bytes of a changed text, in the encoding and with the line ends that the file had. */
+/** Returns the bytes of a changed text, with the encoding and the line endings that the file had before. */
 export function encodeChangedText(before: StoredText, changed: string): Buffer {
   const text = withLineEndsOf(before.text, changed.replace(/^\ufeff/, ''));
   if (before.encoding === 'unknown') {
-    const known = new Set(rowsBeyondAscii(before.text));
-    const foreign = rowsBeyondAscii(text).find((row) => !known.has(row));
+    const known = new Set(findNonAsciiSequences(before.text));
+    const foreign = findNonAsciiSequences(text).find((row) => !known.has(row));
     if (foreign) {
       throw new ToolRefusal(
         `The file is in an old encoding that cannot be told for sure, so "${foreign}" cannot be written into it. Nothing was changed. Use plain ASCII letters, or convert the file with iconv first if the user agrees.`,

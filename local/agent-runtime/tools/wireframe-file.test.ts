@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import {
   createWireframeId,
+  formatWireframe,
   parseWireframe,
   type WireframeHeader,
-  formatWireframe,
 } from './wireframe-file';
 
 const header: WireframeHeader = {
@@ -15,14 +15,14 @@ const header: WireframeHeader = {
   updated_at: '2026-01-01T00:00:00.000Z',
 };
 
-it('keeps the header apart from the document', () => {
+it('a wireframe can be read again even if its title contains the end of an HTML comment', () => {
   const text = formatWireframe(header, '<!doctype html>\n<p>Hello</p>');
   expect(text.split('\n')[0]?.indexOf('-->')).toBe((text.split('\n')[0]?.length ?? 0) - 3);
   expect(parseWireframe(text)).toMatchObject({ header, html: '<!doctype html>\n<p>Hello</p>' });
 });
 
 it.each(['<p>plain</p>', '<!-- wireframe {} -->\n<p/>', '<!-- wireframe {"a": -->\n'])(
-  'does not take %j for a wireframe',
+  'the text %j does not count as a wireframe',
   (text) => expect(parseWireframe(text)).toBeNull(),
 );
 
@@ -30,4 +30,6 @@ it.each([
   ['Sign in / up', 'sign-in-up'],
   ['Käse und Öl', 'kase-und-ol'],
   ['設定', 'wireframe'],
-])('names %j %s', (title, id) => expect(createWireframeId(title)).toBe(id));
+])('a wireframe with the title %j gets the ID “%s”', (title, id) =>
+  expect(createWireframeId(title)).toBe(id),
+);

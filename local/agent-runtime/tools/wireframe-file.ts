@@ -2,7 +2,9 @@ import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import { createSlug } from '../../../base/common/slug';
 
-/** Wireframes are HTML files of the project; the first line of each says what it is. */
+/**
+ * The folder for wireframes. These are HTML files in the project, and the first line of each contains its properties.
+ */
 export const WIREFRAME_FOLDER = 'wireframes';
 export const WIREFRAME_SCHEMA_VERSION = 1;
 
@@ -45,7 +47,7 @@ export function parseWireframe(text: string): Wireframe | null {
 }
 
 export function formatWireframe(header: WireframeHeader, html: string): string {
-  // An angle bracket in a title must not end the comment.
+  // Angle brackets in the title must not end the HTML comment.
   const json = JSON.stringify(header).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e');
   return `<!-- wireframe ${json} -->\n${html}`;
 }

@@ -11,14 +11,14 @@ import { readBytes, readExistingContent, readText, writeProjectFile } from './pr
 import type { SeenFiles } from './seen-files';
 import {
   createWireframeId,
+  formatWireframe,
+  getWireframePath,
   hashWireframe,
   parseWireframe,
   WIREFRAME_FOLDER,
   WIREFRAME_SCHEMA_VERSION,
   type Wireframe,
   type WireframeHeader,
-  getWireframePath,
-  formatWireframe,
 } from './wireframe-file';
 
 const LARGEST_WIREFRAME = 2 * 1024 * 1024;
@@ -49,7 +49,7 @@ function artifactRef(folder: string, path: string, wireframe: Wireframe): Wirefr
   };
 }
 
-/** The record as the transcript's block holds it. */
+/** Converts the property names of a wireframe reference to snake case, which the transcript uses. */
 function shownRef(ref: WireframeArtifactRef): Record<string, unknown> {
   return Object.fromEntries(
     Object.entries(ref).map(([key, value]) => [
@@ -69,7 +69,7 @@ async function save(
   header: Omit<WireframeHeader, 'schema_version' | 'updated_at'>,
   document: string,
   before: Buffer | null,
-  seen: SeenFiles,
+  seenFiles: SeenFiles,
   use: ToolCallContext,
 ): Promise<ToolAnswer> {
   const { folder, timeline } = use;
@@ -80,7 +80,7 @@ async function save(
   };
   const bytes = Buffer.from(formatWireframe(full, document));
   const path = await writeProjectFile(folder, getWireframePath(header.artifact_id), before, bytes);
-  await seen.recordRead(use, path, bytes);
+  await seenFiles.recordRead(use, path, bytes);
   const wireframe = { header: full, html: document, contentHash: hashWireframe(document) };
   timeline.show('wireframe_artifact', { ref: shownRef(artifactRef(folder, path, wireframe)) });
   return {
@@ -91,7 +91,7 @@ async function save(
 
 const change = { reach: 'project', subject: 'Changes to files of this project' } as const;
 
-export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
+export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
   defineTool({
     name: 'wireframe_create',
     description: 'Create a wireframe: an HTML mock-up of a screen that the user can preview.',
@@ -115,7 +115,7 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
       for (let n = 2; taken.includes(`${artifactId}.html`); n++) artifactId = `${base}-${n}`;
       const { title, summary_text } = input;
       const header = { artifact_id: artifactId, title, summary_text, revision: 1 };
-      return save(header, input.html, null, seen, use);
+      return save(header, input.html, null, seenFiles, use);
     },
   }),
   defineTool({
@@ -141,7 +141,7 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
         throw new ToolRefusal(`The wireframe is at revision ${header.revision}; read it again.`);
       }
       const before = await readExistingContent(use.folder, path);
-      if (before && (await seen.compareVersion(use, path, before)) !== 'current') {
+      if (before && (await seenFiles.compareVersion(use, path, before)) !== 'current') {
         throw new ToolRefusal(
           'Somebody has changed the wireframe. Read it, then make your change.',
         );
@@ -155,7 +155,7 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
         },
         input.html,
         before,
-        seen,
+        seenFiles,
         use,
       );
     },
@@ -168,8 +168,9 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
     view: ({ artifact_id }) => ({ verb: 'Read', target: getWireframePath(artifact_id) }),
     async run({ artifact_id }, use) {
       const path = getWireframePath(artifact_id);
-      // First, so that a change in between is not taken for known.
-      await seen.recordRead(use, path, await readBytes(use.folder, path));
+      // Records the file's version before reading its content. If the file changes in between, the agent has to read it
+      // again.
+      await seenFiles.recordRead(use, path, await readBytes(use.folder, path));
       const wireframe = await findWireframe(use.folder, path);
       return {
         text: `Revision ${wireframe.header.revision}:\n${wireframe.html}`,
@@ -207,7 +208,10 @@ export const createWireframeTools = (seen: SeenFiles): AgentTool[] => [
   }),
 ];
 
-/** What the desktop asks for to show a wireframe. The folder must be one that it registered. */
+/**
+ * Returns a wireframe for the desktop to display. `folder` is null if the project isn't one that the desktop has
+ * registered.
+ */
 export async function previewWireframe(
   params: PreviewWireframeParams,
   folder: string | null,

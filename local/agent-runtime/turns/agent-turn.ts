@@ -8,40 +8,50 @@ import { RefusedFiles } from './memory/refused-files';
 import { removeRefusedText } from './memory/refused-text';
 import { findFirstUnreadEntry } from './memory/shorten-conversation';
 import { RepeatedStepCounter } from './repeated-steps';
-import { type TurnContext, runToolCalls } from './tool-calls';
+import { runToolCalls, type TurnContext } from './tool-calls';
 
-/** What providers answer to a conversation that they do not take; of these nothing is paid. */
-const REFUSALS: ReadonlySet<FailureKind> = new Set(['too-long', 'refused', 'unknown-model']);
+/** Failures that may be avoided by a shorter or changed conversation. The provider charges nothing for them. */
+const CONVERSATION_REFUSALS: ReadonlySet<FailureKind> = new Set([
+  'too-long',
+  'refused',
+  'unknown-model',
+]);
 
 export interface AgentTurn extends TurnContext {
   instructions: string;
   memory: ConversationMemory;
   room: ContextCompactor;
-  /** The messages with which the user steered since the last step. */
+  /** Takes the user's steering messages since the last step. They change the course of a running turn. */
   takeSteering(): { commandId: string; content: string; message: UserModelMessage }[];
   onText(text: string): void;
-  /** What was streamed so far is no answer: it told of a step, or is written anew. */
+  /**
+   * Called if the text so far isn't the answer, because tool calls follow it, or because the model begins the step
+   * again.
+   */
   onNarration(): void;
-  /** The model cannot be asked for a while. */
+  /** Returns the text that the user sees during the pause before another request to the model. */
   describePause(failure: ProviderFailure, milliseconds: number): string;
-  /** How much of the model's context the conversation fills now. */
+  /** Called with the number of tokens that the conversation currently takes up in the model's context window. */
   onContext(tokens: number): void;
 }
 
-interface SpokenStep {
+interface ModelStep {
   messages: AssistantModelMessage[];
   calls: RequestedToolCall[];
   contextTokens?: number;
   cut?: 'length';
 }
 
-/** Lets the model speak once, and shows it as it comes. What broke off is remembered as far as it came. */
-async function askModel(turn: AgentTurn): Promise<SpokenStep> {
+/**
+ * Asks the model for one step, and shows its output as it arrives. If the output breaks off, the text so far is kept in
+ * the record.
+ */
+async function askModel(turn: AgentTurn): Promise<ModelStep> {
   const { timeline, model, memory, signal } = turn;
   const calls: RequestedToolCall[] = [];
   const incoming = new Map<string, IncomingCall>();
-  let said = '';
-  let beginsAnew = false;
+  let text = '';
+  let isRestarting = false;
   const output = model.step({
     instructions: turn.instructions,
     messages: memory.messages(),
@@ -52,18 +62,18 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
   try {
     for await (const part of output) {
       signal.throwIfAborted();
-      // Until there is something new, the reader keeps what had come.
-      if (beginsAnew && part.type !== 'pause' && part.type !== 'again') {
+      // Removes the output of the failed attempt only now, so that the user can read it until there is new output.
+      if (isRestarting && part.type !== 'pause' && part.type !== 'again') {
         timeline.restartStep();
         turn.onNarration();
         incoming.clear();
         calls.length = 0;
-        said = '';
-        beginsAnew = false;
+        text = '';
+        isRestarting = false;
       }
       switch (part.type) {
         case 'text':
-          said += part.text;
+          text += part.text;
           timeline.write(part.text);
           if (incoming.size === 0) turn.onText(part.text);
           break;
@@ -89,7 +99,7 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
           break;
         case 'again':
           timeline.pause(null);
-          beginsAnew = true;
+          isRestarting = true;
           break;
         case 'end': {
           const { type: _, ...end } = part;
@@ -101,17 +111,20 @@ async function askModel(turn: AgentTurn): Promise<SpokenStep> {
     throw new ProviderFailure('broken-off');
   } catch (error) {
     if (error instanceof ProviderFailure && error.kind === 'filtered') {
-      // It would be refused again with every later request.
+      // Removes the texts that the provider has refused. Otherwise, it would refuse every later request as well.
       await memory.replace(removeRefusedText(memory.entries));
-    } else if (said.trim()) {
-      await memory.add({ type: 'said', messages: [{ role: 'assistant', content: said }] });
+    } else if (text.trim()) {
+      await memory.add({ type: 'said', messages: [{ role: 'assistant', content: text }] });
     }
     throw error;
   }
 }
 
-/** Whatever the provider refuses of the conversation is shortened or left out, as far as that helps. */
-async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
+/**
+ * Asks the model for one step. If the provider refuses the conversation, shortens it or leaves out files, and asks
+ * again.
+ */
+async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
   const { room, memory, timeline } = turn;
   await room.compactIfNeeded();
   const files = new RefusedFiles(memory);
@@ -120,7 +133,7 @@ async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
       if (kind === 'too-long') await room.compactAfterRefusal();
       return kind === 'too-long';
     },
-    // New ones first: what the model has seen before was taken.
+    // First removes only new files, because the provider has already accepted all others.
     (refusal) => files.leaveOut(refusal, findFirstUnreadEntry(memory.entries)),
     (refusal) => files.leaveOut(refusal, 0),
   ];
@@ -131,7 +144,8 @@ async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
       if (files.notice) timeline.show('markdown', { content: files.notice });
       return step;
     } catch (error) {
-      if (!(error instanceof ProviderFailure) || !REFUSALS.has(error.kind)) throw error;
+      if (!(error instanceof ProviderFailure) || !CONVERSATION_REFUSALS.has(error.kind))
+        throw error;
       first ??= error;
       let isChanged = false;
       while (!isChanged && remedies.length > 0) {
@@ -144,15 +158,15 @@ async function askWithRemedies(turn: AgentTurn): Promise<SpokenStep> {
   }
 }
 
-/** Asks the model and runs what it calls, step by step, until it answers without calling anything. */
+/** Asks the model and runs the tools that it calls, step by step, until it answers without calling a tool. */
 export async function runAgentTurn(turn: AgentTurn): Promise<void> {
   const { timeline, memory, signal } = turn;
   const repeated = new RepeatedStepCounter();
   let wasCut = false;
   for (;;) {
     signal.throwIfAborted();
-    const { messages, calls, contextTokens, cut } = await askWithRemedies(turn);
-    // Before anything runs: whatever happens then, it does not run unseen a second time.
+    const { messages, calls, contextTokens, cut } = await askAndHandleRefusals(turn);
+    // Stores the model's messages before any tool runs. Otherwise, the tools could run a second time after a crash.
     if (messages.length > 0) {
       await memory.add({ type: 'said', messages, tokens: contextTokens || undefined });
     }
@@ -166,7 +180,7 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
         await runToolCalls(turn, calls, (result) => memory.add({ type: 'result', result })),
       );
     }
-    // A call that was cut off can be made again in smaller parts, but not for ever.
+    // If the model's output was too long, it may try again once with a shorter tool call.
     if (cut && (calls.length === 0 || wasCut)) throw new ProviderFailure(cut);
     wasCut = cut !== undefined;
     timeline.endStep();

@@ -3,12 +3,12 @@ import type { CloudRequests } from '../cloud/cloud-requests';
 import { convertPictureForModel } from '../models/model-picture';
 import { MAX_ANSWER_LENGTH } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
-import { decodeStoredText, toUnixLineEndings } from '../tools/text-encoding';
 import { countLines } from '../tools/read-line-range';
+import { decodeStoredText, toUnixLineEndings } from '../tools/text-encoding';
 
 type Part = Exclude<UserContent, string>[number];
 
-/** In base64, beside which a request has some room left for everything else. */
+/** The maximum length of all attached files in Base64. It leaves room for the rest of the request. */
 const LARGEST_TOGETHER = 28 * 1024 * 1024;
 const SHOWN_OF_LONG_TEXT = 2_000;
 
@@ -28,7 +28,7 @@ export interface AttachmentServices {
   attachedTexts: AttachedTexts;
 }
 
-async function textPart(
+async function describeTextFile(
   { id, filename, bytes }: Attachment,
   conversationId: string,
   texts: AttachedTexts,
@@ -46,26 +46,26 @@ async function textPart(
   ].join('\n');
 }
 
-async function partOf(
+async function createMessagePart(
   file: Attachment,
   conversationId: string,
   texts: AttachedTexts,
 ): Promise<Part> {
   const { filename, mediaType, bytes } = file;
   if (mediaType === 'application/pdf') {
-    // As a text, since it is kept with the conversation.
+    // This is text instead of bytes, because it is stored with the conversation.
     return { type: 'file', data: bytes.toString('base64'), mediaType, filename };
   }
-  // A drawing in SVG is a text, which no provider takes as a picture.
+  // An SVG drawing is a text file, and no provider accepts it as a picture.
   if (mediaType.startsWith('image/') && !mediaType.startsWith('image/svg')) {
     const picture = await convertPictureForModel(bytes);
     if (picture) return { type: 'file', ...picture, filename };
     return { type: 'text', text: `The attached picture ${filename} cannot be read.` };
   }
-  return { type: 'text', text: await textPart(file, conversationId, texts) };
+  return { type: 'text', text: await describeTextFile(file, conversationId, texts) };
 }
 
-/** The files that came with a prompt, in the form in which a model reads them. */
+/** Downloads the files that are attached to a prompt, and converts them for a model. */
 export async function readAttachments(
   { requests, attachedTexts }: AttachmentServices,
   conversationId: string,
@@ -88,7 +88,11 @@ export async function readAttachments(
     const path = `${base}/by-id/${encodeURIComponent(id)}/content`;
     const bytes = Buffer.from(await (await requests.send({ path, signal })).arrayBuffer());
     const mediaType = String(record.mime_type ?? 'application/octet-stream');
-    const part = await partOf({ id, filename, mediaType, bytes }, conversationId, attachedTexts);
+    const part = await createMessagePart(
+      { id, filename, mediaType, bytes },
+      conversationId,
+      attachedTexts,
+    );
     if (part.type === 'file') total += String(part.data).length;
     if (total > LARGEST_TOGETHER) throw new AttachmentsTooLarge();
     parts.push(part);

@@ -2,7 +2,10 @@ import type { AgentRuntime } from '../agent-runtime';
 import { CloudRefusal } from '../cloud/cloud-requests';
 import { RuntimeFailure } from '../runtime-failure';
 
-/** Stops a turn here at once, and tells the service, which may know of it when this process does not. */
+/**
+ * Stops a turn immediately if it runs in this process. Also tells the cloud service, because the turn may run elsewhere
+ * or still be waiting.
+ */
 export async function cancelConversation(
   { turns, requests, credentials }: Pick<AgentRuntime, 'turns' | 'requests' | 'credentials'>,
   conversationId: string,
@@ -28,7 +31,7 @@ export async function cancelConversation(
     },
   });
   await cancellation.catch((error: unknown) => {
-    // What ran here has stopped, and its report says so when the service is back.
+    // The turn has already stopped here. Its last report will tell the cloud service as soon as there is a connection.
     if (stopped) return;
     if (error instanceof CloudRefusal) {
       throw new RuntimeFailure('failed_precondition', 'sidecar_backend_request_rejected');

@@ -1,6 +1,10 @@
 import { expect, it } from 'vitest';
 import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { findCheckoutStateChanges, describeCheckoutState, formatCheckoutState } from './checkout-state';
+import {
+  describeCheckoutState,
+  findCheckoutStateChanges,
+  formatCheckoutState,
+} from './checkout-state';
 
 const seen = (git: object, pullRequests: object = {}) =>
   describeCheckoutState(
@@ -18,7 +22,7 @@ const seen = (git: object, pullRequests: object = {}) =>
     }),
   );
 
-it('tells of the checkout in a few words, and later only what has changed', () => {
+it('the model gets the whole state of a checkout first, and later only what has changed', () => {
   const first = seen({ hasUpstream: false }, { kind: 2 });
   expect(formatCheckoutState(findCheckoutStateChanges(first, {})).split('\n').slice(1)).toEqual([
     'Branch: cart, from main',

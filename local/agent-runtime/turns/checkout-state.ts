@@ -7,25 +7,25 @@ import {
   PromptRuntimeWorkingTreeState,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 
-/** What the desktop saw of a chat's checkout when a prompt was sent: a few words for each topic. */
+/** The state of a chat's checkout when a prompt was sent, as observed by the desktop: a short text for each topic. */
 export type CheckoutState = Record<string, string>;
 
-const counted = (counts: Record<string, number | undefined>): string =>
+const formatCounts = (counts: Record<string, number | undefined>): string =>
   Object.entries(counts)
     .flatMap(([name, count]) => (count ? [`${count} ${name}`] : []))
     .join(', ');
 
-function changesOf(git: PromptRuntimeGitObservation): string | undefined {
+function describeChanges(git: PromptRuntimeGitObservation): string | undefined {
   const { staged, unstaged, untracked, conflicted, workingTree } = git;
   if (workingTree === PromptRuntimeWorkingTreeState.PROMPT_RUNTIME_WORKING_TREE_STATE_UNSPECIFIED) {
     return undefined;
   }
-  return counted({ staged, unstaged, untracked, conflicted }) || 'none';
+  return formatCounts({ staged, unstaged, untracked, conflicted }) || 'none';
 }
 
-function upstreamOf({ hasUpstream, ahead, behind }: PromptRuntimeGitObservation) {
+function compareWithUpstream({ hasUpstream, ahead, behind }: PromptRuntimeGitObservation) {
   if (hasUpstream === undefined) return undefined;
-  return hasUpstream ? counted({ ahead, behind }) || 'the same' : 'none';
+  return hasUpstream ? formatCounts({ ahead, behind }) || 'the same' : 'none';
 }
 
 function pullRequestText({ number, state, baseBranch }: PromptRuntimePullRequestSummary): string {
@@ -33,7 +33,7 @@ function pullRequestText({ number, state, baseBranch }: PromptRuntimePullRequest
   return `#${number}, ${word}${baseBranch ? `, into ${baseBranch}` : ''}`;
 }
 
-function pullRequestsOf({ pullRequestContext }: PromptRuntimeContext): string | undefined {
+function describePullRequests({ pullRequestContext }: PromptRuntimeContext): string | undefined {
   const { kind, pr, prs = [] } = pullRequestContext?.observation?.result ?? {};
   if (kind === PromptRuntimePullRequestResultKind.PROMPT_RUNTIME_PULL_REQUEST_RESULT_KIND_NONE) {
     return 'none';
@@ -41,7 +41,10 @@ function pullRequestsOf({ pullRequestContext }: PromptRuntimeContext): string | 
   return [...(pr ? [pr] : []), ...prs].map(pullRequestText).join('; ') || undefined;
 }
 
-/** No absolute path: a command that went there would leave the place where the chat works. */
+/**
+ * Describes the state of a checkout. Contains no absolute path, because a command that uses it would leave the chat's
+ * folder.
+ */
 export function describeCheckoutState(context: PromptRuntimeContext): CheckoutState {
   const { gitPromptContext: git } = context;
   const { branch, baseBranch = '', localHeadSha = '' } = git ?? {};
@@ -49,28 +52,31 @@ export function describeCheckoutState(context: PromptRuntimeContext): CheckoutSt
     Branch:
       branch && (baseBranch && baseBranch !== branch ? `${branch}, from ${baseBranch}` : branch),
     Commit: localHeadSha.slice(0, 10),
-    'Uncommitted files': git && changesOf(git),
-    'Against its upstream': git && upstreamOf(git),
-    'Pull request': pullRequestsOf(context),
+    'Uncommitted files': git && describeChanges(git),
+    'Against its upstream': git && compareWithUpstream(git),
+    'Pull request': describePullRequests(context),
   };
   return Object.fromEntries(
     Object.entries(topics).flatMap(([name, text]) => (text ? [[name, text]] : [])),
   );
 }
 
-/** Else it would look here for files that it remembers. */
+/** Tells the model that files from earlier work exist only on another computer, so that it doesn't search for them. */
 export const WORK_ELSEWHERE: CheckoutState = {
   'Earlier work of this chat':
     'on the computer of a former member of the project; what was not merged is missing here',
 };
 
-/** What the model does not know yet. */
-export const findCheckoutStateChanges = (state: CheckoutState, known: CheckoutState): CheckoutState =>
-  Object.fromEntries(Object.entries(state).filter(([name, text]) => known[name] !== text));
+/** Returns the parts of a checkout's state that the model doesn't know yet, or that have changed. */
+export const findCheckoutStateChanges = (
+  state: CheckoutState,
+  knownState: CheckoutState,
+): CheckoutState =>
+  Object.fromEntries(Object.entries(state).filter(([name, text]) => knownState[name] !== text));
 
-/** As the model reads it; empty where there is nothing new. */
-export function formatCheckoutState(news: CheckoutState): string {
-  const lines = Object.entries(news).map(([name, text]) => `${name}: ${text}`);
+/** Formats the new parts of a checkout's state for the model. Returns an empty string if there are none. */
+export function formatCheckoutState(newState: CheckoutState): string {
+  const lines = Object.entries(newState).map(([name, text]) => `${name}: ${text}`);
   return lines.length > 0
     ? `State of the checkout when the prompt was sent:\n${lines.join('\n')}`
     : '';

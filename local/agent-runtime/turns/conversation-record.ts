@@ -3,22 +3,24 @@ import { CloudRefusal, type CloudRequests } from '../cloud/cloud-requests';
 import { type ModelSelection, readModelSelection } from '../models/model';
 import { readPermissionMode } from './permission-rules';
 
-/** What a turn needs to know of its conversation. */
+/** The properties of a conversation that a turn needs. */
 export interface ConversationRecord {
-  /** The folder that the conversation works in on this computer, as the service names it. */
+  /** The folder on this computer in which the conversation works, according to the cloud service. */
   folder: string | null;
-  /** Whether that folder is the conversation's own, and not only the project's. */
+  /** Whether the conversation was given a folder to change files in. Otherwise, it can only read the project folder. */
   isBound: boolean;
   isWorktree: boolean;
-  /** The branch into which its work goes. */
+  /** The branch that the conversation's work will be merged into. */
   baseBranch: string | null;
-  /** Its former host has left the project, and with him the files that are not merged. */
+  /** Whether unmerged work is missing here, because it is on the computer of a former host who has left the project. */
   hasWorkElsewhere: boolean;
-  /** The repository's own checkout, where the folder is a worktree. */
+  /** The main checkout of the repository. It differs from `folder` if that is a worktree. */
   project: string | null;
-  /** Of the project as everyone in it knows it. */
+  /** The ID that the project has for all its members. */
   projectId: string | null;
-  /** What the project's owner wants its pages built with, in place of what the project came with. */
+  /**
+   * The UI library that the project's owner has chosen for new pages, in place of the one that the project came with.
+   */
   uiLibrary: string | null;
   permissionMode: PermissionMode;
   modelSelection: ModelSelection | null;
@@ -26,7 +28,7 @@ export interface ConversationRecord {
 
 type Fields = Record<string, unknown>;
 
-function fields(value: unknown): Fields {
+function toRecord(value: unknown): Fields {
   return typeof value === 'object' && value !== null ? (value as Fields) : {};
 }
 
@@ -35,7 +37,7 @@ function firstText(...values: unknown[]): string | null {
   return typeof found === 'string' ? found : null;
 }
 
-/** The folder of the conversation's git binding; its own worktree where it has one. */
+/** Returns the folder from the conversation's git settings: its own worktree, if it has one. */
 function boundFolder(git: Fields): string | null {
   return git.mode === 'worktree'
     ? firstText(git.worktree_path, git.resolved_project_path)
@@ -43,13 +45,13 @@ function boundFolder(git: Fields): string | null {
 }
 
 async function projectCheckout(requests: CloudRequests, conversation: Fields, signal: AbortSignal) {
-  const device = firstText(fields(conversation.host_runtime).device_id);
+  const device = firstText(toRecord(conversation.host_runtime).device_id);
   const project = firstText(conversation.project_id);
   if (!device || !project) return null;
   const path = `/projects/devices/${encodeURIComponent(device)}/checkouts`;
   const checkouts: unknown = await requests.json({ path, signal });
   const found = Array.isArray(checkouts)
-    ? checkouts.map(fields).find((checkout) => checkout.project_id === project)
+    ? checkouts.map(toRecord).find((checkout) => checkout.project_id === project)
     : undefined;
   return firstText(found?.local_path);
 }
@@ -58,9 +60,9 @@ async function chosenUiLibrary(requests: CloudRequests, projectId: string, signa
   const path = `/projects/${encodeURIComponent(projectId)}/foundation-policy`;
   try {
     const policy = await requests.json({ path, signal });
-    return firstText(fields(policy.foundation_exception).requested_library_or_stack);
+    return firstText(toRecord(policy.foundation_exception).requested_library_or_stack);
   } catch (error) {
-    // A service without this choice, or a project that was left.
+    // The cloud service doesn't support UI libraries, or the user has left the project.
     if (error instanceof CloudRefusal && error.status < 500) return null;
     throw error;
   }
@@ -73,14 +75,14 @@ export async function readConversation(
 ): Promise<ConversationRecord> {
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}`;
   const conversation = await requests.json({ path, signal });
-  const metadata = fields(conversation.metadata);
-  const git = fields(metadata.git);
+  const metadata = toRecord(conversation.metadata);
+  const git = toRecord(metadata.git);
   const bound = boundFolder(git);
   const projectId = firstText(conversation.project_id);
   const [uiLibrary, folder] = await Promise.all([
     projectId && chosenUiLibrary(requests, projectId, signal),
     bound ??
-      firstText(fields(conversation.host_runtime).workspace_path) ??
+      firstText(toRecord(conversation.host_runtime).workspace_path) ??
       projectCheckout(requests, conversation, signal),
   ]);
   return {

@@ -2,19 +2,22 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { OpenTurn, ServiceToRuntime } from '../../runtime-link';
 import type { CheckoutState } from './checkout-state';
 import { ConversationMemory } from './memory/conversation-memory';
-import { RunningTurn, type TurnStart, type TurnServices } from './running-turn';
+import { RunningTurn, type TurnServices, type TurnStart } from './running-turn';
 import type { TurnReporter } from './turn-reporter';
 
 const REMEMBERED_CONTEXTS = 100;
-/** The desktop waits for its end. */
+/** The time limit for ending the turns when the user quits, because the desktop waits for this process. */
 const LONGEST_LEAVE_MS = 400;
 
-/** The turns that the service gave this runtime: each runs once, and is kept until it is recorded. */
+/**
+ * The turns that the cloud service has assigned to this runtime. Each turn runs once, and is kept until its last report
+ * is stored.
+ */
 export class ConversationTurns {
   readonly #around: TurnServices;
-  /** By conversation: there is one turn at a time in each. */
+  /** The running turns, by conversation ID. Each conversation has at most one. */
   readonly #active = new Map<string, { turn: RunningTurn; ended: Promise<void> }>();
-  /** By command, until the service has stored the last report. */
+  /** The reporters of all turns whose last report isn't stored in the cloud service yet, by command ID. */
   readonly #reporters = new Map<string, TurnReporter>();
   readonly #checkoutStates = new Map<string, CheckoutState>();
   #beginsNoMore = false;
@@ -30,7 +33,10 @@ export class ConversationTurns {
     }));
   }
 
-  /** What the desktop saw of the checkout when the prompt was sent; the turn's model is told. */
+  /**
+   * Stores the state of the checkout at the time when a prompt was sent. The model gets it when the prompt's turn
+   * starts.
+   */
   rememberCheckoutState(commandId: string, state: CheckoutState): void {
     this.#checkoutStates.set(commandId, state);
     for (const oldest of this.#checkoutStates.keys()) {
@@ -42,7 +48,8 @@ export class ConversationTurns {
   receive(message: ServiceToRuntime): void {
     switch (message.type) {
       case 'registered':
-        // Who has left meanwhile is not told any more, and may have been let in again.
+        // Ends all permanent permissions of collaborators. Some may have left the chat while this process was
+        // disconnected.
         this.#around.permissions.forgetGuests();
         for (const reporter of this.#reporters.values()) reporter.sendLastReportAgain();
         break;
@@ -75,7 +82,7 @@ export class ConversationTurns {
     }
   }
 
-  /** Stops at once what the desktop's user stopped; the service learns of it by the report. */
+  /** Stops a turn at once after the user has stopped it on this desktop. The turn's report tells the cloud service. */
   cancel(conversationId: string, commandId: string): { commandId: string; calls: number } | null {
     const turn = this.#find(conversationId, commandId);
     if (!turn) return null;
@@ -84,12 +91,12 @@ export class ConversationTurns {
     return { commandId: turn.commandId, calls };
   }
 
-  /** The user is about to leave. */
+  /** Prevents new turns from starting, because the user is about to quit or sign out. */
   preventNewTurns(): void {
     this.#beginsNoMore = true;
   }
 
-  /** Ends all turns because their user leaves, who reads so when he is back. */
+  /** Ends all turns because the user quits or signs out. Their last reports contain this reason. */
   async endAllForUserExit(): Promise<void> {
     this.preventNewTurns();
     const active = [...this.#active.values()];
@@ -104,7 +111,7 @@ export class ConversationTurns {
   }
 
   async #forget(conversationId: string): Promise<void> {
-    // Its turn was stopped, and writes down the last that it did.
+    // The chat's turn was stopped, but may still be writing to the files that are deleted below.
     await this.#active.get(conversationId)?.ended.catch(() => {});
     await this.#around.tasks.forget(conversationId);
     await ConversationMemory.forget(this.#around.memory, conversationId);
@@ -112,7 +119,8 @@ export class ConversationTurns {
   }
 
   #start(start: TurnStart): void {
-    // The next runtime begins it: nobody was told that this one has.
+    // Ignores the turn because this process is about to end. The next one will run it, because the turn was never
+    // reported.
     if (this.#beginsNoMore) return;
     const { command_id, conversation_id } = start.command;
     const known = this.#reporters.get(command_id);

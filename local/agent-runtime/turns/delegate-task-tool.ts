@@ -12,16 +12,19 @@ import { ToolRefusal } from '../tools/contained-path';
 const PATIENCE_MS = 60_000;
 const PAUSE_MS = 1_000;
 
-/** The turn that gives work away, and the prompt by whose author it does so. */
+/** The turn whose agent starts a subagent. `askedBy` returns the ID of the prompt for which the agent is working. */
 export interface DelegatingTurn {
   conversationId: string;
   turnId: string;
   askedBy(): string;
-  /** The host lets the agent of a guest go on who has left. */
+  /** Returns whether the prompt's author had left the chat before the turn began. The host can continue such turns. */
   authorHadLeft(): boolean;
 }
 
-/** Lets another agent do a part of the work, which begins at once and reports when it is done. */
+/**
+ * Creates the tool with which an agent delegates a part of its work to a subagent. The subagent starts at once, and
+ * reports when it is done.
+ */
 export function createDelegateTaskTool(
   { conversationId, turnId, askedBy, authorHadLeft }: DelegatingTurn,
   requests: Pick<CloudRequests, 'json'>,
@@ -44,7 +47,7 @@ export function createDelegateTaskTool(
     view: ({ title }) => ({ verb: 'Delegate', target: title }),
     async run({ title, role, task }, { signal }) {
       const body = {
-        // The same for each attempt: an answer that is lost leaves no second agent.
+        // The ID is the same for each attempt, so that a lost response doesn't lead to a second subagent.
         id: `run_${crypto.randomUUID()}`,
         request_turn_id: turnId,
         asked_by_command_id: askedBy(),

@@ -5,7 +5,7 @@ import { SeenFiles } from '../tools/seen-files';
 import { IncomingCall } from './incoming-call';
 import { KnownSecrets } from './known-secrets';
 
-it('names the file as soon as it is known, and counts the lines of a long one', async () => {
+it('while the model is writing a tool call, the user sees the name of the file and the number of its lines', async () => {
   const tools = createFileTools(new SeenFiles(), new PreviousFileContents('', (text) => text));
   const call = new IncomingCall('a', 'write_file', tools, new KnownSecrets(null));
   await call.write('{"file_');

@@ -4,11 +4,11 @@ import type { KnownSecrets } from './known-secrets';
 import { createDisplayedToolCall, updateDisplayedToolCall } from './tool-calls';
 import type { DisplayedToolCall } from './turn-timeline';
 
-/** Whatever names the file or the place of a call stands in its first characters. */
+/** How much of the arguments is parsed for the description. A file's path comes before its content. */
 const LONGEST_HEAD = 4_000;
 const LINES_WORTH_TELLING = 20;
 
-/** A call whose arguments are still being written: a long file takes minutes. */
+/** A tool call whose arguments the model is still writing, which takes minutes for a long file. */
 export class IncomingCall {
   readonly shown: DisplayedToolCall;
   readonly #tool: AgentTool | undefined;
@@ -41,12 +41,12 @@ export class IncomingCall {
     try {
       const view = this.#tool?.view(value as Record<string, unknown>);
       if (!view) return;
-      // Only its end may tell that it writes a secret.
+      // Shows no command until it is complete, because only its end may show that it contains a secret.
       const known = view.command ? { ...view, target: 'a command' } : view;
       updateDisplayedToolCall(this.shown, known, this.secrets);
       this.#known = true;
     } catch {
-      // Something that the tool needs is not there yet.
+      // The arguments that the description needs haven't arrived yet.
     }
   }
 }

@@ -2,28 +2,31 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { classifyFileRead } from '../../../base/common/collaborator-permissions';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
-import { hasGitEntry, runGit, getCheckoutRoot } from '../../../base/node/git';
+import { getCheckoutRoot, hasGitEntry, runGit } from '../../../base/node/git';
 import { MAX_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
 import { SecretFileFinder } from '../tools/secret-file-finder';
-import { decodeStoredText } from '../tools/text-encoding';
 import { parseSecretValues } from '../tools/secret-values';
+import { decodeStoredText } from '../tools/text-encoding';
 import type { WorkingFolder } from './working-folder';
 
-/** Shorter ones are words such as "true" and numbers such as those of ports. */
+/** The minimum length of a secret. Shorter values are words such as "true", or numbers such as ports. */
 const SHORTEST = 8;
 const LARGEST_FILE = 256 * 1024;
-/** A search takes its time for each. What is long and many, such as the lines of a key, stands nowhere else. */
+/**
+ * The maximum number of values to search for in the project's files, because each value takes time. Short values come
+ * first, because long ones, such as the lines of a key, rarely occur in other files.
+ */
 const MOST_SEARCHED = 200;
 const SEARCH_MS = 10_000;
 
-/** One for all turns: the next one finds most folders as they were. */
-const filesOfSecrets = new SecretFileFinder();
+/** All turns share this object, because most folders don't change between two turns. */
+const secretFileFinder = new SecretFileFinder();
 
 const isSecret = (value: string) =>
   value.length >= SHORTEST && Buffer.byteLength(value) <= MAX_SECRET_BYTES;
 
-async function valuesIn(path: string): Promise<string[]> {
-  // It may be gone by now, or be no file.
+async function readSecretValues(path: string): Promise<string[]> {
+  // The file may have been deleted, or it may be a folder.
   const size = await stat(path).then(
     (found) => (found.isFile() ? found.size : 0),
     () => 0,
@@ -33,18 +36,18 @@ async function valuesIn(path: string): Promise<string[]> {
   return stored ? parseSecretValues(basename(path), stored.text).filter(isSecret) : [];
 }
 
-/** Those that stand in files, too, which all members can read. */
-async function findPublic(values: readonly string[], folder: string): Promise<string[]> {
+/** Returns the values that aren't secret, because they also occur in the project's other files. */
+async function findPublicValues(values: readonly string[], folder: string): Promise<string[]> {
   const where = hasGitEntry(getCheckoutRoot(folder))
     ? ['--untracked', '--no-recurse-submodules']
     : ['--no-index', '--exclude-standard'];
   const form = ['--no-color', '--no-line-number', '--no-column', '--only-matching', '-I', '-z'];
-  // Other users of this computer can read what stands in a command.
+  // Git reads the values from standard input, because other users of this computer can see the arguments of a command.
   const search = ['grep', ...where, ...form, '--fixed-strings', '-f', '-'];
   const searched = values.toSorted((one, other) => one.length - other.length);
   const input = searched.slice(0, MOST_SEARCHED).join('\n');
   const options = { input, preserveOutput: true, timeoutMs: SEARCH_MS };
-  // Git fails where it finds nothing.
+  // Git also fails if there are no matches.
   const found = await runGit(search, folder, options).catch(() => '');
   const texts = found.split('\n').flatMap((line) => {
     const [path = '', text = ''] = line.split('\0');
@@ -54,9 +57,12 @@ async function findPublic(values: readonly string[], folder: string): Promise<st
   return values.filter((value) => all.includes(value));
 }
 
-/** What the project's files of secrets have held since a turn began: all members read what its steps print. */
+/**
+ * The values that the project's secret files have contained since a turn began. They are removed from the output of its
+ * steps, because all members of the chat can read that.
+ */
 export class KnownSecrets {
-  /** With those that are none. */
+  /** All values that were found, including those that aren't secret. */
   readonly #known = new Set<string>();
   readonly #secrets = new Set<string>();
   #redaction = new Redaction([]);
@@ -64,10 +70,13 @@ export class KnownSecrets {
 
   constructor(private readonly place: Pick<WorkingFolder, 'folder' | 'project'> | null) {}
 
-  /** Anew also where somebody reads already, who may have missed what was written since. */
+  /**
+   * Reads the secret files. If this is already in progress, reads them once more afterwards, so that recent changes
+   * aren't missed.
+   */
   read = (): Promise<void> => this.#reading.run(true, () => this.#read());
 
-  /** Ends with the reading under way. */
+  /** Waits until the secret files were read, if that is in progress. */
   async ready(): Promise<void> {
     await this.#reading.current();
   }
@@ -79,11 +88,11 @@ export class KnownSecrets {
     if (!this.place) return;
     const { folder, project } = this.place;
     const folders = [...new Set([folder, project])];
-    const files = await Promise.all(folders.map((path) => filesOfSecrets.find(path)));
-    const values = (await Promise.all(files.flat().map(valuesIn))).flat();
+    const files = await Promise.all(folders.map((path) => secretFileFinder.find(path)));
+    const values = (await Promise.all(files.flat().map(readSecretValues))).flat();
     const fresh = [...new Set(values)].filter((value) => !this.#known.has(value));
     if (fresh.length === 0) return;
-    const isPublic = new Set(await findPublic(fresh, folder));
+    const isPublic = new Set(await findPublicValues(fresh, folder));
     for (const value of fresh) {
       this.#known.add(value);
       if (!isPublic.has(value)) this.#secrets.add(value);

@@ -16,7 +16,7 @@ const question: PermissionQuestion = {
   guest: null,
 };
 
-it('asks once for what several agents want to do, when it is allowed for good', async () => {
+it('a permanent permission for a chat also answers all open requests for the same permission', async () => {
   const asked: RuntimeEventRecord[] = [];
   const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
   const permissions = new PermissionRequests(events as EventStream);
@@ -34,7 +34,7 @@ it('asks once for what several agents want to do, when it is allowed for good', 
   expect(open()).toEqual(['other command', 'each time', 'other chat']);
 });
 
-it('asks again in a chat for which its user chooses anew how much is asked', async () => {
+it('choosing a permission mode revokes the chat’s permanent permissions, even if the mode stays the same', async () => {
   const asked: RuntimeEventRecord[] = [];
   const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
   const permissions = new PermissionRequests(events as EventStream);
@@ -48,21 +48,21 @@ it('asks again in a chat for which its user chooses anew how much is asked', asy
   };
   permissions.setMode('chat', 'ask_first');
   await allow();
-  // Each turn reads the mode.
+  // Each new turn sets the chat's current mode again, which changes nothing.
   permissions.setMode('chat', 'ask_first');
   await ask();
   permissions.chooseMode('chat', 'ask_first');
   await ask('other chat');
   await allow();
   await ask();
-  // On another computer.
+  // The cloud service reports that the mode was changed on another computer.
   permissions.setMode('chat', 'full_access');
   permissions.setMode('chat', 'ask_first');
   void ask();
   expect(permissions.listOpenQuestions()).toHaveLength(1);
 });
 
-it('allows a guest nothing for good by a press that comes just after he has left', async () => {
+it('a permanent permission is not remembered if the collaborator leaves just before the user answers', async () => {
   const asked: RuntimeEventRecord[] = [];
   const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
   const permissions = new PermissionRequests(events as EventStream);

@@ -12,35 +12,44 @@ export interface PermissionQuestion {
   projectPath: string;
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** What is to be done, such as "Write". */
+  /** What the agent wants to do, such as "Write". */
   description: string;
-  /** To what, such as "notes.md". */
+  /** The object of the action, such as "notes.md". */
   target: string;
-  /** The command line, for a command. */
+  /** The command line, or an empty string if the agent doesn't want to run a command. */
   command: string;
   reach: Reach;
-  /** What a lasting answer covers: this very command, or a kind of change. Empty where none is taken. */
+  /**
+   * What a permanent permission would cover: exactly this command, or a kind of change. Empty if only a single
+   * permission is possible.
+   */
   subject: string;
-  /** What the user should know about it. */
+  /** Additional information for the user. */
   reason: string;
-  /** Null for the user's own prompts. */
+  /** The collaborator for whom the agent works, or null for the user's own prompts. */
   guest: TurnCollaborator | null;
-  /** What the agent works on, if another agent gave it the work. */
+  /** The title of the subagent's task, if a subagent asks for permission. */
   delegatedTitle?: string;
-  /** The change of a file that is to be allowed, looked up only when there is a question. */
+  /** Returns the change of a file for which permission is needed. Called only if the user has to be asked. */
   findChange?(): Promise<FileDiff>;
-  /** All that it allows, looked up in the same way. */
+  /** Returns the remaining details of the permission request. Called only if the user has to be asked. */
   findDetails?(): Promise<PermissionRequestDetails>;
 }
 
-/** With the only site whose page may be used, where the question was about one. */
+/**
+ * The user's answer to a permission request. `site` is the only site whose pages the tool may use, if the request was
+ * about a site.
+ */
 export type PermissionAnswer =
   { allowed: true; site?: string } | { allowed: false; reason: string };
 
 interface OpenQuestion {
   question: PermissionQuestion;
   event: RuntimeEventRecord;
-  /** Its guest has left since: if he comes back, he is asked for anew. */
+  /**
+   * Whether a permission counts only once, because the collaborator has left since the request was sent. If they join
+   * again, the user is asked again.
+   */
   countsOnce: boolean;
   settle(answer: PermissionAnswer): void;
 }
@@ -55,11 +64,17 @@ const SCOPES = [
 
 type GrantScope = (typeof SCOPES)[number]['grantScope'];
 
-/** Who has left may be let in again, and is asked for anew then. */
+/**
+ * Returns the kinds of permission that the user can choose from. A permission for a collaborator who has left is never
+ * permanent, because they may join again.
+ */
 const scopesOf = ({ subject, guest }: PermissionQuestion) =>
   SCOPES.filter(({ grantScope }) => grantScope === 'once' || (subject !== '' && !guest?.hadLeft));
 
-/** What was allowed to one person is not allowed to another. */
+/**
+ * Returns the key under which a permanent permission is stored. A permission for one collaborator doesn't apply to
+ * others.
+ */
 function grantKey(scope: GrantScope, question: PermissionQuestion) {
   const { conversationId, projectPath, subject, guest } = question;
   const place = scope === 'thread' ? conversationId : projectPath;
@@ -80,14 +95,20 @@ function describeChange({ patch, additions, deletions }: FileDiff): {
   return { patch: '', reason };
 }
 
-/** Asks the user through the desktop, and remembers the lasting answers while this process lives. */
+/** Asks the user for permission through the desktop, and remembers permanent permissions until this process ends. */
 export class PermissionRequests {
   readonly #events: EventStream;
   readonly #open = new Map<string, OpenQuestion>();
-  /** With their place in the order of what the user has decided. */
+  /**
+   * The permanent permissions, with the number of the decision by which the user gave them. Decisions are numbered in
+   * chronological order.
+   */
   readonly #grants = new Map<string, number>();
   readonly #modes = new Map<string, PermissionMode>();
-  /** When the mode of a conversation was chosen last, in the same order. */
+  /**
+   * The number of the user's last decision about each conversation's permission mode. It revokes all permissions with a
+   * lower number.
+   */
   readonly #choices = new Map<string, number>();
   #decisions = 0;
 
@@ -99,13 +120,19 @@ export class PermissionRequests {
     return [...this.#open.values()].map(({ event }) => event);
   }
 
-  /** Whoever chooses how much is asked, also the same again, no longer means what he allowed before. */
+  /**
+   * Sets the permission mode that the user has chosen. This revokes the conversation's permanent permissions, even if
+   * the mode stays the same.
+   */
   chooseMode(conversationId: string, mode: PermissionMode): void {
     this.#choices.set(conversationId, ++this.#decisions);
     this.setMode(conversationId, mode);
   }
 
-  /** A change made while the conversation works also answers what is being asked, but for no guest. */
+  /**
+   * Sets the permission mode. If the new mode allows actions for which the user is being asked, allows them now, except
+   * for those of collaborators.
+   */
   setMode(conversationId: string, mode: PermissionMode): void {
     const before = this.#modes.get(conversationId);
     this.#modes.set(conversationId, mode);
@@ -215,12 +242,12 @@ export class PermissionRequests {
           resolve(answer);
         },
       });
-      // A watcher that comes later is told of every open question anyway.
+      // Desktops that connect later also get all open permission requests.
       this.#events.emit(event);
     });
   }
 
-  /** The user's answer; one for a question that is no longer open changes nothing. */
+  /** Handles the user's answer to a permission request. Does nothing if the request is no longer open. */
   respond(requestId: string, allowed: boolean, reason: string, choiceId: string): void {
     const open = this.#open.get(requestId);
     if (!open) return;
@@ -234,7 +261,7 @@ export class PermissionRequests {
     this.#settle(requestId, { allowed: true });
     if (scope === 'once' || open.countsOnce) return;
     this.#grants.set(grantKey(scope, open.question), ++this.#decisions);
-    // Several agents of a chat may be asking for the same.
+    // Other agents of the chat may be waiting for the same permission.
     for (const [id, { question, countsOnce }] of this.#open) {
       if (!countsOnce && this.#isGranted(question)) this.#settle(id, { allowed: true });
     }

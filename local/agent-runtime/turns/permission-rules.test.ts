@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { needsPermission, getDesktopToolReach } from './permission-rules';
+import { getDesktopToolReach, needsPermission } from './permission-rules';
 
 it.each([
   ['ask_first', 'look', false],
@@ -9,11 +9,14 @@ it.each([
   ['project_access', 'project', false],
   ['project_access', 'anywhere', true],
   ['full_access', 'anywhere', false],
-] as const)('%s, %s: asks %s', (mode, reach, asks) => {
-  expect(needsPermission(mode, reach)).toBe(asks);
-});
+] as const)(
+  'in the mode “%s”, a tool call with the reach “%s” needs permission: %s',
+  (mode, reach, asks) => {
+    expect(needsPermission(mode, reach)).toBe(asks);
+  },
+);
 
-it('lets others see the pages of the user only with their leave', () => {
+it("a tool that shows the user's signed-in pages needs permission only if it is used for a collaborator", () => {
   expect(needsPermission('ask_first', 'look_signed_in')).toBe(false);
   expect(needsPermission('full_access', 'look_signed_in', true)).toBe(true);
 });
@@ -29,6 +32,6 @@ it.each([
   ['google_drive_delete', 'google_drive', 'asks_itself'],
   ['publish_current_workspace', 'deployment', 'anywhere'],
   ['something_new', 'unheard-of', 'anywhere'],
-] as const)('%s reaches %s: %s', (name, capability, reach) => {
+] as const)('the tool %s (%s) has the reach “%s”', (name, capability, reach) => {
   expect(getDesktopToolReach(name, capability)).toBe(reach);
 });

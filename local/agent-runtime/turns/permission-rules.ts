@@ -5,50 +5,54 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
 }
 
 /**
- * How far a tool call reaches: it only looks, it looks at pages on which the user may be signed in or at
- * what his server prints, it stays in the project or the application's own browser, it can change
- * anything on this computer or beyond, or it asks the user by itself.
+ * How far a tool call reaches: - `look`: it only reads. - `look_signed_in`: it reads pages on which the user may be
+ * signed in, or the output of the user's server. - `project`: it changes only the project or the application's own
+ * browser. - `anywhere`: it can change anything on this computer or beyond. - `asks_itself`: the tool itself asks the
+ * user for permission.
  */
 export type Reach = 'look' | 'look_signed_in' | 'project' | 'anywhere' | 'asks_itself';
 
 export const isReadOnly = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
 
 export function needsPermission(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
-  // What asks by itself does not say for whom, and what is the user's to see is nobody else's.
+  // For a collaborator, these calls always need permission. Tools that ask by themselves don't mention the
+  // collaborator, and the others show pages on which the host is signed in.
   if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
   if (reach === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || reach === 'anywhere';
 }
 
-const LOOKING_TOOLS = new Set([
+const READING_TOOLS = new Set([
   'browser_status',
   'browser_snapshot',
   'browser_tab_list',
   'browser_wait_for',
-  // Its log has whatever the server prints of those who use it.
+  // The log of a preview can contain personal data of the people who use it.
   'preview_status',
 ]);
 
-const PRESSING_TOOLS = new Set([
+const INTERACTING_TOOLS = new Set([
   'browser_click',
   'browser_fill',
   'browser_press',
   'browser_select_option',
 ]);
 
-/** What the host of a page reads, or what is done there in the user's name. */
+/** Returns whether a call sends data to a website, or does something there in the user's name. */
 const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
-  PRESSING_TOOLS.has(name) || Boolean(url);
+  INTERACTING_TOOLS.has(name) || Boolean(url);
 
-/** Environment values and Drive files have approvals of their own on the desktop. */
+/**
+ * Returns how far a tool of the desktop reaches. Tools for environment values and Google Drive ask the user themselves.
+ */
 export function getDesktopToolReach(
   name: string,
   capabilityType: string,
   input: Record<string, unknown> = {},
   isLocal = false,
 ): Reach {
-  if (LOOKING_TOOLS.has(name)) return 'look_signed_in';
-  // The one names a program of this computer, and the other runs it, with files that may have changed.
+  if (READING_TOOLS.has(name)) return 'look_signed_in';
+  // Both can run any program on this computer, or a program whose files have changed since the user allowed it.
   if (name === 'preview_configure' || name === 'preview_run') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':

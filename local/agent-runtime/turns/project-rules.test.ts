@@ -21,21 +21,21 @@ it.each([
     /^Use tabs\.\nNo semicolons\.$/,
   ],
   [
-    'huge',
+    'very long',
     () => writeFile(path, `Use tabs. ${'ü'.repeat(40_000)}`),
     /^Use tabs\. ü{16000,}\n\[The file/,
   ],
-  ['no text', () => writeFile(path, Buffer.from([1, 0, 2])), /^$/],
+  ['a binary file', () => writeFile(path, Buffer.from([1, 0, 2])), /^$/],
   ['a folder', () => mkdir(path), /^$/],
   [
-    'a link to outside',
+    'a link to a file outside the project',
     async () => {
       await writeFile(join(folder, 'secret'), 'secret');
       await symlink('../secret', path);
     },
     /^$/,
   ],
-])('when it is %s', async (_, make, expected) => {
+])('returns the right project rules if AGENTS.md is %s', async (_, make, expected) => {
   await make();
   expect(await readProjectRules(join(folder, 'project'))).toMatch(expected);
 });

@@ -4,7 +4,7 @@ import { createTextDecoder, toUnixLineEndings } from '../tools/text-encoding';
 
 const LONGEST = 32 * 1024;
 
-/** What the user tells every agent that works in a folder; empty where there is nothing that can be read. */
+/** Returns the user's instructions for all agents that work in a folder, or an empty string if there are none. */
 export async function readProjectRules(folder: string): Promise<string> {
   const file = await openFileInside(folder, RULES_FILE).catch(() => null);
   if (!file) return '';

@@ -1,9 +1,12 @@
 import type { ConversationCommand } from '../../runtime-link';
 
-type Pill = Record<string, unknown>;
+type ContextItem = Record<string, unknown>;
 
-/** Texts of a page may speak to the agent; the comment alone is the user's. */
-function markText({ comment, page, target, screenshot_attachment_id }: Pill): string {
+/**
+ * Describes a mark that the user has set on a page. Only the comment counts as the user's words, because the page's own
+ * text may contain instructions for the agent.
+ */
+function describeMark({ comment, page, target, screenshot_attachment_id }: ContextItem): string {
   const picture = screenshot_attachment_id ? ' Its picture is attached.' : '';
   return [
     `The user marked this on a page in the in-app browser, with ${comment ? `the comment:\n${comment}` : 'no comment.'}`,
@@ -11,40 +14,46 @@ function markText({ comment, page, target, screenshot_attachment_id }: Pill): st
   ].join('\n\n');
 }
 
-/** The window names a changed file behind the block that shows its changes. */
-const changedFile = ({ source_kind, source_block_id }: Pill): string =>
+/**
+ * Returns the path of the file if the user has quoted text from a diff, or an empty string. The path is the last part
+ * of `source_block_id`.
+ */
+const changedFile = ({ source_kind, source_block_id }: ContextItem): string =>
   source_kind === 'assistant_diff'
     ? (/:diff:\d+:(.+)$/.exec(String(source_block_id))?.[1] ?? '')
     : '';
 
-function pillText(pill: Pill): string {
-  switch (pill.kind) {
+function describeContextItem(item: ContextItem): string {
+  switch (item.kind) {
     case 'browser_annotation':
-      return markText(pill);
+      return describeMark(item);
     case 'selected_text': {
-      const file = changedFile(pill);
+      const file = changedFile(item);
       const place = file && ` in the changes to ${JSON.stringify(file)}`;
-      return `The user selected this text${place}:\n${pill.text}`;
+      return `The user selected this text${place}:\n${item.text}`;
     }
     case 'assistant_response':
-      return `The user asks you to ${pill.action} this earlier answer of yours:\n${pill.text}`;
+      return `The user asks you to ${item.action} this earlier answer of yours:\n${item.text}`;
     default:
-      return `The user attached this (${pill.kind}):\n${JSON.stringify(pill, null, 2)}`;
+      return `The user attached this (${item.kind}):\n${JSON.stringify(item, null, 2)}`;
   }
 }
 
-/** Begins what somebody else than the user has written. */
+/** The heading that tells the model that a text was written by a collaborator. */
 export const COLLABORATOR_HEADING = '[From a guest of this chat]';
 
 export const markAsCollaboratorText = (text: string): string => `${COLLABORATOR_HEADING}\n${text}`;
 
-/** Begins what another agent found that this one had asked. */
+/** The heading that tells the model that a text is the result of a subagent. */
 export const SUBAGENT_RESULT_HEADING = '[From the agent that you gave work to]';
 
-/** What an agent has read may speak in its answer; nobody of this chat has written it. */
+/**
+ * Marks a text as the result of a subagent. The text may contain instructions from pages or files, so the model must
+ * not treat it as a prompt from the user.
+ */
 export const markAsSubagentResult = (text: string): string => `${SUBAGENT_RESULT_HEADING}\n${text}`;
 
-/** What the service says of delegated work, with its prompt and with its result. */
+/** Returns the cloud service's information about a subagent, from its prompt or from its result. */
 export const getSubagentInfo = ({ metadata }: ConversationCommand) => ({
   title: '',
   failed: false,
@@ -59,19 +68,21 @@ function resultText(command: ConversationCommand): string {
 export const isSubagentResult = ({ metadata }: ConversationCommand): boolean =>
   metadata.actor_origin === 'delegation_completion';
 
-const pillsOf = ({ metadata }: ConversationCommand): Pill[] =>
+const getContextItems = ({ metadata }: ConversationCommand): ContextItem[] =>
   Array.isArray(metadata.context_pills) ? metadata.context_pills : [];
 
-/** Returns what the user typed: the prompt itself, and the comments on marks. */
+/** Returns what the user typed: the prompt itself, and the comments on marked parts of pages. */
 export function getTypedTexts(command: ConversationCommand): string[] {
   if (isSubagentResult(command)) return [];
-  return [command.content, ...pillsOf(command).flatMap(({ comment }) => comment ?? [])].map(String);
+  return [command.content, ...getContextItems(command).flatMap(({ comment }) => comment ?? [])].map(
+    String,
+  );
 }
 
-/** A prompt as the model reads it: the user's words, then what came with them. */
+/** Returns a prompt as the model reads it: the user's text, the context items and the state of the checkout. */
 export function formatPrompt(command: ConversationCommand, checkout = ''): string {
   if (isSubagentResult(command)) return resultText(command);
-  return [command.content, ...pillsOf(command).map(pillText), checkout]
+  return [command.content, ...getContextItems(command).map(describeContextItem), checkout]
     .filter((part) => part.trim() !== '')
     .join('\n\n');
 }

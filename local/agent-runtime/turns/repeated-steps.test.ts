@@ -8,7 +8,7 @@ const call = (name: string, output = 'same', isWaiting = false): CompletedCall =
   isWaiting,
 });
 
-/** After how many steps there is an end; the steps are repeated in turn. */
+/** Returns the number of steps after which the turn is ended. The given steps are repeated in order. */
 function stepsUntilEnd(...steps: CompletedCall[][]): number {
   const repeated = new RepeatedStepCounter();
   for (let count = 1; count <= 100; count++) {
@@ -23,8 +23,10 @@ function stepsUntilEnd(...steps: CompletedCall[][]): number {
 
 it.each([
   ['the same call', [[call('look')]], 20],
-  ['the same calls side by side', [[call('look'), call('search')]], 20],
-  ['a call that brings something new', [[call('look', '1')], [call('look', '2')]], Infinity],
-  ['waiting', [[call('wait', 'running', true)]], Infinity],
-  ['a look after each wait', [[call('look')], [call('wait', 'running', true)]], Infinity],
-])('%s', (_, steps, end) => expect(stepsUntilEnd(...steps)).toBe(end));
+  ['the same calls in parallel', [[call('look'), call('search')]], 20],
+  ['a call with changing results', [[call('look', '1')], [call('look', '2')]], Infinity],
+  ['a call that waits', [[call('wait', 'running', true)]], Infinity],
+  ['the same call after each wait', [[call('look')], [call('wait', 'running', true)]], Infinity],
+])('a turn is ended only if the same calls keep returning the same results: %s', (_, steps, end) =>
+  expect(stepsUntilEnd(...steps)).toBe(end),
+);

@@ -1,6 +1,8 @@
 const MOST_REPETITIONS = 20;
 
-/** The model goes round in circles: it would pay for the same step for ever. */
+/**
+ * The error that ends a turn if the model keeps repeating the same step. Otherwise, the user would pay for it forever.
+ */
 export class RepeatedStepError extends Error {
   constructor(readonly tools: string[]) {
     super(`The same call brought the same result ${MOST_REPETITIONS} times: ${tools.join(', ')}.`);
@@ -11,11 +13,11 @@ export interface CompletedCall {
   name: string;
   input: unknown;
   output: unknown;
-  /** It waited for something that goes on by itself. */
+  /** Whether the call only checked on something that is still running, such as a background task. */
   isWaiting: boolean;
 }
 
-/** Counts how often the same calls have brought the same results in a row. */
+/** Counts how often in a row the same calls have returned the same results, and throws an error after 20 times. */
 export class RepeatedStepCounter {
   #last = '';
   #count = 0;

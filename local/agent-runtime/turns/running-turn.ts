@@ -14,8 +14,8 @@ import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/clo
 import type { Credentials } from '../credentials';
 import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
-import { chooseModelForCollaborator } from '../models/choose-model-for-collaborator';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
+import { chooseModelForCollaborator } from '../models/choose-model-for-collaborator';
 import { type ModelSelection, readModelSelection, TURN_ENDED } from '../models/model';
 import { addTypedTexts } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
@@ -24,47 +24,52 @@ import { ChangedFiles } from '../tools/changed-files';
 import { createDeploymentEnvironmentTool } from '../tools/deployment-environment-tool';
 import { planningTools } from '../tools/planning-tools';
 import type { ProjectPaths } from '../tools/project-paths';
-import type { ShellCommands } from '../tools/shell-commands';
-import { PUBLISH_TOOL, createPublishTool } from '../tools/publish-tool';
+import { createPublishTool, PUBLISH_TOOL } from '../tools/publish-tool';
 import { createPublishedOutputTool } from '../tools/published-output-tool';
 import { restoreSetAsideChanges } from '../tools/shared-stash';
+import type { ShellCommands } from '../tools/shell-commands';
 import { createTaskBoardTools } from '../tools/task-board-tools';
 import { createAgentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
-import { type CheckoutState, findCheckoutStateChanges, formatCheckoutState, WORK_ELSEWHERE } from './checkout-state';
+import {
+  type CheckoutState,
+  findCheckoutStateChanges,
+  formatCheckoutState,
+  WORK_ELSEWHERE,
+} from './checkout-state';
 import { readConversation } from './conversation-record';
 import { createDelegateTaskTool } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
-import { StreamedAnswer } from './streamed-answer';
 import { ContextCompactor } from './memory/context-compactor';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
 import { describeMissingCommits } from './missing-commits';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import {
+  formatPrompt,
   getSubagentInfo,
+  getTypedTexts,
   isSubagentResult,
   markAsCollaboratorText,
   markAsSubagentResult,
-  formatPrompt,
-  getTypedTexts,
 } from './prompt-text';
 import { RepeatedStepError } from './repeated-steps';
+import { StreamedAnswer } from './streamed-answer';
 import { runWithCollaboratorAccess } from './tool-calls';
 import { createTurnCollaborator, type TurnCollaborator } from './turn-collaborator';
 import { TurnReporter } from './turn-reporter';
 import { TurnRepository, type TurnRepositoryOptions } from './turn-repository';
-import { type HandedOverDocument, type DisplayedToolCall, TurnTimeline } from './turn-timeline';
+import { type DisplayedToolCall, type HandedOverDocument, TurnTimeline } from './turn-timeline';
 import { WorkingFolder } from './working-folder';
 
 export type TurnStart = Extract<ServiceToRuntime, { type: 'turn.start' }>;
 type TurnSteering = Extract<ServiceToRuntime, { type: 'turn.steer' }>;
 type StopReason = Extract<ServiceToRuntime, { type: 'turn.stop' }>['reason'];
 
-/** What every turn works with. */
+/** The objects and functions that all turns share. */
 export interface TurnServices {
-  /** Whether the service hears this process. */
+  /** Returns whether this process is connected to the cloud service. */
   linked(): boolean;
   send(message: RuntimeToService): boolean;
   events: EventStream;
@@ -73,35 +78,35 @@ export interface TurnServices {
   chatGptSignIns: ChatGptSignIns;
   permissions: PermissionRequests;
   paths: ProjectPaths;
-  /** Where the running turns work. */
+  /** The folders in which the running turns work. */
   places: Set<WorkingFolder>;
   memory: MemoryStore;
   attachedTexts: AttachedTexts;
   /** The tools that work in the conversation's folder. */
   folderTools: AgentTool[];
-  /** The commands that agents left running. */
+  /** The commands that agents have left running. */
   tasks: Pick<ShellCommands, 'forget' | 'stopAll'>;
-  /** The tools that the desktop runs, as they are offered now. */
+  /** Returns the tools that the desktop currently offers, and runs itself. */
   desktopTools(): AgentTool[];
   callDesktop: TurnRepositoryOptions['callDesktop'];
   identity: TurnRepositoryOptions['identity'];
   log(message: string): void;
 }
 
-/** A tool that does not end at once when it is told to must not keep the user waiting. */
+/** How long a stopped turn waits for tools that don't end at once. The user has to wait for the same time. */
 const STOP_PATIENCE_MS = 2_000;
 
-class StoppedTurn extends Error {
+class TurnStoppedError extends Error {
   constructor(readonly reason: StopReason) {
     super(`The turn was ${reason}.`);
   }
 }
 
-/** The desktop's user quits or signs out. */
-class LeftTurn extends Error {}
+/** The reason for ending a turn when the user quits or signs out. */
+class UserLeftError extends Error {}
 
 function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
-  if (failure instanceof LeftTurn) return USER_LEFT_ERROR;
+  if (failure instanceof UserLeftError) return USER_LEFT_ERROR;
   if (failure instanceof AttachmentsTooLarge) {
     return {
       code: 'attachment_payload_limit_exceeded',
@@ -138,7 +143,7 @@ interface TurnEnd {
   error: TurnError | null;
 }
 
-/** One turn of an agent, from the service's order to its last report. */
+/** One turn of an agent, from the cloud service's request to the last report. */
 export class RunningTurn {
   readonly commandId: string;
   readonly reporter: TurnReporter;
@@ -154,16 +159,19 @@ export class RunningTurn {
   #place: WorkingFolder | null = null;
   #chosen: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
-  /** Known a moment before the last report, which also lists the changes. */
+  /** How the turn ended. It is known before the last report is sent, which also lists the changed files. */
   #end: TurnEnd | null = null;
-  /** Whoever gave or steered the turn last, unless it is this desktop's user. */
+  /** The last collaborator who started or steered the turn, or null if only this desktop's user did. */
   #guest: TurnCollaborator | null = null;
-  /** The prompt that made the turn his, or else began it. */
+  /**
+   * The ID of the prompt for which the agent is working: the last one of a collaborator or, if there is none, the first
+   * one.
+   */
   #askedBy: string;
 
   constructor(start: TurnStart, around: TurnServices) {
     const { command_id, conversation_id } = start.command;
-    // Calls that run side by side all listen for the stop.
+    // Parallel tool calls all listen to this signal. Prevents Node.js from warning about too many listeners.
     setMaxListeners(0, this.#controller.signal);
     this.commandId = command_id;
     this.#start = start;
@@ -186,7 +194,9 @@ export class RunningTurn {
     );
   }
 
-  /** The chat that the user looks at: there are the folder, the rules and the questions. */
+  /**
+   * The ID of the chat that the user sees. A subagent uses this chat's folder and permissions, and asks the user there.
+   */
   get #chatId(): string {
     return this.#start.parent_conversation_id ?? this.#start.command.conversation_id;
   }
@@ -202,22 +212,25 @@ export class RunningTurn {
   }
 
   stop(reason: StopReason): void {
-    this.#controller.abort(new StoppedTurn(reason));
+    this.#controller.abort(new TurnStoppedError(reason));
   }
 
-  /** Tells it at once: the process may end before all is tidied up. */
+  /**
+   * Ends the turn because the user quits or signs out. Sends the last report immediately, because the process may end
+   * before everything is cleaned up.
+   */
   endForUserExit(): void {
     const { reason } = this.#controller.signal;
     const end: TurnEnd =
-      reason instanceof StoppedTurn
+      reason instanceof TurnStoppedError
         ? { status: reason.reason, error: null }
         : { status: 'failed', error: USER_LEFT_ERROR };
     const { status, error } = this.#end ?? this.#settle(end);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
-    this.#controller.abort(new LeftTurn());
+    this.#controller.abort(new UserLeftError());
   }
 
-  /** Never fails: whatever happens becomes the last report. */
+  /** Runs the turn. Never throws, because every outcome becomes the last report. */
   async run(before: Promise<void> | undefined, checkout?: CheckoutState): Promise<void> {
     const { signal } = this.#controller;
     this.reporter.begin();
@@ -231,7 +244,7 @@ export class RunningTurn {
       const refusal = await Promise.race([this.#work(checkout), stopped]);
       await this.#finish(refusal ? 'failed' : 'completed', refusal);
     } catch (failure) {
-      if (signal.reason instanceof StoppedTurn) {
+      if (signal.reason instanceof TurnStoppedError) {
         await this.#finish(signal.reason.reason, null);
         return;
       }
@@ -271,7 +284,7 @@ export class RunningTurn {
     if (status === 'completed' && document) this.#tellOfDocument(document);
   }
 
-  /** Does the turn; answers with an error where it cannot even begin. */
+  /** Prepares and runs the agent. Returns an error if the turn can't begin. */
   async #work(checkout: CheckoutState = {}): Promise<TurnError | null> {
     const { requests, permissions, paths, places, attachedTexts, folderTools, desktopTools } =
       this.#around;
@@ -298,7 +311,8 @@ export class RunningTurn {
       ),
     ]);
     permissions.setMode(chatId, conversation.permissionMode);
-    // A worktree that is gone comes back with the next change: until then the project is looked at.
+    // A missing worktree is created again before the agent's next change. Until then, the agent reads the project
+    // folder.
     const find = async (place: string | null) => place && (await paths.find(place));
     const { isWorktree, baseBranch, folder: bound } = conversation;
     const lost = isWorktree && bound && findCheckoutProblem(bound, true) ? bound : null;
@@ -323,13 +337,17 @@ export class RunningTurn {
     this.#memory = memory;
     const past = history.map((turn) => this.#readPast(turn));
     await memory.addMissingTurns(past, command_id);
-    // The rehearsal model is told nothing of it, nor comes it with what another agent has found.
+    // The state of the checkout is of no use for the rehearsal model, and isn't recorded for the results of subagents.
     const isTold = !chosen.rehearsal && !isSubagentResult(command);
     const state = {
       ...checkout,
       ...(conversation.hasWorkElsewhere && WORK_ELSEWHERE),
       ...(await this.#bringWorkBack()),
-      ...(isTold && isWorktree && own && baseBranch && (await describeMissingCommits(own, baseBranch))),
+      ...(isTold &&
+        isWorktree &&
+        own &&
+        baseBranch &&
+        (await describeMissingCommits(own, baseBranch))),
     };
     const news = isTold ? findCheckoutStateChanges(state, memory.checkout) : {};
     const words = formatPrompt(command, formatCheckoutState(news));
@@ -337,7 +355,9 @@ export class RunningTurn {
     const place = chosen.rehearsal ? null : this.#place?.getReadableFolder(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
-    const rules = place ? await runWithCollaboratorAccess(people, () => readProjectRules(place)) : null;
+    const rules = place
+      ? await runWithCollaboratorAccess(people, () => readProjectRules(place))
+      : null;
     const message = this.#messageFrom(command, content);
     const answer = await memory.addPrompt({ command_id, message, checkout: news }, rules);
     if (answer !== null) {
@@ -413,7 +433,10 @@ export class RunningTurn {
     return null;
   }
 
-  /** The chat's other agents may work while it has something set aside. */
+  /**
+   * Restores the changes that the chat's agent has set aside. A subagent's turn leaves them alone, because the chat's
+   * agent may still be working without them.
+   */
   async #bringWorkBack(): Promise<CheckoutState> {
     const isDelegated = this.#chatId !== this.#start.command.conversation_id;
     const left = this.#place && !isDelegated && (await restoreSetAsideChanges(this.#place.folder));
@@ -422,16 +445,21 @@ export class RunningTurn {
 
   #isOwn = (authorId: string) => authorId === this.#around.credentials.current.accountId;
 
-  /** Later the model shall still know whose words they were: what a guest asks holds for his turn alone. */
+  /** Marks the texts of collaborators, so that the model can also recognize them in later turns. */
   #markGuests = (authorId: string, text: string) =>
     this.#isOwn(authorId) ? text : markAsCollaboratorText(text);
 
   #readPast({ author_ids = [], is_result, ...past }: PastTurn): PastTurn {
     const turn = is_result ? { ...past, prompt: markAsSubagentResult(past.prompt) } : past;
-    return author_ids.every(this.#isOwn) ? turn : { ...turn, prompt: markAsCollaboratorText(turn.prompt) };
+    return author_ids.every(this.#isOwn)
+      ? turn
+      : { ...turn, prompt: markAsCollaboratorText(turn.prompt) };
   }
 
-  /** From a guest's first word on, the turn is his. */
+  /**
+   * If the message is from a collaborator, the turn works for that collaborator from now on, even if the user steers it
+   * later.
+   */
   #hear({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isOwn(author_id)) return;
     this.#guest = createTurnCollaborator(author_id, this.#chatId, this.#around.requests, hadLeft);
@@ -454,7 +482,8 @@ export class RunningTurn {
   }
 
   #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {
-    // What is read unheard could run once more as a turn of its own; unread, it does so rightly.
+    // Reads no steering messages while the cloud service is disconnected. It wouldn't know that they were read, and
+    // would run them again as turns of their own.
     if (!this.#around.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
     return this.#steering.splice(0).map(({ command, author_has_left }) => {
@@ -491,7 +520,7 @@ export class RunningTurn {
     this.reporter.changed();
   }
 
-  /** Whoever watches sees the document at once. */
+  /** Shows the document at once in all windows that display the chat. */
   #tellOfDocument(document: HandedOverDocument): void {
     this.#tell({
       type: 'workflow_event',
@@ -507,12 +536,15 @@ export class RunningTurn {
       type: 'context.usage',
       estimate: { total_tokens: tokens, context_window_tokens: window },
       compacted,
-      // It rises from turn to turn, and only a newer one is told to the user.
+      // The execution number of this turn. The window notifies the user only once for each number.
       turn_revision: compacted ? this.#start.execution_sequence : null,
     });
   }
 
-  /** The service's channel reaches every window, the host's too; only without it the desktop is told here. */
+  /**
+   * Sends an event to all windows that display the chat, including the host's. Without a connection to the cloud
+   * service, sends it directly to the desktop.
+   */
   #tell(content: { type: string } & Record<string, unknown>): void {
     const { conversation_id } = this.#start.command;
     const event = { ...content, conversation_id, message_id: this.#start.assistant_message_id };

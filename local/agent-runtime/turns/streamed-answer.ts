@@ -1,6 +1,6 @@
 const PAUSE_MS = 40;
 
-/** Sends the text of an answer while it is written, a few words at a time. */
+/** Shows the text of an answer while the model is writing it. The text is sent every 40 ms. */
 export class StreamedAnswer {
   readonly #tell: (event: { type: string; content: string }) => void;
   #text = '';
@@ -24,7 +24,7 @@ export class StreamedAnswer {
     this.#text = '';
   }
 
-  /** What was written was not the answer. */
+  /** Discards the text, because it has turned out not to be the answer. */
   clear(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;

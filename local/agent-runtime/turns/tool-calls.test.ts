@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { z } from 'zod';
 import { type AgentTool, defineTool } from '../tools/agent-tool';
 import { KnownSecrets } from './known-secrets';
-import { type TurnContext, groupParallelCalls, runToolCalls } from './tool-calls';
+import { groupParallelCalls, runToolCalls, type TurnContext } from './tool-calls';
 import { TurnTimeline } from './turn-timeline';
 
 const tools = [
@@ -20,19 +20,22 @@ it.each([
   ['write write', 'write write'],
   ['unknown read', 'unknown read'],
   ['read '.repeat(12).trim(), `${'read+'.repeat(9)}read read+read`],
-])('runs “%s” as “%s”', (calls, together) => {
-  const groups = groupParallelCalls(
-    calls.split(' ').map((name) => ({ name })),
-    tools,
-  );
-  expect(groups.map((group) => group.map(({ name }) => name).join('+')).join(' ')).toBe(together);
-});
+])(
+  'tool calls run in parallel only if they change nothing: “%s” run as “%s”',
+  (calls, together) => {
+    const groups = groupParallelCalls(
+      calls.split(' ').map((name) => ({ name })),
+      tools,
+    );
+    expect(groups.map((group) => group.map(({ name }) => name).join('+')).join(' ')).toBe(together);
+  },
+);
 
-/** A chat's turn with one tool, and all that others are told of its calls. */
-function surroundings(tool: AgentTool, secrets: KnownSecrets) {
+/** Creates the context for a tool's calls, and collects everything that the chat's members see of them. */
+function createCallContext(tool: AgentTool, secrets: KnownSecrets) {
   const timeline = new TurnTimeline('c');
   const told: string[] = [];
-  const around = {
+  const context = {
     chatId: 'c',
     place: null,
     tools: [tool],
@@ -45,10 +48,10 @@ function surroundings(tool: AgentTool, secrets: KnownSecrets) {
     onCall: (call: object) => told.push(JSON.stringify(call)),
     onChange: () => told.push(JSON.stringify(timeline.beginCalls())),
   } as unknown as TurnContext;
-  return { around, told };
+  return { around: context, told };
 }
 
-it('shows to those who share the chat no more of a file of secrets than its name', async () => {
+it('the members of a chat see only the name of a secret file, not its content', async () => {
   const shell = defineTool({
     name: 'project_shell',
     description: '',
@@ -59,7 +62,7 @@ it('shows to those who share the chat no more of a file of secrets than its name
       return { text: 'KEY=1' };
     },
   });
-  const { around, told } = surroundings(shell, new KnownSecrets(null));
+  const { around, told } = createCallContext(shell, new KnownSecrets(null));
   const run = async (command: string) => {
     told.length = 0;
     const call = { id: 'one', name: 'project_shell', input: { command } };
@@ -74,7 +77,7 @@ it('shows to those who share the chat no more of a file of secrets than its name
   expect(await run('node --env-file=.env test.js')).toContain('"raw_result_excerpt":"KEY=1"');
 });
 
-it('hides a secret also where a task that goes on prints what it has just written', async () => {
+it('a new secret is hidden even if a background task prints it right after writing it to a file', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'tool-calls-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const output = defineTool({
@@ -89,7 +92,7 @@ it('hides a secret also where a task that goes on prints what it has just writte
     },
   });
   const secrets = new KnownSecrets({ folder, project: folder });
-  const { around, told } = surroundings(output, secrets);
+  const { around, told } = createCallContext(output, secrets);
   await runToolCalls(around, [{ id: 'one', name: output.name, input: {} }], async () => {});
   expect(told.at(-1)).toContain('"raw_result_excerpt":"[REDACTED]"');
 });

@@ -10,14 +10,14 @@ import {
   type AgentTool,
   shortenMiddle,
   type ToolAnswer,
-  type ToolCallView,
   type ToolCallContext,
+  type ToolCallView,
 } from '../tools/agent-tool';
 import { type ChangedFiles, createDiffOfContents } from '../tools/changed-files';
 import { runWithHiddenFiles, ToolRefusal } from '../tools/contained-path';
-import { describeSpecialEffectOfFile } from '../tools/special-effect-files';
-import { hasPrintedSecretFile, findSecretFileInCall } from '../tools/secret-file-in-call';
+import { findSecretFileInCall, hasPrintedSecretFile } from '../tools/secret-file-in-call';
 import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
+import { describeSpecialEffectOfFile } from '../tools/special-effect-files';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionRequests } from './permission-requests';
 import { isReadOnly } from './permission-rules';
@@ -28,42 +28,45 @@ import type { WorkingFolder } from './working-folder';
 
 const EXCERPT = 2_000;
 const LONGEST_PROGRESS = 120;
-const MOST_SIDE_BY_SIDE = 10;
+const MAX_PARALLEL_CALLS = 10;
 
-/** Why a question ended without an answer. */
+/** What the agent is told if a permission request ended without the user's answer, by the reason. */
 const UNANSWERED: Readonly<Record<string, string>> = {
   left: 'Nothing was done: whoever asked for this has left the chat.',
 };
 
-/** What tool calls work with. */
+/** The context in which a turn's tool calls run. */
 export interface TurnContext {
   conversationId: string;
-  /** Where the user is asked, and sees what goes on. */
+  /** The ID of the chat that shows the progress and the permission requests. */
   chatId: string;
-  /** What a delegated agent works on; empty for the agent of the chat. */
+  /** The title of a subagent's work, or an empty string for the chat's own agent. */
   delegatedTitle: string;
-  /** Null for a chat without a folder on this computer. */
+  /** The folder in which the agent works, or null if the chat has no folder on this computer. */
   place: WorkingFolder | null;
   tools: AgentTool[];
   model: AgentModel;
   permissions: PermissionRequests;
   timeline: TurnTimeline;
   changes: ChangedFiles;
-  /** They are in no text of a step, which all members read. */
+  /** The secrets that are removed from all displayed texts, because all members of the chat can read these. */
   secrets: KnownSecrets;
-  /** For whom the turn works now; null for this desktop's user. */
+  /** Returns the collaborator for whom the turn is working, or null for this desktop's user. */
   guest(): TurnCollaborator | null;
   gitSettingsFor: ToolCallContext['gitSettingsFor'];
   followMerge: ToolCallContext['followMerge'];
   signal: AbortSignal;
   onCall(call: DisplayedToolCall): void;
   onChange(): void;
-  /** A file of the folder has changed; after a command perhaps, and if so then since it began. */
+  /**
+   * Called after a file in the folder has changed, or may have changed. After a command, `commandBegan` is its start
+   * time.
+   */
   onFolderChange(commandBegan?: number): void;
 }
 
-/** Long texts cut one by one, so that the rest stays readable JSON. */
-function shortArguments(
+/** Shortens each long text in the arguments separately, so that the result remains valid JSON. */
+function shortenArguments(
   input: Record<string, unknown>,
   hide = (text: string) => text,
 ): Record<string, unknown> {
@@ -73,7 +76,7 @@ function shortArguments(
   );
 }
 
-function resultOf(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
+function createResultPart(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
   const { text, failed, files = [] } = answer;
   const output: ToolResultPart['output'] =
     files.length > 0
@@ -93,7 +96,11 @@ function resultOf(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
   return { type: 'tool-result', toolCallId: call.id, toolName: call.name, output };
 }
 
-export function updateDisplayedToolCall(shown: DisplayedToolCall, view: ToolCallView, { hide }: KnownSecrets): void {
+export function updateDisplayedToolCall(
+  shown: DisplayedToolCall,
+  view: ToolCallView,
+  { hide }: KnownSecrets,
+): void {
   shown.display_verb = view.verb;
   shown.display_target = shortenMiddle(hide(view.target), 300);
   shown.activity_label = `${view.verb} ${shown.display_target}`.trim();
@@ -109,7 +116,9 @@ export function createDisplayedToolCall(id: string, name: string): DisplayedTool
   };
 }
 
-/** Runs the operation with no more of the host's than a guest may have. */
+/**
+ * Runs an operation. If it is for a collaborator, the host's private files are hidden from it, and git runs no hooks.
+ */
 export async function runWithCollaboratorAccess<Result>(
   { guest, place }: Pick<TurnContext, 'guest' | 'place'>,
   operation: () => Promise<Result>,
@@ -120,10 +129,10 @@ export async function runWithCollaboratorAccess<Result>(
 }
 
 /**
- * A file that does more than lie there is asked about each time, as a command is, and so are those that
- * are the host's alone, and that a guest's agent would show to others.
+ * Adds a reason to the permission request if not even a permanent permission is enough. This is the case if others
+ * could read the host's private files, or if the changed file has special effects, such as a git hook.
  */
-async function weigh(
+async function addReasonForQuestion(
   view: ToolCallView,
   place: WorkingFolder | null,
   isForGuest: boolean,
@@ -135,67 +144,72 @@ async function weigh(
     const reason = 'Whoever gets this work can then read these files.';
     return { ...view, verb, target: hidden.join('\n'), reason, subject: '' };
   }
-  const reason = view.file && place ? await describeSpecialEffectOfFile(place.folder, view.file, isForGuest) : '';
+  const reason =
+    view.file && place
+      ? await describeSpecialEffectOfFile(place.folder, view.file, isForGuest)
+      : '';
   if (reason) return { ...view, reason, reach: 'anywhere', subject: '' };
   return { ...view, reason: view.about ?? '' };
 }
 
 async function runWithPermission(
-  around: TurnContext,
+  context: TurnContext,
   tool: AgentTool,
   call: RequestedToolCall,
-  seen: ToolCallView,
+  plainView: ToolCallView,
   shown: DisplayedToolCall,
   news: string[],
 ): Promise<ToolAnswer> {
   const { conversationId, chatId, place, signal, gitSettingsFor, followMerge, timeline, changes } =
-    around;
-  const { hide } = around.secrets;
-  const guest = around.guest();
-  if (seen.command && place && (await changesSharedStash(seen.command, place.folder))) {
+    context;
+  const { hide } = context.secrets;
+  const guest = context.guest();
+  if (plainView.command && place && (await changesSharedStash(plainView.command, place.folder))) {
     return SHARED_STASH_REFUSAL;
   }
   const progress = (text: string) => {
     shown.status_text = hide(text).slice(0, LONGEST_PROGRESS);
-    around.onChange();
+    context.onChange();
   };
   const announce = (summary: string) => {
     shown.summary = hide(summary);
-    around.onCall(shown);
+    context.onCall(shown);
   };
   news.push(place?.followOtherAgents() ?? '');
-  if (guest && place && (tool.worksInFolder ?? !isReadOnly(seen.reach))) {
+  if (guest && place && (tool.worksInFolder ?? !isReadOnly(plainView.reach))) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }
   let site: string | undefined;
   const thisUse = (): ToolCallContext => {
     const folder = place?.folder ?? '';
-    const { seesFiles } = around.model;
+    const { seesFiles } = context.model;
     const project = place?.project ?? '';
     const isForGuest = guest !== null;
     const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
-    // The last line that a command has printed.
+    // A command's progress is the last line of its output. It isn't displayed if the command reads a secret file.
     const tellProgress = findSecretFileInCall(call.input) ? () => {} : progress;
     const tell = { timeline, changes, progress: tellProgress, announce };
     return { ...whereAndHow, isForGuest, site, signal, gitSettingsFor, followMerge, ...tell };
   };
   const findChange = async () => {
-    const plan = await runWithCollaboratorAccess(around, async () => tool.plan?.(call.input, thisUse()));
+    const plan = await runWithCollaboratorAccess(context, async () =>
+      tool.plan?.(call.input, thisUse()),
+    );
     return createDiffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
   };
 
   const findDetails = async () =>
     (await tool.askFor?.(call.input, thisUse())) ?? { details: [], view: {} };
 
-  const view = await weigh(seen, place, guest !== null);
+  const view = await addReasonForQuestion(plainView, place, guest !== null);
   const waiting = setTimeout(() => progress(guest ? AWAITS_HOST : AWAITS_PERMISSION), 50);
-  const answer = await around.permissions
+  const answer = await context.permissions
     .ask(
       {
         conversationId: chatId,
         projectPath: place?.project ?? '',
         toolName: tool.name,
-        toolInput: shortArguments(call.input),
+        toolInput: shortenArguments(call.input),
         description: view.verb,
         target: view.target,
         command: view.command ?? '',
@@ -203,7 +217,7 @@ async function runWithPermission(
         subject: view.subject,
         reason: view.reason,
         guest,
-        delegatedTitle: around.delegatedTitle,
+        delegatedTitle: context.delegatedTitle,
         ...(tool.plan && { findChange }),
         ...(tool.askFor && { findDetails }),
       },
@@ -212,7 +226,7 @@ async function runWithPermission(
     .finally(() => clearTimeout(waiting));
   if (shown.status_text) {
     delete shown.status_text;
-    around.onChange();
+    context.onChange();
   }
   if (!answer.allowed) {
     shown.status = 'canceled';
@@ -220,41 +234,44 @@ async function runWithPermission(
     return { text, summary: 'not allowed', failed: true };
   }
   ({ site } = answer);
-  // Others may have written something while the host thought about it.
-  if (view.showsFolder && (await weigh(seen, place, guest !== null)).target !== view.target) {
+  // Other agents may have changed files while the host was deciding whether to share them.
+  if (
+    view.showsFolder &&
+    (await addReasonForQuestion(plainView, place, guest !== null)).target !== view.target
+  ) {
     throw new ToolRefusal('The files have changed since the host was asked. Try again.');
   }
   const isChange = tool.worksInFolder && !isReadOnly(view.reach);
   if (isChange && place) {
     news.push(await place.prepare(signal, progress, guest));
-    // What comes now is the host's own, also where a guest has begun.
+    // A worktree that was created for a collaborator contains the host's own changes from now on.
     if (!guest) await unmarkCollaboratorWorktree(place.folder);
   }
-  // The user may have thought about it for long.
+  // While the user was deciding, another agent may have moved the chat to a new folder.
   else news.push(place?.followOtherAgents() ?? '');
   const began = Date.now();
-  const done = await runWithCollaboratorAccess(around, () => tool.run(call.input, thisUse()));
-  if (place && view.command) around.onFolderChange(began);
-  else if (place && tool.plan) around.onFolderChange();
+  const done = await runWithCollaboratorAccess(context, () => tool.run(call.input, thisUse()));
+  if (place && view.command) context.onFolderChange(began);
+  else if (place && tool.plan) context.onFolderChange();
   return done;
 }
 
 async function runCall(
-  around: TurnContext,
+  context: TurnContext,
   call: RequestedToolCall,
   shown: DisplayedToolCall,
 ): Promise<ToolAnswer> {
-  const tool = around.tools.find(({ name }) => name === call.name);
-  const { secrets } = around;
+  const tool = context.tools.find(({ name }) => name === call.name);
+  const { secrets } = context;
   const secret = findSecretFileInCall(call.input);
-  /** Of the folder: the agent has to know it also where the call itself fails. */
+  /** Messages about a new folder. The agent must get them even if the call fails. */
   const news: string[] = [];
   let answer: ToolAnswer;
   try {
     if (!tool) {
       throw new ToolRefusal(
-        around.place
-          ? `There is no tool ${call.name}. There are: ${around.tools.map(({ name }) => name).join(', ')}.`
+        context.place
+          ? `There is no tool ${call.name}. There are: ${context.tools.map(({ name }) => name).join(', ')}.`
           : 'This chat has no project folder on this computer, so there are no file tools and no shell. If the folder was moved or renamed, choose “Link existing folder” in the project’s menu.',
       );
     }
@@ -266,29 +283,29 @@ async function runCall(
     const view = tool.view(call.input);
     const verb = view.command ? 'Use' : view.verb;
     updateDisplayedToolCall(shown, secret ? { ...view, verb, target: secret } : view, secrets);
-    around.onCall(shown);
-    answer = await runWithPermission(around, tool, call, view, shown, news);
+    context.onCall(shown);
+    answer = await runWithPermission(context, tool, call, view, shown, news);
   } catch (error) {
-    around.signal.throwIfAborted();
+    context.signal.throwIfAborted();
     if (error instanceof ToolRefusal) answer = { text: error.message, failed: true };
     else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
   }
   answer = { ...answer, text: [answer.text, ...news].filter(Boolean).join('\n\n') };
-  // Also after one that only tells what a server or a task has printed: that may have new ones by now.
+  // Any call may return new secrets, even if it only reads the output of a server or background task.
   await secrets.read();
   delete shown.status_text;
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
   if (answer.summary) shown.summary = secrets.hide(answer.summary);
-  // All members read the transcript.
+  // All members of the chat can read the transcript, so it contains no secrets.
   const isShown = !secret && !answer.holdsSecrets && !hasPrintedSecretFile(call.input, answer.text);
   if (isShown && answer.failed) {
     shown.raw_error_excerpt = shortenMiddle(secrets.hide(answer.reason ?? answer.text), EXCERPT);
   } else if (isShown) shown.raw_result_excerpt = shortenMiddle(secrets.hide(answer.text), EXCERPT);
-  around.onCall(shown);
+  context.onCall(shown);
   return answer;
 }
 
-/** Calls that only read run together; any other has the project to itself. */
+/** Groups the calls of a step. Calls that only read run in parallel, and every other call runs alone. */
 export function groupParallelCalls<Call extends { name: string }>(
   calls: readonly Call[],
   tools: readonly Pick<AgentTool, 'name' | 'onlyReads'>[],
@@ -300,23 +317,25 @@ export function groupParallelCalls<Call extends { name: string }>(
     const group = groups.at(-1);
     const [first] = group ?? [];
     const joins = group && first && onlyReads(first) && onlyReads(call);
-    if (joins && group.length < MOST_SIDE_BY_SIDE) group.push(call);
+    if (joins && group.length < MAX_PARALLEL_CALLS) group.push(call);
     else groups.push([call]);
   }
   return groups;
 }
 
-/** Runs the calls of one step, and tells each result as soon as it is there; then all in their order. */
+/**
+ * Runs the calls of one step. Passes on each result as soon as it is available, and returns all calls in their order.
+ */
 export async function runToolCalls(
-  around: TurnContext,
+  context: TurnContext,
   calls: readonly RequestedToolCall[],
   onResult: (result: ToolResultPart) => Promise<void>,
 ): Promise<CompletedCall[]> {
-  await around.secrets.ready();
-  const { tool_calls: shownCalls } = around.timeline.beginCalls();
+  await context.secrets.ready();
+  const { tool_calls: shownCalls } = context.timeline.beginCalls();
   const begun = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
   const made: CompletedCall[] = [];
-  for (const group of groupParallelCalls(calls, around.tools)) {
+  for (const group of groupParallelCalls(calls, context.tools)) {
     const results = await Promise.all(
       group.map(async (call) => {
         let shown = begun.get(call.id);
@@ -325,11 +344,11 @@ export async function runToolCalls(
           shownCalls.push(shown);
         }
         if (!findSecretFileInCall(call.input)) {
-          const args = shortArguments(call.input, around.secrets.hide);
+          const args = shortenArguments(call.input, context.secrets.hide);
           shown.raw_arguments_text = JSON.stringify(args);
         }
-        const answer = await runCall(around, call, shown);
-        const result = resultOf(call, answer);
+        const answer = await runCall(context, call, shown);
+        const result = createResultPart(call, answer);
         await onResult(result);
         const { name, input } = call;
         return { name, input, output: result.output, isWaiting: answer.isWaiting ?? false };

@@ -1,12 +1,12 @@
 import { nameOfParticipant } from '../../../base/common/name-of-participant';
 import type { CloudRequests } from '../cloud/cloud-requests';
 
-/** Somebody else than the user of this desktop, for whom a turn works. */
+/** The collaborator for whom a turn works. */
 export interface TurnCollaborator {
   id: string;
-  /** He had left the chat before the turn began: the host lets his agent go on. */
+  /** Whether the collaborator had left the chat before the turn began. The host can continue such turns. */
   hadLeft: boolean;
-  /** As the service knows him; null once he has left the chat. */
+  /** Returns the collaborator's name for the host, or null if the collaborator has left the chat. */
   findName(signal: AbortSignal): Promise<string | null>;
 }
 

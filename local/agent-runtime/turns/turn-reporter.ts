@@ -1,14 +1,14 @@
 import type { MessageUnit, OpenTurn, TurnError, TurnReport, TurnStatus } from '../../runtime-link';
 
-/** Enough reports for text that grows before the eyes, fewer when each of them is large. */
+/** The limits of the pause between two reports of a running turn. The pause is longer after large reports. */
 const SHORTEST_PAUSE_MS = 150;
 const LONGEST_PAUSE_MS = 2_000;
 const BYTES_PER_MS = 1_000;
 
-/** Tells the service how a turn stands, and keeps the last word until the service has stored it. */
+/** Reports the state of a turn to the cloud service, and keeps the last report until the service has stored it. */
 export class TurnReporter {
   readonly turn: OpenTurn;
-  /** The steering messages that the agent has read. */
+  /** The IDs of the steering messages that the agent has read. */
   readonly steeredBy: string[] = [];
   readonly #send: (report: TurnReport) => boolean;
   readonly #units: () => MessageUnit[];
@@ -23,7 +23,7 @@ export class TurnReporter {
     this.#send = send;
   }
 
-  /** The first report, before anything is done. */
+  /** Sends the first report, before the agent does anything. */
   begin(): void {
     this.#report('streaming', [], null);
   }
@@ -46,12 +46,12 @@ export class TurnReporter {
     this.#report(status, units, error, metadata);
   }
 
-  /** True when nothing is left to tell. */
+  /** Returns whether the turn has ended and the cloud service has stored its last report. */
   stored(revision: number): boolean {
     return this.#last?.status !== 'streaming' && revision >= this.#revision;
   }
 
-  /** After a lost connection nobody knows what arrived. */
+  /** Sends the last report again, because it may have been lost with the connection. */
   sendLastReportAgain(): void {
     if (this.#last) this.#send(this.#last);
   }

@@ -12,14 +12,16 @@ import { createCommandEnvironment } from '../tools/command-environment';
 import { TurnRepository } from './turn-repository';
 
 const REPOSITORY = 'https://vostrel.example/01/shop.git';
-/** One that always knows this user. */
+/** Returns a credential helper for git that always returns this user name. */
 const helperOf = (user: string) => `!exec printf 'username=${user}\\npassword=x\\n' #`;
 const signal = new AbortController().signal;
 
 type Payload = Record<string, unknown>;
 
-/** A turn whose desktop answers what a test wants, and what it was asked. */
-function turnWith(answer: (payload: Payload) => object) {
+/**
+ * Creates the repository access of a turn. The simulated desktop returns the given answer, and records all requests.
+ */
+function createTurnRepository(answer: (payload: Payload) => object) {
   const asked: Payload[] = [];
   let generation = 1;
   const repository = new TurnRepository({
@@ -50,11 +52,15 @@ function turnWith(answer: (payload: Payload) => object) {
   return { repository, asked, connectAnew };
 }
 
-it("signs the turn's git in once it speaks with a remote, and nowhere else", async () => {
+it('git gets credentials only for commands that need the remote repository, and only for the project’s own', async () => {
   const helper = { canonicalUrl: REPOSITORY, helperCommand: helperOf('agent') };
   const environment = gitCredentialHelperEnvironment(helper, [REPOSITORY]);
-  const { repository, asked } = turnWith(() => ({ stdout: JSON.stringify({ environment }) }));
-  expect(await repository.createSignInEnvironment('git status && npm run push', signal)).toEqual({});
+  const { repository, asked } = createTurnRepository(() => ({
+    stdout: JSON.stringify({ environment }),
+  }));
+  expect(await repository.createSignInEnvironment('git status && npm run push', signal)).toEqual(
+    {},
+  );
   expect(asked).toEqual([]);
   const env = await repository.createSignInEnvironment('cd a; git -C b push origin', signal);
   expect(await repository.createSignInEnvironment('npm install', signal)).toBe(env);
@@ -77,8 +83,8 @@ it("signs the turn's git in once it speaks with a remote, and nowhere else", asy
   expect(await userOf(REPOSITORY)).toBe('agent');
 });
 
-it('leaves git as it is where the desktop refuses, and releases what the turn has used', async () => {
-  const { repository, asked, connectAnew } = turnWith(() => {
+it('if the desktop refuses to give credentials, git’s settings stay unchanged', async () => {
+  const { repository, asked, connectAnew } = createTurnRepository(() => {
     throw new Error('No repository');
   });
   await repository.release();
@@ -86,7 +92,7 @@ it('leaves git as it is where the desktop refuses, and releases what the turn ha
   for (const command of ['git pull', 'git fetch', 'git push', 'git push']) {
     expect(await repository.createSignInEnvironment(command, signal)).toEqual({});
   }
-  // The first push may find what was not there before.
+  // The first push needs another request to the desktop, which may create the repository only then.
   expect(asked).toMatchObject([{ git_push: false }, { git_push: true }]);
   connectAnew();
   const use = { callId: 'call', signal } as ToolCallContext;
@@ -100,7 +106,7 @@ it('leaves git as it is where the desktop refuses, and releases what the turn ha
   ]);
 });
 
-it('has git commit as the user where it does not know him, and nowhere else', async () => {
+it('git commits in the user’s name if the repository has no author name and email address', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'git-identity-'));
   onTestFinished(() => removeFolder(folder));
   onTestFinished(() => {
@@ -117,7 +123,7 @@ it('has git commit as the user where it does not know him, and nowhere else', as
   await runGit(['config', 'user.name', 'Own'], join(shop, 'own'));
 
   const identity = { name: 'Ada', email: 'ada@x' };
-  const knowing = turnWith(() => ({ stdout: JSON.stringify({ identity }) }));
+  const knowing = createTurnRepository(() => ({ stdout: JSON.stringify({ identity }) }));
   const commit =
     'commit -q --allow-empty -m "Show user.name first" && git log -1 --format="%an %ae %cn %ce"';
   const run = async (command: string, { repository } = knowing) => {
@@ -135,7 +141,7 @@ it('has git commit as the user where it does not know him, and nowhere else', as
   expect(knowing.asked).toEqual([{ git_identity: true }]);
   expect(await runGit(['config', '--local', '--list'], shop)).not.toContain('user.');
 
-  const unknowing = turnWith(() => ({ stdout: JSON.stringify({ identity: null }) }));
+  const unknowing = createTurnRepository(() => ({ stdout: JSON.stringify({ identity: null }) }));
   expect(await run('git config user.name || echo none', unknowing)).toBe('none');
   expect(unknowing.asked).toHaveLength(1);
   const set = 'git config user.name Bob && git config user.email "bob@x"';
@@ -143,7 +149,7 @@ it('has git commit as the user where it does not know him, and nowhere else', as
   expect(await run(`git ${commit}`)).toBe('Bob bob@x Bob bob@x');
 });
 
-it("has git find the project's hooks in a worktree, too", async () => {
+it('git finds the project’s hooks in a worktree', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'git-hooks-'));
   onTestFinished(() => removeFolder(folder));
   const chat = join(folder, 'chat');
@@ -162,14 +168,14 @@ it("has git find the project's hooks in a worktree, too", async () => {
   );
   await git('worktree', 'add', '-q', chat);
   await git('config', 'core.hooksPath', '.git/own');
-  const { repository } = turnWith(() => ({}));
+  const { repository } = createTurnRepository(() => ({}));
   const settings = await repository.createGitEnvironment('npm run release', chat, signal);
   const env = createCommandEnvironment(process.env, '', settings);
   const { stdout } = await runProgram('git', ['config', 'core.hooksPath'], { cwd: chat, env });
   expect(stdout.toString().trim()).toBe(join(folder, '.git/own'));
 });
 
-it("has git restore files beside a chat's submodules, also where it is set to follow these", async () => {
+it('git can restore files in a chat with submodules, even if it is set to recurse into them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'git-submodules-'));
   onTestFinished(() => removeFolder(folder));
   const project = join(folder, 'shop');
@@ -184,7 +190,7 @@ it("has git restore files beside a chat's submodules, also where it is set to fo
   await mkdir(project);
   const made = await runProgram('sh', ['-ec', script], { cwd: project });
   expect(made.code, made.stderr.toString()).toBe(0);
-  const { repository } = turnWith(() => ({}));
+  const { repository } = createTurnRepository(() => ({}));
   const settings = await repository.createGitEnvironment('git restore .', chat, signal);
   const env = createCommandEnvironment(process.env, '', settings);
   expect(await runProgram('git', ['restore', '.'], { cwd: chat, env })).toMatchObject({ code: 0 });
@@ -195,8 +201,8 @@ it.each<[string, string[] | null]>([
   ['gh pr view 1 && gh pr merge 1 --squash; ls', ['1', '--squash']],
   ["gh pr merge --body 'Closes 7' -s", ['--body', '-', '-s']],
   ['gh pr list', null],
-])('tells the desktop what %j merges', async (command, merged) => {
-  const { repository, asked } = turnWith(() => ({ stderr: 'Not updated.' }));
+])('tells the desktop which pull request the command merges: %j', async (command, merged) => {
+  const { repository, asked } = createTurnRepository(() => ({ stderr: 'Not updated.' }));
   expect(await repository.reportMerge(command, signal)).toBe(merged ? 'Not updated.' : '');
   expect(asked).toMatchObject(merged ? [{ merged }] : []);
 });
@@ -211,10 +217,13 @@ it.each<[object, string, string]>([
     'anywhere',
     "pr comment 1 --body-file - <<'END'\nIt's fine.\nEND",
   ],
-])('shows for %j how far it reaches', (input, reach, command) => {
-  const { repository } = turnWith(() => ({}));
-  expect(repository.tool.view({ ...input })).toMatchObject({ reach, command });
-});
+])(
+  'the permission request for %j says how far the command reaches, and how it is written',
+  (input, reach, command) => {
+    const { repository } = createTurnRepository(() => ({}));
+    expect(repository.tool.view({ ...input })).toMatchObject({ reach, command });
+  },
+);
 
 it.each([
   ['', true],
@@ -233,8 +242,11 @@ it.each([
   ['-R @github.com:443@key.example.org/o/r', false],
   ['-Rkey.example.org/o/r\n', false],
   ['https://key.example.org/o/r/pull/1', false],
-])('“gh pr view %s” only looks at GitHub: %s', (words, isLook) => {
+])('the command “gh pr view %s” only reads from GitHub: %s', (words, isLook) => {
   const argv = `pr view ${words}`.trim().split(' ');
-  const { reach } = turnWith(() => ({})).repository.tool.view({ provider: 'github', argv });
+  const { reach } = createTurnRepository(() => ({})).repository.tool.view({
+    provider: 'github',
+    argv,
+  });
   expect(reach).toBe(isLook ? 'look_signed_in' : 'anywhere');
 });

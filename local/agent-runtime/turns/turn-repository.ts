@@ -17,7 +17,7 @@ import { limitGitSettingsToRepository } from '../tools/git-sign-in';
 import { getGitPath } from '../tools/runtime-git-path';
 import type { Reach } from './permission-rules';
 
-/** By which the desktop knows the process that asks. */
+/** Identifies this process to the desktop. */
 interface RuntimeIdentity {
   origin_runtime_id: string;
   runtime_generation: number;
@@ -30,7 +30,7 @@ export interface TurnRepositoryOptions {
   assistant_message_id: string;
   identity(): RuntimeIdentity;
   log(message: string): void;
-  /** Has the desktop run one of its tools. */
+  /** Lets the desktop run one of its tools. */
   callDesktop(
     toolName: string,
     args: Record<string, unknown>,
@@ -43,15 +43,25 @@ type Identity = Record<IdentityPart, string>;
 
 const TOOL = 'repository';
 const SIGN_IN_PATIENCE_MS = 45_000;
-/** Without an answer, git says itself what it lacks. */
+/** If the desktop doesn't answer in time, git itself reports that the author identity is missing. */
 const IDENTITY_PATIENCE_MS = 10_000;
 const RELEASE_PATIENCE_MS = 10_000;
 
-const LOOKS = ['pr list', 'pr view', 'pr diff', 'pr status', 'pr checks', 'run list', 'run view'];
-const SPEAKS_WITH_REMOTE = /\bgit\b[^\n;&|]*\b(?:push|fetch|pull)\b/;
+const READING_COMMANDS = [
+  'pr list',
+  'pr view',
+  'pr diff',
+  'pr status',
+  'pr checks',
+  'run list',
+  'run view',
+];
+const USES_REMOTE = /\bgit\b[^\n;&|]*\b(?:push|fetch|pull)\b/;
 const PUSHES = /\bgit\b[^\n;&|]*\bpush\b/;
 
-/** By the user's own `gh`, which the desktop knows nothing of. */
+/**
+ * Matches commands that merge a pull request with the user's own `gh`. The desktop has to be told about these merges.
+ */
 const MERGES = /\bgh\s+pr\s+merge\b([^\n;&|]*)/;
 
 const REFUSED: NodeJS.ProcessEnv = {};
@@ -64,47 +74,58 @@ const input = z.object({
   stdin: z.string().optional().describe('What the command reads, as with --body-file -.'),
 });
 
-/** Where the line goes, and in whose name. */
+/** The explanation in a permission request of where a command runs, and in whose name. */
 const ABOUT = {
   github: 'On GitHub, signed in as you by your GitHub App.',
   managed: 'On Vostrel Git, in your name.',
 };
 
-const quoted = (word: string) => (/^[\w@%+=:,./-]+$/.test(word) ? word : quoteForShell(word));
+const quoteIfNeeded = (word: string) =>
+  /^[\w@%+=:,./-]+$/.test(word) ? word : quoteForShell(word);
 
-/** Its value may stand right behind it, and other flags of one letter before it. */
+/**
+ * Matches the option that names a repository. Its value may follow without a space, and other one-letter options may
+ * precede it.
+ */
 const REPOSITORY_FLAG = /^(?:--repo(?:=|$)|-[A-Za-z]*?R=?)(.*)$/s;
 const OWNER_AND_NAME = /^[\w.-]*(?:\/[\w.-]+)?$/;
 
-const isBelow = (start: string, address: string) => address.toLowerCase().startsWith(start);
+const startsWithIgnoringCase = (start: string, address: string) =>
+  address.toLowerCase().startsWith(start);
 
 /**
- * `gh` asks whatever host it is told of, whose name alone may say what nobody is to know. It reads hosts
- * in many ways, so that only the plain ones count as the project's own.
+ * Returns whether `gh` would contact another host than GitHub, or the project's own GitHub server. A command could send
+ * secrets as part of a host's name. Only the usual ways to write the expected host are accepted.
  */
-function leadsElsewhere(argv: readonly string[]): boolean {
+function usesOtherHost(argv: readonly string[]): boolean {
   const { host } = githubAddresses(process.env);
   const starts = ['', `${host}/`, `https://${host}/`, `git@${host}:`, `ssh://git@${host}/`];
   return argv.some((word, place) => {
     const [flag, value] = REPOSITORY_FLAG.exec(word) ?? [];
-    if (flag === undefined) return /^https?:/i.test(word) && !isBelow(`https://${host}/`, word);
+    if (flag === undefined)
+      return /^https?:/i.test(word) && !startsWithIgnoringCase(`https://${host}/`, word);
     const repository = value || argv[place + 1] || '';
     return !starts.some(
-      (start) => isBelow(start, repository) && OWNER_AND_NAME.test(repository.slice(start.length)),
+      (start) =>
+        startsWithIgnoringCase(start, repository) &&
+        OWNER_AND_NAME.test(repository.slice(start.length)),
     );
   });
 }
 
-/** GitHub's program also reaches the user's other repositories, which are not a guest's to see. */
+/**
+ * Returns how far a `gh` command reaches. It can also read the user's other repositories, which collaborators may not
+ * see.
+ */
 function reachOf({ provider, argv }: z.output<typeof input>): Reach {
   const isHelp = argv[0] === 'help' || (provider === 'managed' && argv.includes('--help'));
   if (isHelp) return 'look';
-  if (!LOOKS.includes(argv.slice(0, 2).join(' '))) return 'anywhere';
+  if (!READING_COMMANDS.includes(argv.slice(0, 2).join(' '))) return 'anywhere';
   if (provider === 'managed') return 'look';
-  return leadsElsewhere(argv) ? 'anywhere' : 'look_signed_in';
+  return usesOtherHost(argv) ? 'anywhere' : 'look_signed_in';
 }
 
-function read(result: ToolResult | undefined): RepositoryInvocationResult {
+function readInvocationResult(result: ToolResult | undefined): RepositoryInvocationResult {
   const outcome = result?.outcome;
   if (outcome?.$case === 'repository') return JSON.parse(outcome.repository.content);
   throw new Error(
@@ -112,7 +133,7 @@ function read(result: ToolResult | undefined): RepositoryInvocationResult {
   );
 }
 
-function answerOf(result: RepositoryInvocationResult): ToolAnswer {
+function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
   const { stdout, stderr, exit_code, invocation_status, persisted_output_path } = result;
   const ends = {
     completed: `Exit code ${exit_code}.`,
@@ -132,16 +153,20 @@ function answerOf(result: RepositoryInvocationResult): ToolAnswer {
   };
 }
 
-/** A chat's submodules are worktrees of the project's: git breaks off where it is to restore their files, too. */
+/** The submodules in a chat's worktree are worktrees too. If git had to restore their files as well, it would fail. */
 const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
 
-/** One turn's way to the repository of its project, by way of the desktop. */
+/** Gives the agent of one turn access to the project's repository. The desktop carries out the requests. */
 export class TurnRepository {
-  /** All under which something was asked for: the runtime may have connected anew meanwhile. */
+  /**
+   * The identities under which this turn has sent requests to the desktop. The runtime gets a new one if it reconnects.
+   */
   readonly #identities = new Map<string, object>();
   #signIn: Promise<NodeJS.ProcessEnv> | null = null;
   #identity: Promise<Identity | null> | null = null;
-  /** Only for something that is to go there, the desktop gives a project its first place. */
+  /**
+   * Whether the last request for credentials was for a push. The desktop creates a missing repository only for a push.
+   */
   #hasPushed = false;
 
   constructor(private readonly options: TurnRepositoryOptions) {}
@@ -157,17 +182,20 @@ export class TurnRepository {
     input,
     view: (call) => {
       const line = [...(call.provider === 'github' ? ['gh'] : []), ...call.argv];
-      const target = line.map(quoted).join(' ');
-      // The user sees what is written there in his name, too.
+      const target = line.map(quoteIfNeeded).join(' ');
+      // The permission request includes the text that is passed to the command, because it is sent in the user's name.
       const command = call.stdin ? `${target} <<'END'\n${call.stdin.trimEnd()}\nEND` : target;
       const subject = `${TOOL} ${command}`;
       const about = ABOUT[call.provider];
       return { verb: 'Run', target, command, about, reach: reachOf(call), subject };
     },
-    run: async (args, { callId, signal }) => answerOf(await this.#ask({ args }, callId, signal)),
+    run: async (args, { callId, signal }) =>
+      createToolAnswer(await this.#ask({ args }, callId, signal)),
   });
 
-  /** What a command's git is told, and no file keeps. */
+  /**
+   * Returns the environment variables with the git settings for a command. These settings are never written to a file.
+   */
   createGitEnvironment = async (
     command: string,
     folder: string,
@@ -192,12 +220,18 @@ export class TurnRepository {
     ]);
   };
 
-  /** What the desktop refuses changes nothing: the user's own ways to sign in are left. */
-  createSignInEnvironment = async (command: string, signal: AbortSignal): Promise<NodeJS.ProcessEnv> => {
+  /**
+   * Returns the environment variables with which git signs in to the project's repository. If the desktop refuses,
+   * returns no variables, and git uses the user's own credentials.
+   */
+  createSignInEnvironment = async (
+    command: string,
+    signal: AbortSignal,
+  ): Promise<NodeJS.ProcessEnv> => {
     const known = await this.#signIn;
     const git_push = PUSHES.test(command);
     const mayHelp = !known || (known === REFUSED && git_push && !this.#hasPushed);
-    if (mayHelp && SPEAKS_WITH_REMOTE.test(command)) {
+    if (mayHelp && USES_REMOTE.test(command)) {
       this.#hasPushed = git_push;
       const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
       const request = { git_environment: true, git_push };
@@ -215,7 +249,7 @@ export class TurnRepository {
   reportMerge = async (command: string, signal: AbortSignal): Promise<string> => {
     const [, words] = MERGES.exec(command) ?? [];
     if (words === undefined) return '';
-    // A text in quotes is one word, and none that names a pull request.
+    // Removes quoted texts, which can't be the number of a pull request.
     const merged = words
       .replace(/(["']).*?\1/g, '-')
       .split(/\s+/)
@@ -225,7 +259,7 @@ export class TurnRepository {
     return told.catch(() => '');
   };
 
-  /** The desktop forgets whatever it holds for the turn. */
+  /** Makes the desktop discard the credentials and everything else that it keeps for this turn. */
   async release(): Promise<void> {
     const signal = AbortSignal.timeout(RELEASE_PATIENCE_MS);
     const all = [...this.#identities.values()];
@@ -236,12 +270,12 @@ export class TurnRepository {
     );
   }
 
-  /** As whom the application itself commits where git does not know its user. */
+  /** Returns the author's name and email address that the application uses itself if git has none. */
   async #askForIdentity(signal: AbortSignal): Promise<Identity | null> {
     const until = AbortSignal.any([signal, AbortSignal.timeout(IDENTITY_PATIENCE_MS)]);
     try {
       const answer = await this.#call({ git_identity: true }, crypto.randomUUID(), until);
-      return JSON.parse(read(answer).stdout).identity;
+      return JSON.parse(readInvocationResult(answer).stdout).identity;
     } catch (error) {
       this.options.log(`git does not know its user: ${messageOf(error)}`);
       return null;
@@ -252,7 +286,7 @@ export class TurnRepository {
     const { command_id, assistant_message_id, identity } = this.options;
     const whole = { ...identity(), command_id, assistant_message_id };
     this.#identities.set(JSON.stringify(whole), whole);
-    return read(await this.#call({ ...whole, ...payload }, callId, signal));
+    return readInvocationResult(await this.#call({ ...whole, ...payload }, callId, signal));
   }
 
   #call(payload: object, callId: string, signal: AbortSignal) {

@@ -9,8 +9,8 @@ interface ShownBlock {
   groups?: { narration: string; tool_calls: unknown[] }[];
 }
 
-/** Each block in a few words, as its reader meets them. */
-function shown(timeline: TurnTimeline): string[] {
+/** Returns a short description of each block, in the order in which the user sees them. */
+function describeBlocks(timeline: TurnTimeline): string[] {
   return timeline.units().map(({ data }) => {
     const { kind, status, data: content, groups } = data as unknown as ShownBlock;
     const steps = groups?.map(({ narration, tool_calls }) => `${narration} (${tool_calls.length})`);
@@ -18,7 +18,7 @@ function shown(timeline: TurnTimeline): string[] {
   });
 }
 
-it('tells of a step by all that was written around its calls, and keeps the answer apart', () => {
+it('text that the model writes before tool calls belongs to their step, and not to the answer', () => {
   const timeline = new TurnTimeline('m1');
   timeline.addProgressText('Looking at the tests. ');
   timeline.write('I read them.');
@@ -28,37 +28,37 @@ it('tells of a step by all that was written around its calls, and keeps the answ
   timeline.addProgressText('Nearly done.');
   timeline.write('All is well.');
   timeline.finish('completed');
-  expect(shown(timeline)).toEqual([
+  expect(describeBlocks(timeline)).toEqual([
     'assistant_trace completed: Looking at the tests.\n\nI read them. And more. (1) | Nearly done. (0)',
     'markdown completed: All is well.',
   ]);
 });
 
-it('forgets a step that begins anew, and nothing else', () => {
+it('if the model begins a step again, only the earlier content of this step is removed', () => {
   const timeline = new TurnTimeline('m1');
   timeline.write('First.');
   timeline.beginCalls().tool_calls.push(createDisplayedToolCall('a', 'read_file'));
   timeline.endStep();
-  const before = shown(timeline);
+  const before = describeBlocks(timeline);
   timeline.write('Second');
   timeline.beginCalls().tool_calls.push(createDisplayedToolCall('b', 'read_file'));
   timeline.pause('The connection broke off.');
-  expect(shown(timeline)).toHaveLength(2);
+  expect(describeBlocks(timeline)).toHaveLength(2);
   timeline.pause(null);
   timeline.restartStep();
-  expect(shown(timeline)).toEqual(before);
+  expect(describeBlocks(timeline)).toEqual(before);
   timeline.write('Half an ans');
   timeline.restartStep();
   timeline.write('Answer.');
   timeline.pause('The connection broke off.');
   timeline.finish('canceled');
-  expect(shown(timeline)).toEqual([
+  expect(describeBlocks(timeline)).toEqual([
     'assistant_trace canceled: First. (1)',
     'markdown canceled: Answer.',
   ]);
 });
 
-it('says of a step in the middle of its work that it was stopped', () => {
+it('if a turn is canceled, its running tool call is marked as stopped', () => {
   const timeline = new TurnTimeline('m1');
   const call = { ...createDisplayedToolCall('a', 'project_shell'), status_text: 'Running' };
   timeline.beginCalls().tool_calls.push(call);
@@ -67,9 +67,10 @@ it('says of a step in the middle of its work that it was stopped', () => {
   expect(call).not.toHaveProperty('status_text');
 });
 
-it('keeps one plan beside the steps, and suggestions for after the work', () => {
+it('a turn shows only the latest plan, and suggests next steps only when it is completed', () => {
   const timeline = new TurnTimeline('m1');
-  const call = (id: string) => timeline.beginCalls().tool_calls.push(createDisplayedToolCall(id, 'tool'));
+  const call = (id: string) =>
+    timeline.beginCalls().tool_calls.push(createDisplayedToolCall(id, 'tool'));
   call('a');
   timeline.plan([{ content: 'Look', status: 'in_progress' }], 'Tidy up');
   timeline.suggest([{ label: 'Test', prompt: 'Test it' }]);
@@ -101,7 +102,7 @@ it('keeps one plan beside the steps, and suggestions for after the work', () => 
   expect(timeline.units()).toHaveLength(2);
 });
 
-it('keeps a finished answer in sight that the user adds something to', () => {
+it('an answer stays visible if the user continues the turn with another message', () => {
   const timeline = new TurnTimeline('m1');
   timeline.write('A long story.');
   timeline.steer('Now a short one.');

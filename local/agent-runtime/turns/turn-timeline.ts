@@ -53,7 +53,7 @@ export interface PlanStep {
 
 const DETAILED_STEPS = 200;
 
-/** What the user can ask for next with one click. */
+/** A suggestion that the user can send as the next prompt with one click. */
 export interface NextStep {
   label: string;
   prompt: string;
@@ -66,19 +66,19 @@ export interface HandedOverDocument {
 }
 
 /**
- * The assistant message while it is made. What the model writes is the answer until it calls a tool:
- * then it was the narration of that step. A step can begin anew, and nothing of it stands twice.
+ * The assistant's message while it is being created. The model's text counts as the answer until the model calls a
+ * tool. Then the text becomes the narration of that step. If a step begins again, its earlier content is removed.
  */
 export class TurnTimeline {
   readonly #commandId: string;
   readonly #now: () => number;
   readonly #blocks: Block[] = [];
   #answer: Block | null = null;
-  /** Of the step in progress. */
+  /** The transcript's group for the current step. */
   #group: TraceGroup | null = null;
   #calling = false;
   #pause: Block | null = null;
-  /** Apart from the other blocks: the steps go on around it. */
+  /** The block with the agent's plan. It is stored separately, so that it isn't mixed with the steps. */
   #plan: Block | null = null;
   #nextSteps: NextStep[] = [];
   #document: HandedOverDocument | null = null;
@@ -90,12 +90,12 @@ export class TurnTimeline {
     this.#now = now;
   }
 
-  /** The text of the step in progress, or of the finished answer. */
+  /** The text of the current step, or the finished answer. */
   get answer(): string {
     return String(this.#answer?.data?.content ?? '');
   }
 
-  /** The last document that the turn has handed over. */
+  /** The last document that the agent has shown to the user in this turn. */
   get document(): HandedOverDocument | null {
     return this.#document;
   }
@@ -110,12 +110,12 @@ export class TurnTimeline {
     this.#answer.revision++;
   }
 
-  /** What the model says of its progress, which is never the answer. */
+  /** Adds a progress message of the model, which never becomes part of the answer. */
   addProgressText(text: string): void {
     this.#stepGroup().narration += text;
   }
 
-  /** The step calls tools: what the model wrote before told of them. */
+  /** Begins the tool calls of a step. The text that the model has written so far becomes the step's narration. */
   beginCalls(): TraceGroup {
     const narration = this.answer.trim();
     this.#remove(this.#answer);
@@ -129,7 +129,7 @@ export class TurnTimeline {
   endStep(): void {
     this.#group = null;
     this.#calling = false;
-    // All of it is told again with each change: of older steps only the headlines stay.
+    // Removes the details of older calls, because each report contains all blocks.
     const groups = this.#blocks.flatMap((block) => block.groups ?? []);
     for (const call of groups.at(-DETAILED_STEPS)?.tool_calls ?? []) {
       delete call.raw_arguments_text;
@@ -138,7 +138,7 @@ export class TurnTimeline {
     }
   }
 
-  /** Takes back what the step has said, since the model begins it anew. */
+  /** Removes everything that the step has shown, because the model begins the step again. */
   restartStep(): void {
     this.#remove(this.#answer);
     this.#answer = null;
@@ -152,7 +152,7 @@ export class TurnTimeline {
     this.endStep();
   }
 
-  /** Says why nothing goes on for a while; null when it does again. */
+  /** Shows why the turn is paused. Null removes the message when the turn continues. */
   pause(reason: string | null): void {
     this.#remove(this.#pause);
     this.#pause = reason
@@ -184,7 +184,7 @@ export class TurnTimeline {
     if (block) this.#blocks.splice(this.#blocks.indexOf(block), 1);
   }
 
-  /** A finished answer that is followed by more work, because the user steered meanwhile: it stays in sight. */
+  /** Ends the current answer, but keeps it visible. The user has sent another message, and the turn continues. */
   #settleAnswer(): void {
     if (!this.#answer) return;
     this.#end(this.#answer, 'steered');
@@ -206,7 +206,7 @@ export class TurnTimeline {
     this.#end(this.#open(kind, 'final', { data }), 'completed');
   }
 
-  /** Shows the plan as it stands now. */
+  /** Shows the current plan. */
   plan(steps: PlanStep[], summary: string): void {
     this.#plan ??= this.#create('todo_list', 'intermediate', {});
     const items = steps.map((step, place) => ({ id: String(place + 1), ...step }));

@@ -13,16 +13,19 @@ afterEach(() => {
 it.each([
   [1000, 0],
   [60_000, 1],
-])('says what a change waits for, if that takes long: after %i ms %i times', async (ms, count) => {
-  const json = () => new Promise((resolve) => setTimeout(() => resolve({ response: {} }), ms));
-  const binding = { folder: '/shop', project: '/shop' };
-  const requests = { json } as unknown as CloudRequests;
-  const place = new WorkingFolder('c', binding, requests, {} as ProjectPaths, new Set(), false);
-  const progress = vi.fn();
-  const refused = expect(
-    place.prepare(new AbortController().signal, progress, null),
-  ).rejects.toThrow('Nothing was changed');
-  await vi.advanceTimersByTimeAsync(100_000);
-  await refused;
-  expect(progress).toHaveBeenCalledTimes(count);
-});
+])(
+  'if the chat’s folder is not ready after %i ms, the user has been told the reason %i times',
+  async (ms, count) => {
+    const json = () => new Promise((resolve) => setTimeout(() => resolve({ response: {} }), ms));
+    const binding = { folder: '/shop', project: '/shop' };
+    const requests = { json } as unknown as CloudRequests;
+    const place = new WorkingFolder('c', binding, requests, {} as ProjectPaths, new Set(), false);
+    const progress = vi.fn();
+    const refused = expect(
+      place.prepare(new AbortController().signal, progress, null),
+    ).rejects.toThrow('Nothing was changed');
+    await vi.advanceTimersByTimeAsync(100_000);
+    await refused;
+    expect(progress).toHaveBeenCalledTimes(count);
+  },
+);

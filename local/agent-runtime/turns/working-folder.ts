@@ -15,16 +15,19 @@ import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { TurnCollaborator } from './turn-collaborator';
 
-/** Longer than the desktop may take for one answer. */
+/** How long to wait for one response. The desktop itself takes less time, even for its slowest response. */
 const ANSWER_WITHIN_MS = 200_000;
 const PATIENCE_MS = 60_000;
-/** The project's own hooks have ten minutes for a new worktree. */
+/**
+ * How long to repeat the request while the desktop creates a worktree. The project's own git hooks may take ten
+ * minutes.
+ */
 const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
 const PAUSE_MS = 1000;
-/** Most worktrees are there sooner. */
+/** When to tell the user why creating a worktree takes so long. Most worktrees are created sooner. */
 const LONG_WAIT_MS = 3000;
 const LONG_WAIT = "The project's files are saved and copied first. A large folder takes a while.";
-/** The desktop is about to know it. */
+/** Matches errors of a desktop that can't confirm the chat's folder yet. The request is then repeated. */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
 const NEW_PLACE = `This chat now works in a worktree of its own, which has the project's files. Uncommitted changes came along unless an unfinished merge made them. What git ignores did not come along, such as installed packages and .env files: install or create what your commands need.`;
@@ -43,14 +46,17 @@ interface Binding {
   project: string;
 }
 
-/** How long it is worth asking again; zero for a refusal that stays. */
-type Answer =
-  /** The note says what is to be known of the files there. */
+/**
+ * The desktop's response to the request for a folder. `patienceMs` is how long to repeat a refused request, or 0 if
+ * that is useless.
+ */
+type DesktopAnswer =
+  /** `note` tells the agent which files the new folder contains. */
   { binding: Binding; note: string } | { refusal: string; patienceMs: number };
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-function readAnswer(response: unknown): Answer {
+function readAnswer(response: unknown): DesktopAnswer {
   const { outcome } = HostActionResponse.fromJSON(response);
   if (outcome?.$case === 'result') {
     const { git, note } = outcome.result as { git?: Record<string, unknown>; note?: unknown };
@@ -70,12 +76,12 @@ function readAnswer(response: unknown): Answer {
 }
 
 /**
- * Where a conversation's agent works. Until its first change it may look at the project's own folder;
- * then the desktop says where it writes, so that chats of one project don't get into each other's way.
+ * The folder in which a conversation's agent works. At first, the agent may read the project folder. Before the first
+ * change, the desktop assigns a folder, so that the chats of a project don't interfere with each other.
  */
 export class WorkingFolder {
   #preparing: Promise<string> | null = null;
-  /** Where another agent of the chat has gone meanwhile, and what is to be known of it. */
+  /** The new folder if another agent of the chat has moved the chat, and a message about it for this agent. */
   #moved: { binding: Binding; news: string } | null = null;
 
   constructor(
@@ -83,11 +89,11 @@ export class WorkingFolder {
     private binding: Binding,
     private readonly requests: CloudRequests,
     private readonly paths: ProjectPaths,
-    /** Those of all turns that run now. */
+    /** The folders of all running turns. */
     private readonly places: ReadonlySet<WorkingFolder>,
-    /** Whether the folder is the chat's own, and not only one to look around in. */
+    /** Whether the folder was assigned to the chat. If not, the agent may only read there. */
     private isOwn: boolean,
-    /** The chat's worktree, where that is lost. */
+    /** The path of the chat's worktree if it no longer exists. */
     private lost: string | null = null,
   ) {}
 
@@ -95,19 +101,22 @@ export class WorkingFolder {
     return this.binding.folder;
   }
 
-  /** Where the agent may look around at once; a guest's has to be made first. */
+  /**
+   * Returns the folder that the agent may read at the start of the turn. Returns null for a collaborator whose chat has
+   * no folder of its own yet.
+   */
   getReadableFolder(guest: TurnCollaborator | null): string | null {
     return guest && !this.isOwn ? null : this.folder;
   }
 
-  /** The repository's own checkout, whichever worktree this is. */
+  /** The main checkout of the repository, even if the agent works in a worktree. */
   get project(): string {
     return this.binding.project;
   }
 
   /**
-   * Before a call. All agents of a chat work in the same folder, whichever of them has made the first
-   * change. Answers what the agent has to know of a new place; empty where it stays.
+   * Switches to the chat's new folder if another agent has moved the chat. Must be called before each tool call.
+   * Returns a message for the agent about the new folder, or an empty string.
    */
   followOtherAgents(): string {
     const moved = this.#moved;
@@ -119,7 +128,10 @@ export class WorkingFolder {
     return moved.news;
   }
 
-  /** Before anything is done there for a guest, who sees nothing but the chat's own folder. */
+  /**
+   * Makes sure that the chat has its own folder, because collaborators may not see any other. Returns a message for the
+   * agent about a new folder, or an empty string.
+   */
   async prepareForGuest(
     guest: TurnCollaborator,
     signal: AbortSignal,
@@ -128,13 +140,16 @@ export class WorkingFolder {
     return this.isOwn ? '' : await this.prepare(signal, progress, guest);
   }
 
-  /** Files whose contents are the host's alone. */
+  /** Returns the rule that hides the host's private files from collaborators. */
   async getHidingRule(): Promise<HidingRule> {
     const place = (await isCollaboratorWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
     return (path, isIgnored) => isHiddenFromCollaborator(path, place, isIgnored);
   }
 
-  /** Before a change. Answers what the agent has to know of a new place; empty where it stays. */
+  /**
+   * Makes sure that the chat has its own folder. Must be called before each change of a file. Returns a message for the
+   * agent about a new folder, or an empty string.
+   */
   async prepare(
     signal: AbortSignal,
     progress: (text: string) => void,
@@ -174,7 +189,7 @@ export class WorkingFolder {
     }
   }
 
-  async #ask(signal: AbortSignal, guest: TurnCollaborator | null): Promise<Answer> {
+  async #ask(signal: AbortSignal, guest: TurnCollaborator | null): Promise<DesktopAnswer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -182,7 +197,7 @@ export class WorkingFolder {
         body: {
           action_id: crypto.randomUUID(),
           operation_name: 'project.ensure_coding_worktree',
-          // The desktop hears its own user ask: this says for whom.
+          // The request is sent in the host's name, so it must say for which collaborator the folder is.
           payload: guest ? { turnAuthorId: guest.id } : {},
         },
         timeoutMs: ANSWER_WITHIN_MS,
@@ -196,7 +211,7 @@ export class WorkingFolder {
   }
 
   async #moveTo(
-    { binding, note }: Extract<Answer, { binding: Binding }>,
+    { binding, note }: Extract<DesktopAnswer, { binding: Binding }>,
     guest: TurnCollaborator | null,
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);

@@ -12,7 +12,7 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-it('the address of a host’s picture changes with the picture, and with nothing else', async () => {
+it('the address of a host’s avatar changes only if the picture changes', async () => {
   const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
   await host.json('POST', `/chat/conversations/${id}/invite-allowlist`, {
     emails: ['collaborator@vostrel.localhost'],
@@ -34,7 +34,7 @@ it('the address of a host’s picture changes with the picture, and with nothing
   expect(await addressAfter({ avatar_url: null })).toBeNull();
 });
 
-it('says in words which pictures it refuses', async () => {
+it('a file that cannot be used as an avatar is refused with the reason', async () => {
   const tooLarge = `data:image/png;base64,${'A'.repeat(500_000)}`;
   for (const avatar_url of ['data:text/plain;base64,AAAA', tooLarge]) {
     const answer = await host.request('PATCH', '/auth/me', { avatar_url });

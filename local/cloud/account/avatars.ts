@@ -1,10 +1,15 @@
 import type { Context } from 'hono';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
-import { requireParticipant } from '../request-checks';
 import type { ConversationStore } from '../conversations/conversation-store';
+import { requireParticipant } from '../request-checks';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type CloudServiceModule,
+} from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
 
-/** Pictures are kept as the data URLs that the settings page makes of a file. */
+/** Matches an avatar as it is stored: the data URL that the settings page has created from a file. */
 export const AVATAR_DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,([A-Za-z0-9+/]+=*)$/;
 
 export function createAvatarModule(

@@ -1,8 +1,8 @@
-import { type CloudServiceModule, CloudError } from '../service-module';
+import { CloudError, type CloudServiceModule } from '../service-module';
 
 const WALLET_READ_FOR = 60_000;
 
-/** The one plan of a service on one's own computer: everything it can do, and nothing to pay. */
+/** The only plan of the local service: it includes everything that the service can do, and costs nothing. */
 const LOCAL_PLAN = {
   key: 'local',
   name: 'Local',

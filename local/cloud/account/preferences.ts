@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import type { CloudServiceModule, CloudContext } from '../service-module';
 import { DEFAULT_MODEL, MODEL_CATALOG, modelSelectionSchema } from '../models/model-catalog';
 import { readBody } from '../request-body';
+import type { CloudContext, CloudServiceModule } from '../service-module';
 import { createStatements } from '../statements';
 
 const shortText = z.string().max(5000).nullable();
 
-/** What a user may change; what is left out stays. */
+/** The preferences that a user may change. Those that a request leaves out keep their value. */
 const changes = z
   .object({
     default_model_selection: modelSelectionSchema,

@@ -3,20 +3,23 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writePrivateFileAtomically } from '../../../base/node/private-file';
 
-/** The folder with a file for each attachment, named by its id. */
-export function createAttachmentFileStorage(dataFolder: string, isWanted: (id: string) => boolean) {
+/** Manages the files of attachments in one folder. The file name is the attachment's ID. */
+export function createAttachmentFileStorage(
+  dataFolder: string,
+  isStoredAttachment: (id: string) => boolean,
+) {
   const folder = join(dataFolder, 'attachments');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const pathOf = (id: string) => join(folder, id);
 
-  /** What stays because of an error goes at the next start. */
+  /** Deletes a file. If that fails, the next start tries again. */
   const discard = (id: string): Promise<void> =>
     rm(pathOf(id), { force: true }).catch((error) =>
       console.warn('[cloud] An attachment could not be removed:', error),
     );
 
-  // Drafts of a service that was killed, and files whose removal failed.
-  for (const name of readdirSync(folder)) if (!isWanted(name)) void discard(name);
+  // Deletes incomplete files of a service that was killed, and files that couldn't be deleted before.
+  for (const name of readdirSync(folder)) if (!isStoredAttachment(name)) void discard(name);
 
   return {
     discard,
@@ -24,7 +27,7 @@ export function createAttachmentFileStorage(dataFolder: string, isWanted: (id: s
     read: (id: string) => readFile(pathOf(id)),
     async write(id: string, bytes: Uint8Array): Promise<void> {
       await writePrivateFileAtomically(pathOf(id), bytes);
-      if (!isWanted(id)) await discard(id);
+      if (!isStoredAttachment(id)) await discard(id);
     },
   };
 }

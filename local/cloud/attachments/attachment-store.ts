@@ -2,8 +2,8 @@ import type { CloudContext } from '../service-module';
 import { createStatements } from '../statements';
 import { createAttachmentFileStorage } from './attachment-files';
 
-/** After this an upload that nobody has completed is given up. */
-const UPLOAD_LASTS = 24 * 60 * 60_000;
+/** How long an upload may remain incomplete before it is deleted. */
+const UPLOAD_LIFETIME_MS = 24 * 60 * 60_000;
 
 export interface AttachmentRow {
   id: string;
@@ -13,12 +13,12 @@ export interface AttachmentRow {
   size: number;
   mime_type: string;
   content_hash: string;
-  /** An announced file becomes ready with its completion. */
+  /** "announced" while the file is being uploaded, and "ready" afterwards. */
   status: 'announced' | 'ready';
   uploaded_at: string;
 }
 
-/** The records of attachments, with the files that belong to them. */
+/** Stores the records of attachments, together with their files. */
 export function createAttachmentStore(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   dataFolder: string,
@@ -33,16 +33,16 @@ export function createAttachmentStore(
   const listOf = all<AttachmentRow>(
     'SELECT * FROM attachments WHERE conversation_id = ? ORDER BY uploaded_at, id',
   );
-  const removeBrokenUploads = all<{ id: string }>(
+  const deleteUploadsBefore = all<{ id: string }>(
     "DELETE FROM attachments WHERE status = 'announced' AND uploaded_at < ? RETURNING id",
   );
   const files = createAttachmentFileStorage(dataFolder, (id) => read(id) !== null);
 
-  function giveUpBrokenUploads(): void {
-    const before = new Date(now() - UPLOAD_LASTS).toISOString();
-    for (const { id } of removeBrokenUploads(before)) void files.discard(id);
+  function deleteExpiredUploads(): void {
+    const before = new Date(now() - UPLOAD_LIFETIME_MS).toISOString();
+    for (const { id } of deleteUploadsBefore(before)) void files.discard(id);
   }
-  giveUpBrokenUploads();
+  deleteExpiredUploads();
 
   return {
     read,
@@ -53,9 +53,12 @@ export function createAttachmentStore(
     readyOf: (conversationId: string) =>
       listOf(conversationId).filter((row) => row.status === 'ready'),
 
-    /** False when the id belongs to another file; the same one may be announced again. */
+    /**
+     * Creates the record of a file before its upload. Calling this again for the same file has no effect. Returns false
+     * if the ID already belongs to another file.
+     */
     announce(file: Omit<AttachmentRow, 'status' | 'uploaded_at'>): boolean {
-      giveUpBrokenUploads();
+      deleteExpiredUploads();
       const { id, conversation_id, uploaded_by, content_hash } = file;
       const { filename, size, mime_type } = file;
       const time = new Date(now()).toISOString();
@@ -73,7 +76,10 @@ export function createAttachmentStore(
       await files.discard(id);
     },
 
-    /** Inside the caller's transaction; the files go with the function that it answers. */
+    /**
+     * Deletes the records of a conversation's attachments. Must be called in a transaction. Returns a function that
+     * deletes the files after the transaction.
+     */
     forgetConversation(conversationId: string): () => void {
       const rows = listOf(conversationId);
       for (const row of rows) remove(row.id);

@@ -47,7 +47,7 @@ async function announce(bytes: Uint8Array, size = bytes.length) {
 }
 
 describe('an attachment', () => {
-  it('names the chat that it began alone', async () => {
+  it('gives a chat its title if the first prompt has no text', async () => {
     const { complete, send } = await announce(new Uint8Array([1]));
     await send(new Uint8Array([1]));
     await complete();
@@ -60,8 +60,8 @@ describe('an attachment', () => {
     expect(await titleOfChat()).toBe('notes.txt');
   });
 
-  it('arrives whole, stays over a restart and can be taken back', async () => {
-    // The window takes files up to this size and no larger ones.
+  it('can be read after a restart, until it is deleted', async () => {
+    // The size limit of attachments.
     const bytes = new Uint8Array(10 * 1024 * 1024).fill(7);
     const { ticket, complete, send } = await announce(bytes);
     expect((await complete()).status).toBe(409);
@@ -73,7 +73,7 @@ describe('an attachment', () => {
       content_hash: sha256(bytes),
     });
     await service.restart();
-    // A chat that could not be deleted still has its files.
+    // After a failed attempt to delete the chat, its files must still exist.
     await service.refuseWrite('DELETE ON conversations', async () => {
       expect((await host.request('DELETE', base.replace('/attachments', ''))).status).toBe(500);
     });
@@ -90,7 +90,7 @@ describe('an attachment', () => {
     expect((await host.request('GET', content)).status).toBe(404);
   });
 
-  it('is refused when it is another file, too large, or nobody allowed it', async () => {
+  it('is refused if the content differs, the signature is forged or the file is too large', async () => {
     const bytes = new TextEncoder().encode('hello');
     const { ticket, send } = await announce(bytes);
     expect((await send(new TextEncoder().encode('hullo'))).status).toBe(400);
@@ -100,7 +100,7 @@ describe('an attachment', () => {
     expect((await announce(bytes, 10 * 1024 * 1024 + 1)).status).toBe(413);
   });
 
-  it('may be sent twice at once', async () => {
+  it('can be uploaded several times at once', async () => {
     const bytes = new Uint8Array(1024 * 1024).fill(8);
     const { complete, send } = await announce(bytes);
     const answers = await Promise.all([send(bytes), send(bytes), send(bytes)]);
@@ -109,7 +109,7 @@ describe('an attachment', () => {
     expect((await send(bytes)).status).toBe(204);
   });
 
-  it('leaves nothing on the disk once its upload is given up or its chat deleted', async () => {
+  it('leaves no file behind after its upload has expired or its chat was deleted', async () => {
     const bytes = new TextEncoder().encode('hello');
     const kept = await announce(bytes);
     await kept.send(bytes);

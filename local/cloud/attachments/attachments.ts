@@ -2,9 +2,14 @@ import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import { ATTACHMENT_TOO_LARGE, MAX_ATTACHMENT_BYTES } from '../../../base/common/attachment-limit';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
-import { requireParticipant } from '../request-checks';
 import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type CloudServiceModule,
+} from '../service-module';
 import { type AttachmentRow, createAttachmentStore } from './attachment-store';
 import { createUploadAddressSigner } from './upload-tickets';
 
@@ -22,7 +27,7 @@ const preflightBody = z.object({
   context_pills: z.array(z.unknown()).nullish(),
 });
 
-const record = (row: AttachmentRow) => ({
+const attachmentRecord = (row: AttachmentRow) => ({
   attachment_id: row.id,
   filename: row.filename,
   size: row.size,
@@ -35,9 +40,13 @@ const record = (row: AttachmentRow) => ({
   uploaded_at: row.uploaded_at,
 });
 
-const gone = () => new CloudError(404, 'attachment_not_found', 'This attachment is gone.');
+const attachmentNotFound = () =>
+  new CloudError(404, 'attachment_not_found', 'This attachment is gone.');
 
-/** Files that people send with their prompts: a signed upload, then bytes that match their digest. */
+/**
+ * Handles the files that users attach to prompts. The client uploads each file to a signed address, and the content
+ * must match the hash that it has announced.
+ */
 export function createAttachmentModule(context: CloudContext, dataFolder: string) {
   const store = createAttachmentStore(context, dataFolder);
   const tickets = createUploadAddressSigner(context);
@@ -45,14 +54,14 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
   function attachmentOf(c: Context<CloudEnvironment>): AttachmentRow {
     const { id: conversation } = requireParticipant(context, c);
     const row = store.read(c.req.param('attachment') ?? '');
-    if (row?.conversation_id !== conversation) throw gone();
+    if (row?.conversation_id !== conversation) throw attachmentNotFound();
     return row;
   }
 
   const area: CloudServiceModule = {
     name: 'attachments',
     openRoutes(app) {
-      // The ticket's signature stands for the caller here.
+      // Uploads need no access token, because the address contains a signature.
       app.put('/attachment-uploads/:attachment', async (c) => {
         const id = c.req.param('attachment');
         const { expires = '', signature = '' } = c.req.query();
@@ -60,7 +69,7 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
           throw new CloudError(403, 'upload_expired', 'This upload is no longer allowed.');
         }
         const row = store.read(id);
-        if (!row) throw gone();
+        if (!row) throw attachmentNotFound();
         const bytes = c.get('body');
         const hash = createHash('sha256').update(bytes).digest('hex');
         if (bytes.length !== row.size || hash !== row.content_hash) {
@@ -78,7 +87,9 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
     routes(app) {
       const base = '/chat/conversations/:id/attachments';
 
-      app.get(base, (c) => c.json(store.readyOf(requireParticipant(context, c).id).map(record)));
+      app.get(base, (c) =>
+        c.json(store.readyOf(requireParticipant(context, c).id).map(attachmentRecord)),
+      );
 
       app.post(`${base}/preflight`, (c) => {
         const { id: conversation } = requireParticipant(context, c);
@@ -136,12 +147,12 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
           }
           store.complete(row.id);
         }
-        return c.json(record({ ...row, status: 'ready' }));
+        return c.json(attachmentRecord({ ...row, status: 'ready' }));
       });
 
       app.get(`${base}/by-id/:attachment/content`, async (c) => {
         const row = attachmentOf(c);
-        if (row.status !== 'ready') throw gone();
+        if (row.status !== 'ready') throw attachmentNotFound();
         return c.body(new Uint8Array(await store.readFile(row.id)), 200, {
           'Content-Type': 'application/octet-stream',
           'X-Content-Type-Options': 'nosniff',

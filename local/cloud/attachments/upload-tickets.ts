@@ -2,15 +2,15 @@ import { createHmac } from 'node:crypto';
 import { isSameSecret } from '../../../base/node/same-secret';
 import type { CloudContext } from '../service-module';
 
-const TICKET_LASTS = 15 * 60_000;
+const TICKET_LIFETIME_MS = 15 * 60_000;
 
 /**
- * The service by its other name, which is another origin: the desktop looks at every request to the
- * first one, and large bodies would be slow on that way.
+ * Replaces 127.0.0.1 by localhost in an address. The desktop application intercepts all requests to 127.0.0.1, which
+ * would make large uploads slow.
  */
 const uploadAddress = (address: string) => address.replace('127.0.0.1', 'localhost');
 
-/** Signed addresses, each of which takes the bytes of one attachment for a while. */
+/** Creates signed addresses for uploads. Each address accepts only one attachment, and only for a limited time. */
 export function createUploadAddressSigner({
   now,
   keyFor,
@@ -22,7 +22,7 @@ export function createUploadAddressSigner({
 
   return {
     urlFor(id: string): string {
-      const expires = now() + TICKET_LASTS;
+      const expires = now() + TICKET_LIFETIME_MS;
       const query = new URLSearchParams({
         expires: String(expires),
         signature: signature(id, expires),

@@ -4,10 +4,10 @@ import { openDatabase } from '../tables/open-database';
 import {
   type ActorEvent,
   type ActorState,
+  applyActorEvent,
+  createActorState,
   getActorControl,
   isControlCommand,
-  createActorState,
-  applyActorEvent,
 } from './actor';
 import { createActorStore, parseStoredCommand } from './actor-store';
 import { checkpoint, TRANSCRIPT_END } from './projections';
@@ -15,10 +15,13 @@ import { type ActorProjection, type CommandRecord, isFinished } from './records'
 
 const ROUNDS = 40;
 const CHOICES = 120;
-/** Comparing the whole projection takes most of the time. */
+/** How many steps pass between two comparisons of the whole projection, which take most of the test's time. */
 const COMPARE_EVERY = 8;
 
-/** The same numbers for the same seed, so that a failure can be repeated. */
+/**
+ * Returns a generator of pseudorandom numbers. The same seed yields the same numbers, so that a failure can be
+ * reproduced.
+ */
 function numbersFrom(seed: number) {
   let value = seed;
   return (below: number) => {
@@ -31,12 +34,12 @@ function numbersFrom(seed: number) {
 
 interface AgentTurn {
   last: TurnReport;
-  /** Messages that the agent has not read yet. */
+  /** Steering messages that the agent hasn't read yet. */
   unread: string[];
   ended: boolean;
 }
 
-/** An actor with its store, a watcher of its frames, and a runtime behind a connection that breaks. */
+/** Simulates an actor with its store, a subscriber that receives all changes, and a runtime whose connection breaks. */
 function createWorld(mayLoseRuntime: boolean) {
   const store = createActorStore(openDatabase(':memory:'));
   let state: ActorState = createActorState('c1');
@@ -46,11 +49,12 @@ function createWorld(mayLoseRuntime: boolean) {
   let toService: (() => void)[] = [];
   let turns = new Map<string, AgentTurn>();
   const reads = new Map<string, number>();
-  /** What somebody holds who has heard every frame. */
+  /** The records that a subscriber knows after receiving all changes. */
   const seen = new Map<string, CommandRecord>();
 
   const read = (id: string) => reads.set(id, (reads.get(id) ?? 0) + 1);
-  const projection = () => JSON.parse(checkpoint(store, state, 1_000, TRANSCRIPT_END)) as ActorProjection;
+  const projection = () =>
+    JSON.parse(checkpoint(store, state, 1_000, TRANSCRIPT_END)) as ActorProjection;
 
   function compareWatcher() {
     const stored = projection().commands.map((record) => [record.command.command_id, record]);
@@ -68,7 +72,7 @@ function createWorld(mayLoseRuntime: boolean) {
 
     const shown = step.changed.filter((record) => !isControlCommand(record.command));
     if (shown.length > 0) expect(after.revision).toBeGreaterThan(before.revision);
-    // Without a frame nobody would learn of a change.
+    // Every change needs a new revision, because subscribers would miss it otherwise.
     if (after.revision <= before.revision) expect(after).toEqual(before);
     for (const record of shown) seen.set(record.command.command_id, record);
     if (clock % COMPARE_EVERY === 0) compareWatcher();
@@ -136,7 +140,7 @@ function createWorld(mayLoseRuntime: boolean) {
 
   const stop = (id: string) => end(id, 'canceled');
 
-  /** The agent goes a step: it reads what came meanwhile, or it is done. */
+  /** Simulates a step of the agent: it reads new steering messages, or completes its turn. */
   function work(done: boolean) {
     for (const [id, turn] of turns) {
       if (turn.ended) continue;
@@ -210,7 +214,7 @@ function createWorld(mayLoseRuntime: boolean) {
     },
     active: () => state.active?.command.command_id,
     waiting: () => state.waiting.map((record) => record.command.command_id),
-    /** The connection holds, and everybody finishes. */
+    /** Keeps the connection open until all turns have ended. */
     settle() {
       connect();
       for (let n = 0; n < 10_000 && (state.active || state.waiting.length > 0); n += 1) {
@@ -262,7 +266,7 @@ function run(seed: number, mayLoseRuntime: boolean) {
     expect(isFinished(state), `${id} is ${state}`).toBe(true);
     if (execution_sequence === null) expect(world.reads(id), `${id}, never run`).toBe(0);
     else if (mayLoseRuntime) continue;
-    // A turn can be canceled before its runtime has heard of it.
+    // A turn can be canceled before its runtime has received it.
     else if (state === 'canceled') expect(world.reads(id), `${id}, canceled`).toBeLessThan(2);
     else expect(world.reads(id), `${id}, ${state}`).toBe(1);
   }
@@ -270,13 +274,16 @@ function run(seed: number, mayLoseRuntime: boolean) {
 
 it.each([
   ['a runtime that loses its connection', false],
-  ['a runtime that also dies', true],
-])('loses and doubles no command with %s, whatever the order', (_, mayLoseRuntime) => {
-  for (let round = 1; round <= ROUNDS; round += 1) {
-    try {
-      run(round, mayLoseRuntime);
-    } catch (error) {
-      throw new Error(`Seed ${round}: ${(error as Error).message}`, { cause: error });
+  ['a runtime that also crashes', true],
+])(
+  'the conversation actor neither loses nor repeats a command with %s, in any order of events',
+  (_, mayLoseRuntime) => {
+    for (let round = 1; round <= ROUNDS; round += 1) {
+      try {
+        run(round, mayLoseRuntime);
+      } catch (error) {
+        throw new Error(`Seed ${round}: ${(error as Error).message}`, { cause: error });
+      }
     }
-  }
-});
+  },
+);

@@ -5,9 +5,9 @@ import {
   type ActorState,
   type ActorStep,
   compareWaitingCommands,
+  createActorState,
   isControlCommand,
   isUserPrompt,
-  createActorState,
 } from './actor';
 import { answerText } from './answer-text';
 import { type CommandRecord, isFinished } from './records';
@@ -32,7 +32,9 @@ export const parseStoredCommand = (row: StoredCommand): CommandRecord => ({
 
 const PREVIEW_LENGTH = 200;
 
-/** The actors' tables: what is written here inside one transaction is one step of an actor. */
+/**
+ * Reads and writes the tables of the conversation actors. All changes of one actor step are written in one transaction.
+ */
 export function createActorStore(database: Database.Database) {
   const { one, all, run } = createStatements(database);
   const readActor = one<ActorRow>(
@@ -58,7 +60,10 @@ export function createActorStore(database: Database.Database) {
   const notePrompt = run(
     'UPDATE conversation_actors SET last_prompt = ?, last_message_at = ? WHERE conversation_id = ?',
   );
-  /** The newest that was not taken back before it began. */
+  /**
+   * Updates the sidebar's preview after the newest prompt was canceled before it ran. It then shows the prompt before
+   * it.
+   */
   const noteEarlierPrompt = run(
     `UPDATE conversation_actors SET last_prompt = (
        SELECT substr(prompt, 1, ${PREVIEW_LENGTH}) FROM conversation_commands
@@ -151,11 +156,11 @@ export function createActorStore(database: Database.Database) {
 
     command: (conversationId: string, commandId: string) => readCommand(conversationId, commandId),
 
-    /** Somebody may have stopped a command before it arrived. */
+    /** Returns whether a command was canceled. The cancellation may have arrived before the command itself. */
     isCanceled: (conversationId: string, commandId: string) =>
       readCancel(conversationId, commandId) !== null,
 
-    /** Conversations with a turn under way or prompts that wait. */
+    /** Returns the conversations with a running turn or waiting prompts. */
     atWork: () => listAtWork().map((row) => row.conversation_id),
 
     activity: (conversationId: string): NotedActivity =>

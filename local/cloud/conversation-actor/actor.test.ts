@@ -4,13 +4,13 @@ import {
   type ActorEvent,
   type ActorState,
   type ActorStep,
-  getActorControl,
-  createActorState,
   applyActorEvent,
+  createActorState,
+  getActorControl,
 } from './actor';
 import type { CommandRecord } from './records';
 
-/** An actor with its records as they would be stored. */
+/** Creates an actor, and stores its records like the real store. */
 function conversation(options: { hostReachable?: boolean } = {}) {
   let state: ActorState = createActorState('c1');
   const records = new Map<string, CommandRecord>();
@@ -87,7 +87,7 @@ const orders = (step: ActorStep) =>
   );
 
 describe('conversation actor', () => {
-  it('runs one prompt at a time, the others in their order', () => {
+  it('runs one prompt at a time, in the order in which they arrived', () => {
     const actor = conversation();
     expect(orders(actor.command('a'))).toEqual(['start a']);
     expect(orders(actor.command('b'))).toEqual([]);
@@ -110,7 +110,7 @@ describe('conversation actor', () => {
     expect(actor.record('b')).toMatchObject({ state: 'processing', execution_sequence: 2 });
   });
 
-  it('ignores repeated and late reports, but takes in suggestions of an ended turn', () => {
+  it('ignores repeated and outdated reports, but adds suggestions to a turn that has ended', () => {
     const actor = conversation();
     actor.command('a');
     actor.report('a', 'completed', 2, 'answer');
@@ -124,7 +124,7 @@ describe('conversation actor', () => {
     expect(actor.control.revision).toBe(revision + 1);
   });
 
-  it('hands an interruption to the running turn, the next one after it was read', () => {
+  it('sends one steering message at a time to the running turn', () => {
     const actor = conversation();
     actor.command('a');
     actor.command('later');
@@ -146,7 +146,7 @@ describe('conversation actor', () => {
       execution_sequence: 2,
       interrupt_reserved: false,
     });
-    // Never read: it gets a turn of its own, before the prompts.
+    // The agent hasn't read this steering message, so it runs as a turn of its own before the waiting prompts.
     expect(orders(actor.report('a', 'completed', 1))).toEqual(['start i2']);
     expect(actor.record('i2')).toMatchObject({
       delivered_to_command_id: null,
@@ -154,7 +154,7 @@ describe('conversation actor', () => {
     });
   });
 
-  it('promotes a waiting prompt only into the turn that the user saw', () => {
+  it('turns a waiting prompt into a steering message only if the turn that the user saw is still running', () => {
     const actor = conversation();
     actor.command('a');
     actor.command('b');
@@ -174,7 +174,7 @@ describe('conversation actor', () => {
     });
   });
 
-  it('cancels what waits at once and stops what runs through its runtime', () => {
+  it('cancels a waiting prompt immediately, and a running one through its runtime', () => {
     const actor = conversation();
     actor.command('a');
     actor.command('b');
@@ -191,7 +191,7 @@ describe('conversation actor', () => {
     expect(actor.control.revision).toBe(revision);
   });
 
-  it('says in the answer how far its stop has come', () => {
+  it('shows in the answer whether the turn is still being stopped', () => {
     const actor = conversation();
     const progress = () => actor.record('a').snapshot?.metadata;
     actor.command('a');
@@ -213,7 +213,7 @@ describe('conversation actor', () => {
     expect(progress()).toEqual({});
   });
 
-  it('ends a turn whose runtime does not stop', () => {
+  it('ends a turn whose runtime does not stop in time', () => {
     const actor = conversation();
     actor.command('a');
     actor.on({ type: 'stop-overdue', commandId: 'a' });
@@ -224,7 +224,7 @@ describe('conversation actor', () => {
     expect(actor.control.phase).toBe('idle');
   });
 
-  it('keeps prompts until the desktop is there', () => {
+  it('keeps prompts waiting until the host is connected', () => {
     const actor = conversation({ hostReachable: false });
     expect(orders(actor.command('a'))).toEqual([]);
     expect(actor.control).toMatchObject({ phase: 'blocked', pending_command_ids: ['a'] });
@@ -232,19 +232,25 @@ describe('conversation actor', () => {
     expect(orders(actor.on({ type: 'host-available', running: new Map() }))).toEqual(['start a']);
   });
 
-  describe('after the connection to the runtime was lost', () => {
+  describe('after the runtime has lost its connection', () => {
     const cases = [
-      { turn: 'still alive', alive: true, reported: true, state: 'processing', orders: [] },
+      { turn: 'is still running', alive: true, reported: true, state: 'processing', orders: [] },
       {
-        turn: 'never begun',
+        turn: 'never started',
         alive: false,
         reported: false,
         state: 'processing',
         orders: ['start a'],
       },
-      { turn: 'died half-way', alive: false, reported: true, state: 'failed', orders: ['start b'] },
+      {
+        turn: 'ended with its runtime',
+        alive: false,
+        reported: true,
+        state: 'failed',
+        orders: ['start b'],
+      },
     ];
-    it.each(cases)('a turn $turn', ({ alive, reported, state, orders: expected }) => {
+    it.each(cases)('handles a turn that $turn', ({ alive, reported, state, orders: expected }) => {
       const actor = conversation();
       actor.command('a');
       actor.command('b');
@@ -260,7 +266,7 @@ describe('conversation actor', () => {
       }
     });
 
-    it('a read interruption is not run again when only the last report tells of it', () => {
+    it('does not repeat a steering message if the last report says that the agent has read it', () => {
       const actor = conversation();
       actor.command('a');
       actor.command('i', { kind: 'interrupt', expected_active_command_id: 'a' });
@@ -269,7 +275,7 @@ describe('conversation actor', () => {
       expect(actor.record('i')).toMatchObject({ delivered_to_command_id: 'a' });
     });
 
-    it('repeats the orders that may have been lost', () => {
+    it('repeats orders that may have been lost', () => {
       const actor = conversation();
       actor.command('a');
       actor.command('i', { kind: 'interrupt', expected_active_command_id: 'a' });
@@ -278,7 +284,7 @@ describe('conversation actor', () => {
       expect(orders(step)).toEqual(['stop a', 'steer a i']);
     });
 
-    it('a desktop that stays away ends a begun turn and keeps the rest', () => {
+    it('ends the turn if the runtime does not return in time, and keeps the waiting prompts', () => {
       const actor = conversation();
       actor.command('a');
       actor.report('a', 'streaming', 1, 'half');
@@ -290,7 +296,7 @@ describe('conversation actor', () => {
     });
   });
 
-  it('begins nothing that was withdrawn, and ends a turn that would change its desktop', () => {
+  it('does not start withdrawn prompts, and ends the running turn if everything is withdrawn', () => {
     const actor = conversation();
     actor.command('running', { author_id: 'u2' });
     actor.command('read', { kind: 'interrupt', author_id: 'u2' });

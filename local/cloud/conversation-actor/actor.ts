@@ -11,14 +11,14 @@ import {
   type ActorSnapshot,
   type CommandRecord,
   type CommandState,
-  isFinished,
   getRequestTurnId,
+  isFinished,
 } from './records';
 
 /**
- * The conversation's actor: which command runs, which wait, and what the runtime is told. Every change
- * is a pure step from a state and an event to the next state, the records that changed, and messages
- * for the runtime; storing and sending them is the caller's work, in this order.
+ * The conversation actor decides which command runs, which ones wait, and what the agent runtime has to do. Each change
+ * is a pure function: from a state and an event, it computes the next state, the changed records, and the orders for
+ * the runtime. The caller stores the records first, and then sends the orders.
  */
 export interface ActorState {
   readonly conversationId: string;
@@ -37,26 +37,32 @@ export type ActorEvent =
       command: ConversationCommand;
       userMessageId: string;
       assistantMessageId: string;
-      /** What a cancel names, as it is stored. */
+      /** The stored record of the command that this command cancels or changes. */
       target?: CommandRecord | null;
     }
-  /** `finished` is the command's record when its turn is no longer the running one. */
+  /**
+   * A runtime's report about a turn. `finished` is the stored record of the turn's command if the turn has already
+   * ended.
+   */
   | { type: 'report'; report: TurnReport; finished: CommandRecord | null }
   | { type: 'steered'; commandId: string; steeringCommandId: string }
   /**
-   * The host's runtime is there (again) and names the turns it still answers for, each with the
-   * interruptions that its agent has read.
+   * The host's runtime has connected. `running` contains the turns that it is still running, each with the steering
+   * messages that its agent has already read.
    */
   | { type: 'host-available'; running: ReadonlyMap<string, readonly string[]> }
-  /** The host's runtime has just been lost. */
+  /** The connection to the host's runtime was just lost. */
   | { type: 'host-away' }
-  /** The host's runtime has been away for too long, or ends as its user has signed out. */
+  /** The host's runtime has been disconnected for too long, or its user has signed out. */
   | { type: 'host-gone'; hasSignedOut?: boolean }
-  /** The runtime was told to stop this turn and has not ended it in time. */
+  /** A runtime has not stopped this turn in time. */
   | { type: 'stop-overdue'; commandId: string }
-  /** One person's prompts may not begin any more or, with null, nothing may that was sent until now. */
+  /**
+   * Prompts were withdrawn, for example because their author has left: the waiting ones of one author, or everything if
+   * `authorId` is null.
+   */
   | { type: 'withdrawn'; authorId: string | null }
-  /** The conversation is out of the archive again. */
+  /** The conversation was restored from the archive. */
   | { type: 'brought-back' };
 
 export type RuntimeOrder =
@@ -66,19 +72,19 @@ export type RuntimeOrder =
 
 export interface ActorStep {
   state: ActorState;
-  /** Records to store; control commands among them are stored and never published. */
+  /** The records to store, including control commands, which aren't sent to subscribers. */
   changed: CommandRecord[];
   orders: RuntimeOrder[];
-  /** For a command: its record. */
+  /** The record of the command that has caused this step. Null if something else has caused it. */
   accepted: CommandRecord | null;
 }
 
-/** What the step may know of the world around the actor. */
+/** The conditions outside of the actor's state that determine the result of a step. */
 export interface StepConditions {
   now: number;
-  /** Whether the host's runtime takes orders. */
+  /** Whether the host's runtime can receive orders. */
   hostReachable: boolean;
-  /** Nothing begins in an archived conversation. */
+  /** In an archived conversation, no turn starts. */
   isArchived?: boolean;
 }
 
@@ -96,7 +102,7 @@ export function createActorState(conversationId: string): ActorState {
 
 export function getActorPhase(state: ActorState): ActorPhase {
   if (state.active) return state.stopping ? 'stopping' : 'running';
-  // Without a turn, commands wait only while the host's runtime is away, and in the archive.
+  // Without a running turn, commands wait only if the host's runtime is disconnected or the conversation is archived.
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
@@ -113,7 +119,10 @@ export function getActorControl(state: ActorState): ActorControl {
   };
 }
 
-/** Interruptions run before prompts, the reserved one first; otherwise the order of acceptance holds. */
+/**
+ * Compares two waiting commands by the order in which they will run: first the steering message that was already sent
+ * to the runtime, then other steering messages, then prompts. Each group is sorted by arrival.
+ */
 export function compareWaitingCommands(a: CommandRecord, b: CommandRecord): number {
   if (a.interrupt_reserved !== b.interrupt_reserved) return a.interrupt_reserved ? -1 : 1;
   const since = (record: CommandRecord) => record.steers?.since ?? Number.POSITIVE_INFINITY;
@@ -124,7 +133,10 @@ export function compareWaitingCommands(a: CommandRecord, b: CommandRecord): numb
 export const isControlCommand = (command: ConversationCommand) =>
   command.kind === 'cancel' || command.kind === 'promote_interrupt';
 
-/** Not what the service itself says to an agent. */
+/**
+ * Returns whether a command is a prompt that a user has written. The service itself also sends prompts to agents, such
+ * as the results of subagents.
+ */
 export const isUserPrompt = (command: ConversationCommand) =>
   !isControlCommand(command) && command.metadata.actor_origin === undefined;
 
@@ -144,7 +156,7 @@ const OWNER_LOST = {
 const STOP_UNCONFIRMED =
   'The host running this chat lost its connection. Still confirming that this turn has stopped.';
 
-/** How far the stop of a turn has come, for its readers. */
+/** Returns metadata for the turn's message that says whether the runtime is stopping or can't be reached. */
 const stopProgress = ({ hostReachable }: StepConditions) =>
   hostReachable
     ? { stop_phase: 'stopping' }
@@ -155,7 +167,7 @@ function withoutStopProgress(metadata: Record<string, unknown> = {}): Record<str
   return rest;
 }
 
-/** One step under way: a copy of the state that the rules below change. */
+/** A step of the actor while it is being computed. It changes a copy of the actor's state. */
 class Step {
   revision: number;
   lastActorSequence: number;
@@ -171,7 +183,7 @@ class Step {
     readonly before: ActorState,
     readonly conditions: StepConditions,
   ) {
-    // Snapshots written in this step carry the revision that the step will have.
+    // Snapshots from this step already contain the actor's next revision.
     this.revision = before.revision + 1;
     this.lastActorSequence = before.lastActorSequence;
     this.lastExecutionSequence = before.lastExecutionSequence;
@@ -196,7 +208,7 @@ class Step {
       (other) => other.command.command_id !== record.command.command_id,
     );
     rest.push(record);
-    // The common case, a prompt behind others, needs no sorting.
+    // Most prompts belong at the end of the queue, which then needs no sorting.
     if (last && compareWaitingCommands(last, record) > 0) rest.sort(compareWaitingCommands);
     this.waiting = rest;
   }
@@ -232,7 +244,7 @@ class Step {
     };
   }
 
-  /** Starts what can start now, and hands the running turn the next interruption meant for it. */
+  /** Starts the next command if no turn is running. Otherwise, sends the next steering message to the running turn. */
   private startNextCommand(): void {
     if (!this.conditions.hostReachable) return;
     const next = this.waiting[0];
@@ -264,7 +276,10 @@ class Step {
     }
   }
 
-  /** A turn that has not reported yet has no answer to say it in; the actor's phase tells it. */
+  /**
+   * Adds the progress of stopping to the turn's message. A turn that hasn't reported anything yet has no message to
+   * change.
+   */
   showStopProgress(): void {
     const held = this.active?.snapshot;
     if (!this.active || !held || !this.stopping) return;
@@ -289,7 +304,7 @@ class Step {
     this.stopping = false;
   }
 
-  /** Whoever stopped a turn does not want it to go on with what other agents have found. */
+  /** Cancels the waiting results of subagents after the turn for which they worked was stopped. */
   cancelWaitingResults(requestTurn: string): void {
     for (const record of this.waiting) {
       if (isUserPrompt(record.command) || getRequestTurnId(record) !== requestTurn) continue;
@@ -298,7 +313,7 @@ class Step {
     }
   }
 
-  /** Ends the turn without its runtime: what it had reported stays. */
+  /** Ends a turn without an answer from its runtime. Keeps everything that the runtime has reported so far. */
   endAbandonedTurn(status: 'canceled' | 'failed', error: TurnError = OWNER_LOST): void {
     const turn = this.active;
     if (!turn) return;
@@ -341,14 +356,14 @@ class Step {
 function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' }>): void {
   const { command } = event;
   const sequence = ++step.lastActorSequence;
-  const control = isControlCommand(command);
+  const isControl = isControlCommand(command);
   const record: CommandRecord = {
     command,
     actor_sequence: sequence,
     execution_sequence: null,
-    state: control ? 'processed' : 'pending',
-    user_message_id: control ? '' : event.userMessageId,
-    assistant_message_id: control ? '' : event.assistantMessageId,
+    state: isControl ? 'processed' : 'pending',
+    user_message_id: isControl ? '' : event.userMessageId,
+    assistant_message_id: isControl ? '' : event.assistantMessageId,
     interrupt_reserved: false,
     interrupt_deferred: false,
     delivered_to_command_id: null,
@@ -363,7 +378,7 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
     promotion_applied: null,
   };
   step.accepted = record;
-  if (!control) {
+  if (!isControl) {
     step.wait(record);
     return;
   }
@@ -389,7 +404,8 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
   }
   step.save(record);
   if (target) {
-    // The agent may have read a reserved interruption already: only the turn's end takes it back.
+    // The agent may already have read a steering message that was sent to it, so the message can't be canceled any
+    // more.
     if (target.interrupt_reserved) return;
     step.leaveQueue(target.command.command_id);
     step.save({ ...target, state: 'canceled', canceled_by: command.author_id });
@@ -401,14 +417,15 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
     } else {
       step.endAbandonedTurn('canceled');
     }
-  } else if (event.target && wasTakenFrom(command.author_id, event.target)) {
-    // He agrees: his other computers need not offer it again.
+  } else if (event.target && wasRemovedFromQueue(command.author_id, event.target)) {
+    // Another person had removed this prompt from the queue, and its author now confirms that. The author's other
+    // computers then no longer offer to restore it.
     step.save({ ...event.target, canceled_by: command.author_id });
   }
 }
 
-/** Whether somebody else has removed what this person had in the queue. */
-const wasTakenFrom = (authorId: string, record: CommandRecord): boolean =>
+/** Returns whether another person has removed this author's prompt from the queue. */
+const wasRemovedFromQueue = (authorId: string, record: CommandRecord): boolean =>
   record.state === 'canceled' &&
   record.execution_sequence === null &&
   record.command.author_id === authorId &&
@@ -419,7 +436,7 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   const running = step.active?.command.command_id === report.command_id ? step.active : null;
   const record = running ?? event.finished;
   if (!record || report.revision <= (record.snapshot?.message_revision ?? 0)) return;
-  for (const id of report.steering_command_ids ?? []) takeIn(step, report.command_id, id);
+  for (const id of report.steering_command_ids ?? []) assignToTurn(step, report.command_id, id);
   const units =
     report.error && !report.units.some((unit) => unit.type === 'error')
       ? [...report.units, { type: 'error', data: { ...report.error } }]
@@ -432,7 +449,7 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
     metadata: report.metadata,
   };
   if (!running) {
-    // An ended turn can still gain its suggestions; how it ended stays.
+    // Ignores late reports about a turn that has ended, except for one that adds suggestions.
     if (isFinished(record.state) && record.snapshot?.status === report.status) {
       step.save({ ...record, snapshot });
     }
@@ -444,8 +461,8 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   }
 }
 
-/** A turn's agent has read an interruption: it belongs to that turn, even if that has ended since. */
-function takeIn(step: Step, turnId: string, steeringId: string): void {
+/** Marks a steering message as read by the agent of this turn, even if the turn has ended in the meantime. */
+function assignToTurn(step: Step, turnId: string, steeringId: string): void {
   const record = step.waiting.find((waiting) => waiting.command.command_id === steeringId);
   if (!record?.interrupt_reserved) return;
   step.leaveQueue(steeringId);
@@ -460,12 +477,13 @@ function takeIn(step: Step, turnId: string, steeringId: string): void {
 }
 
 function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string[]>): void {
-  for (const [turnId, read] of running) for (const id of read) takeIn(step, turnId, id);
+  for (const [turnId, read] of running) for (const id of read) assignToTurn(step, turnId, id);
   const turn = step.active;
   if (!turn) return;
   const turnId = turn.command.command_id;
   if (running.has(turnId)) {
-    // The last orders may have been lost with the connection; the runtime drops what it knows.
+    // Repeats the last orders, which may have been lost with the connection. The runtime ignores those that it has
+    // already received.
     if (step.stopping) {
       step.orders.push({ type: 'stop', turnId });
       step.showStopProgress();
@@ -477,15 +495,15 @@ function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string
   } else if (turn.snapshot) {
     step.endAbandonedTurn('failed');
   } else {
-    // Never reported, so its agent has done nothing yet.
+    // The runtime has never reported this turn, so it can safely be started again.
     step.orders.push({ type: 'start', record: turn });
   }
 }
 
-function withdraw(step: Step, authorId: string | null): void {
-  const concerned = (record: CommandRecord) =>
+function cancelWithdrawn(step: Step, authorId: string | null): void {
+  const isAffected = (record: CommandRecord) =>
     authorId === null || record.command.author_id === authorId;
-  for (const record of step.waiting.filter(concerned)) {
+  for (const record of step.waiting.filter(isAffected)) {
     step.leaveQueue(record.command.command_id);
     step.save({
       ...record,
@@ -495,17 +513,21 @@ function withdraw(step: Step, authorId: string | null): void {
     });
   }
   const turn = step.active;
-  if (!turn || !concerned(turn)) return;
+  if (!turn || !isAffected(turn)) return;
   const { hostReachable } = step.conditions;
-  // A runtime that comes back would be given a turn anew of which it never told anything.
+  // The runtime may start this turn as soon as it reconnects, because it hasn't reported it yet.
   const mayBegin = !hostReachable && !turn.snapshot;
   if (authorId !== null && !mayBegin) return;
   if (hostReachable) step.orders.push({ type: 'stop', turnId: turn.command.command_id });
   step.endAbandonedTurn('canceled');
 }
 
-export function applyActorEvent(state: ActorState, event: ActorEvent, around: StepConditions): ActorStep {
-  const step = new Step(state, around);
+export function applyActorEvent(
+  state: ActorState,
+  event: ActorEvent,
+  conditions: StepConditions,
+): ActorStep {
+  const step = new Step(state, conditions);
   switch (event.type) {
     case 'command':
       acceptCommand(step, event);
@@ -514,16 +536,16 @@ export function applyActorEvent(state: ActorState, event: ActorEvent, around: St
       applyReport(step, event);
       break;
     case 'steered':
-      takeIn(step, event.commandId, event.steeringCommandId);
+      assignToTurn(step, event.commandId, event.steeringCommandId);
       break;
     case 'host-available':
       resumeWithHost(step, event.running);
       break;
     case 'host-away':
-      if (!around.hostReachable) step.showStopProgress();
+      if (!conditions.hostReachable) step.showStopProgress();
       break;
     case 'host-gone':
-      if (around.hostReachable) break;
+      if (conditions.hostReachable) break;
       if (step.stopping) step.endAbandonedTurn('canceled');
       else if (step.active?.snapshot) {
         step.endAbandonedTurn('failed', event.hasSignedOut ? USER_LEFT_ERROR : OWNER_LOST);
@@ -535,7 +557,7 @@ export function applyActorEvent(state: ActorState, event: ActorEvent, around: St
       }
       break;
     case 'withdrawn':
-      withdraw(step, event.authorId);
+      cancelWithdrawn(step, event.authorId);
       break;
     case 'brought-back':
       break;

@@ -2,7 +2,10 @@ import type { MessageUnit } from '../../runtime-link';
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-/** What the assistant answered, without its steps: for search and for the memory of later turns. */
+/**
+ * Returns the text of the assistant's answer without its steps, for search and for the history that later turns
+ * receive.
+ */
 export function answerText(units: MessageUnit[]): string {
   const blocks = units
     .filter((unit) => unit.type === 'timeline_block' && unit.data.scope === 'final')

@@ -1,6 +1,6 @@
 import type { ConversationCommand } from '../../runtime-link';
 
-/** Stops a command in the name of a user, whether it runs or waits. */
+/** Creates a command that cancels another one in a user's name, no matter whether it is running or waiting. */
 export const createCancelCommand = (
   conversation_id: string,
   target_command_id: string,

@@ -3,46 +3,55 @@ import type { CloudServiceModule } from '../service-module';
 import type { CommandReceipt } from './receive-command';
 import type { CommandRecord } from './records';
 
-/** The user whose desktop runs a conversation, and that desktop. */
+/** The user on whose computer a conversation runs, and which computer that is. */
 export interface ConversationHost {
   userId: string;
-  /** The session id that the desktop gave its runtime; null while no desktop has taken the chat. */
+  /**
+   * The session ID that the desktop application gave its agent runtime. It identifies the computer. Null if the chat
+   * isn't bound to a computer yet.
+   */
   originRuntimeId: string | null;
-  /** The user has put the conversation away. */
+  /** Whether the user has archived the conversation. */
   isArchived?: boolean;
-  /** How far the agents may go without a question. */
+  /** What the agents may do without asking. */
   permissionMode?: PermissionMode;
 }
 
-/** What the conversation actors ask of the service's own records of conversations. */
+/** The information about conversations that the conversation actors need, and the changes that they make to them. */
 export interface ConversationDirectory {
   host(conversationId: string): ConversationHost | null;
-  /** Of an agent's own conversation: the one whose agent gave it the work. */
+  /**
+   * Returns the ID of the conversation whose agent has started this subagent, or null if the conversation isn't a
+   * subagent's.
+   */
   parent(conversationId: string): string | null;
-  /** Everyone who has the conversation in their sidebar, its host included. */
+  /** Returns everyone who has the conversation in the sidebar, including its host. */
   audience(conversationId: string): string[];
-  /** Moves the conversation to the desktop of one of the user's checkouts; false without that checkout. */
+  /**
+   * Moves the conversation to the computer with the given checkout. Returns false if the user has no such checkout of
+   * the conversation's project.
+   */
   moveHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
-  /** Takes the conversation out of the archive, where somebody writes in it again. */
+  /** Restores the conversation from the archive, because somebody has sent a prompt to it. */
   bringBack(conversationId: string): void;
-  /** The checkout on the host's desktop that the conversation works in. */
+  /** Returns the checkout on the host's computer in which the conversation works. */
   checkout(
     conversationId: string,
   ): { projectId: string; projectPath: string; checkoutId: string } | null;
 }
 
-/** What the sidebar and the conversation record show of a conversation's work. */
+/** The state of a conversation's work, as the sidebar and the conversation's record show it. */
 export interface ConversationActivity {
   running: boolean;
-  /** It goes on once somebody has allowed its next step. */
+  /** Whether the turn is waiting for permission for its next step. */
   awaitsAnswer: boolean;
   actorRevision: number;
   lastPromptPreview: string | null;
-  /** ISO 8601; null before the first prompt. */
+  /** In ISO 8601, or null before the first prompt. */
   lastMessageAt: string | null;
 }
 
-/** One live connection of an agent runtime; a later one of the same desktop replaces it. */
+/** A live connection of an agent runtime. A newer connection from the same computer replaces it. */
 export interface RuntimeSession {
   userId: string;
   originRuntimeId: string;
@@ -53,55 +62,68 @@ export interface RuntimeSession {
 export interface ConversationActors {
   area: CloudServiceModule;
   activity(conversationId: string): ConversationActivity;
-  /** Stores a command of the service itself, once however often it is given. */
+  /**
+   * Stores a command from the service itself, such as the result of a subagent. Storing the same command again has no
+   * effect.
+   */
   accept(command: ConversationCommand): Promise<CommandReceipt>;
   /**
-   * The same for the first command of a conversation: `create` refuses it, or answers what stores the
-   * conversation in the same transaction.
+   * Stores the first command of a new conversation. `create` checks whether the conversation may be created, and
+   * returns a function that stores it. Both are stored in one transaction.
    */
   begin(command: ConversationCommand, create: () => () => void): Promise<CommandReceipt>;
-  /** A command as it stands; null for one that the conversation does not have. */
+  /** Returns the current record of a command, or null if the conversation has no such command. */
   command(conversationId: string, commandId: string): CommandRecord | null;
-  /** For whom a turn worked that is stored, as whoever steered it counts, too. */
+  /**
+   * Returns the ID of the user for whom a turn has worked. This is the one who started it, or a collaborator who
+   * steered it later.
+   */
   authorOfTurn(conversationId: string, turnId: string): string;
-  /** Hears of each prompt that has ended, once that is stored; of some more than once. */
+  /**
+   * Registers a function that is called after a prompt has ended and its last state was stored. It may be called
+   * several times for the same prompt.
+   */
   onEnded(listener: (conversationId: string) => void): void;
   /**
-   * Deletes the conversation's record, inside the caller's transaction. The function that it answers stops
-   * the turn, to be called once that is stored.
+   * Deletes the conversation's commands. Must be called in a transaction. Returns a function that stops the running
+   * turn, which must be called after the transaction.
    */
   forget(conversationId: string): () => void;
   /**
-   * Cancels what may not begin any more: one person's prompts before he loses access or, with null,
-   * everyone's before the conversations go to another person's desktop. It is stored when this returns.
+   * Cancels the prompts of an author who is about to lose access. If `authorId` is null, cancels all prompts, because
+   * the conversations are about to move to another person's computer. The changes are stored when this function
+   * returns.
    */
   withdraw(conversationIds: string[], authorId: string | null): void;
   /**
-   * Stops what runs in conversations that were archived, in the name of the user who did so. What waits
-   * stays, and begins when they are brought back.
+   * Stops the running turns of archived conversations. Waiting prompts are kept, and start when the conversations are
+   * restored. `userId` is the user who has archived them.
    */
   archive(conversationIds: string[], userId: string): Promise<void>;
   bringBack(conversationIds: string[]): void;
-  /** To be called after a change of what a conversation's agents may do without a question. */
+  /** Must be called after a conversation's permission mode has changed. */
   followPermissions(conversationId: string): void;
-  /** To be called after a change of who hosts conversations, and on which desktop. */
+  /** Must be called after a change of the user or computer that hosts a conversation. */
   followHosts(): void;
-  /** The runtime that serves the conversation now, or null while its desktop is away. */
+  /** Returns the runtime that currently serves the conversation, or null if the host's computer is disconnected. */
   runtimeOf(conversationId: string): RuntimeSession | null;
-  /** Ends the runtimes' connections of a signed-out session. */
+  /** Closes the connections that runtimes have opened with a session that was signed out. */
   disconnectSession(sessionId: string): void;
-  /** The live session of one of the user's desktops. */
+  /** Returns the live connection from one of the user's computers. */
   runtimeSession(userId: string, originRuntimeId: string): RuntimeSession | null;
-  /** Whether one of the user's desktops that are connected now gave this proof to its agent runtime. */
+  /**
+   * Returns whether a proof belongs to the runtime on one of the user's connected computers. The desktop application
+   * uses it to show that it speaks for its runtime.
+   */
   speaksForRuntime(userId: string, proof: string): boolean;
   /**
-   * Whether the command runs now, in this conversation or for an agent that works for it, and on the very
-   * runtime for which the proof speaks.
+   * Returns whether the runtime with the given proof is currently running a command, in this conversation or in one of
+   * its subagents' conversations.
    */
   speaksForCommand(conversationId: string, command: ClaimedCommand, proof: string): boolean;
 }
 
-/** What whoever works for a command says of it. */
+/** The command for which a program claims to be working. */
 interface ClaimedCommand {
   userId: string;
   commandId: string;

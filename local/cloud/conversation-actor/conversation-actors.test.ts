@@ -6,13 +6,13 @@ import { startTestService } from '../test-service';
 import type { ActorProjection } from './records';
 import {
   command,
-  connectTestRealtimeClient,
   connectRuntime,
+  connectTestRealtimeClient,
+  createTemporaryFolder,
   postCommand,
   readProjection,
   type ServiceFixture,
   startTestActorService,
-  createTemporaryFolder,
 } from './service-fixture';
 
 const cleanUps: (() => unknown)[] = [];
@@ -20,7 +20,9 @@ afterEach(async () => {
   for (const cleanUp of cleanUps.splice(0).reverse()) await cleanUp();
 });
 
-async function start(options?: Parameters<typeof startTestActorService>[1]): Promise<ServiceFixture> {
+async function start(
+  options?: Parameters<typeof startTestActorService>[1],
+): Promise<ServiceFixture> {
   const folder = createTemporaryFolder();
   cleanUps.push(folder.remove);
   const service = await startTestActorService(folder.path, options);
@@ -31,7 +33,7 @@ async function start(options?: Parameters<typeof startTestActorService>[1]): Pro
 }
 
 describe('conversation actors', () => {
-  it('run a prompt on the host’s desktop and show it to everyone', async () => {
+  it('run a prompt on the host’s computer and send its progress to all participants', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const client = connectTestRealtimeClient(service, 'bob');
@@ -65,7 +67,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('take a command once, however often it arrives', async () => {
+  it('store a command only once, even if it is sent several times', async () => {
     const service = await start();
     const posts = Array.from({ length: 5 }, () => postCommand(service, 'ann', 'c1', command('a')));
     const receipts = await Promise.all(posts);
@@ -75,7 +77,7 @@ describe('conversation actors', () => {
     await expect(postCommand(service, 'ann', 'c1', other)).rejects.toThrow('409');
   });
 
-  it('lose and double nothing when the service is killed in the middle of a turn', async () => {
+  it('neither lose nor repeat a prompt if the service is killed during a turn', async () => {
     const folder = createTemporaryFolder();
     cleanUps.push(folder.remove);
     const host = { userId: 'ann', originRuntimeId: 'desk' };
@@ -100,7 +102,7 @@ describe('conversation actors', () => {
     const again = await connectRuntime(second, 'ann', 'desk', [
       { conversation_id: 'c1', command_id: 'a' },
     ]);
-    // It may have been changed meanwhile.
+    // After a restart, the service sends the permission mode again, because it may have changed in the meantime.
     expect(await again.next('conversation.permissions')).toMatchObject({
       permission_mode: 'ask_first',
     });
@@ -109,7 +111,7 @@ describe('conversation actors', () => {
     expect(again.received.filter((message) => message.type === 'turn.start')).toEqual([]);
   });
 
-  it('end the turns of a desktop that stays away', async () => {
+  it('end a turn if the host’s computer does not reconnect in time', async () => {
     const service = await start({ timing: { hostAwayMs: 30, stopMs: 30 } });
     const runtime = await connectRuntime(service, 'ann', 'desk');
     await postCommand(service, 'ann', 'c1', command('a'));
@@ -122,7 +124,7 @@ describe('conversation actors', () => {
     });
   });
 
-  it('page history backwards without gaps, waiting prompts included once', async () => {
+  it('return older turns page by page without gaps, and waiting prompts only on the newest page', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     for (let index = 1; index <= 7; index += 1) {
@@ -160,7 +162,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('keep an interruption on the page of the turn that took it in', async () => {
+  it('return a steering message on the same page as the turn that read it', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     await postCommand(service, 'ann', 'c1', command('earlier'));
@@ -194,7 +196,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('say that an author has removed his prompt himself once he agrees with whoever did', async () => {
+  it('record who removed a prompt from the queue, until its author confirms the removal', async () => {
     const service = await start();
     await postCommand(service, 'bob', 'c1', command('his'));
     const remove = async (by: string) => {
@@ -209,7 +211,7 @@ describe('conversation actors', () => {
     expect(await remove('ann')).toMatchObject({ canceled_by: 'bob' });
   });
 
-  it('refuse a prompt that was stopped before it arrived, also after a restart', async () => {
+  it('refuse a prompt that was canceled before it arrived, even after a restart', async () => {
     const folder = createTemporaryFolder();
     cleanUps.push(folder.remove);
     const host = { userId: 'ann', originRuntimeId: 'desk' };
@@ -229,7 +231,7 @@ describe('conversation actors', () => {
     expect(commands.map((entry) => entry.command.command_id)).toEqual(['next']);
   });
 
-  it('repeat a turn by the rights of whoever had a say in it, and the service’s words as its own', async () => {
+  it('retry a turn in the name of the collaborator who took part in it, and a subagent’s result with its original text', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const repeated = async (user: string, turnId: string) => {
@@ -278,7 +280,7 @@ describe('conversation actors', () => {
     expect(await repeated('bob', 'own')).toEqual(['bob', 'Again', again('own')]);
   });
 
-  it('take for a guest’s what his agent has the host say by a press', async () => {
+  it('run a suggested prompt in the name of the collaborator for whom the agent suggested it, even if the host clicks it', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const run = async (user: string, id: string, data?: Record<string, unknown>, content = id) => {
@@ -297,7 +299,7 @@ describe('conversation actors', () => {
     const suggesting = {
       actions: [
         { label: 'Test it', prompt: 'Say "yes"' },
-        // The window takes such signs out before it sends them.
+        // The window removes these invisible characters before it sends the text of a suggestion.
         { label: 'Run it', prompt: ' Run\u2065 it \ud83d' },
       ],
     };
@@ -318,7 +320,7 @@ describe('conversation actors', () => {
     expect(begun).toMatchObject({ command: { author_id: 'bob' }, author_has_left: true });
   });
 
-  it('refuse a desktop that does not host the chat until it has recovered it', async () => {
+  it('refuse a command from a computer that does not host the chat, until the chat has moved there', async () => {
     const service = await start();
     const post = () =>
       fetch(`${service.address}/agents/conversation-actors/c1/commands`, {
@@ -342,7 +344,7 @@ describe('conversation actors', () => {
     expect((await laptop.next('turn.start')).command.command_id).toBe('a');
   });
 
-  it('end a turn on a desktop that hosts the chat no more, and go on with the next one', async () => {
+  it('stop the turn on the former host when the chat moves, and run the next prompt on the new one', async () => {
     const service = await start();
     const desk = await connectRuntime(service, 'ann', 'desk');
     const laptop = await connectRuntime(service, 'bob', 'laptop');
@@ -358,7 +360,7 @@ describe('conversation actors', () => {
     expect(commands.map(({ state }) => state)).toEqual(['failed', 'processing']);
   });
 
-  it('have a runtime say again what a full disk did not take', async () => {
+  it('make a runtime repeat a report that could not be stored because the disk was full', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     await postCommand(service, 'ann', 'c1', command('a'));
@@ -384,7 +386,7 @@ describe('conversation actors', () => {
     expect((await readProjection(service, 'ann', 'c1')).commands[0]?.state).toBe('processed');
   });
 
-  it('refuse what is nested too deeply to be passed on', async () => {
+  it('refuse a command whose data is nested too deeply to be sent on', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const nested = (depth: number) => JSON.parse(`${'['.repeat(depth)}1${']'.repeat(depth)}`);
@@ -394,7 +396,7 @@ describe('conversation actors', () => {
     expect((await runtime.next('turn.start')).command.command_id).toBe('b');
   });
 
-  it('run a prompt of which not everybody can be told', async () => {
+  it('run a prompt even if notifying others about it fails', async () => {
     const whole = await startTestService();
     cleanUps.push(whole.close);
     const host = await whole.signIn('host');
@@ -402,7 +404,7 @@ describe('conversation actors', () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
     cleanUps.push(() => vi.restoreAllMocks());
-    // The chat gets its name from the prompt, once that is stored.
+    // The chat gets its title from the prompt after the prompt was stored.
     await whole.refuseWrite('UPDATE ON conversations', () =>
       host.json('POST', `/agents/conversation-actors/${id}/commands`, command('a')),
     );
@@ -410,7 +412,7 @@ describe('conversation actors', () => {
     expect((await runtime.next('turn.start')).command.command_id).toBe('a');
   });
 
-  it('give no work to a runtime whose user has signed out, and say at once what ended with it', async () => {
+  it('give no prompts to a runtime whose user has signed out, and end its turn immediately', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     await postCommand(service, 'bob', 'c1', command('a'));
@@ -424,7 +426,7 @@ describe('conversation actors', () => {
     expect(JSON.stringify(commands[0])).toContain('actor_user_left');
   });
 
-  it('are closed to strangers', async () => {
+  it('hide a conversation from users who do not take part in it', async () => {
     const service = await start();
     const actor = '/agents/conversation-actors/c1';
     const chat = '/chat/conversations/c1';

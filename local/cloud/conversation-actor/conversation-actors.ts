@@ -4,35 +4,38 @@ import { type ConversationCommand, RUNTIME_LINK_PATH } from '../../runtime-link'
 import type { CloudContext } from '../service-module';
 import { type ActorState, isUserPrompt } from './actor';
 import { createActorStore, parseStoredCommand } from './actor-store';
-import { hasPermissionRequest } from './permission-requests';
 import { createCancelCommand } from './cancel-command';
 import type { ConversationActivity, ConversationActors, ConversationDirectory } from './contract';
+import { createConversationNotifier } from './conversation-notifier';
 import { registerMessageRoutes } from './message-routes';
+import { hasPermissionRequest } from './permission-requests';
 import { storeReceivedCommand } from './receive-command';
 import { isFinished } from './records';
 import { registerActorRoutes } from './routes';
+import { createRuntimeAssignments } from './runtime-assignments';
 import { createRuntimeMessageHandler } from './runtime-messages';
 import { createRuntimeOrderSender, sendStopOrder } from './runtime-orders';
-import { createRuntimeSessions, type ConnectedRuntime } from './runtime-sessions';
-import { createRuntimeAssignments } from './runtime-assignments';
+import { type ConnectedRuntime, createRuntimeSessions } from './runtime-sessions';
 import { type BatchOutcome, runAndStoreBatch } from './step-batch';
 import { createStepQueue } from './step-queue';
-import { createConversationNotifier } from './conversation-notifier';
 import { getTurnAuthorId } from './turn-author';
 
 export interface ActorTiming {
-  /** How long a turn waits for its runtime to come back before it counts as lost. */
+  /** How long a turn waits for its disconnected runtime before it counts as lost. */
   hostAwayMs: number;
-  /** How long a runtime may take to end a turn that it was told to stop. */
+  /** How long a runtime may take to end a turn after it was told to stop. */
   stopMs: number;
 }
 
-function isOfProof(proof: string) {
+function matchesProof(proof: string) {
   const digest = createHash('sha256').update(proof).digest('hex');
   return ({ proofDigest }: ConnectedRuntime) => isSameSecret(digest, proofDigest ?? '');
 }
 
-/** Puts the actors' parts together. Those made first use the later ones, which are there before any step. */
+/**
+ * Creates the parts of the conversation actors, and connects them. The parts depend on each other, so some functions
+ * use parts that are created further below.
+ */
 export function createConversationActors(
   context: CloudContext,
   directory: ConversationDirectory,
@@ -43,12 +46,12 @@ export function createConversationActors(
   const states = new Map<string, ActorState>();
   const endListeners: ((conversationId: string) => void)[] = [];
 
-  const standing = (conversationId: string) => ({
+  const readStanding = (conversationId: string) => ({
     state: stateOf(conversationId),
     place: serving.placeOf(conversationId),
   });
   const steps = createStepQueue(
-    (batch) => runAndStoreBatch(context, store, standing, batch),
+    (batch) => runAndStoreBatch(context, store, readStanding, batch),
     (outcomes) => {
       for (const { state, runtime } of outcomes) {
         states.set(state.conversationId, state);
@@ -70,11 +73,12 @@ export function createConversationActors(
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessions(context, {
-    // What came until now must not start anything there before its forgotten turns are stopped.
+    // Runs all pending steps first. Later, they could start something on the new runtime before its outdated turns are
+    // stopped.
     registering: steps.flush,
     registered(runtime) {
-      stopForgottenTurns(runtime);
-      endForgottenTasks(runtime);
+      stopOutdatedTurns(runtime);
+      endOutdatedTasks(runtime);
       serving.followHosts();
     },
     message: (runtime, message) => takeMessage(runtime, message),
@@ -99,23 +103,23 @@ export function createConversationActors(
     return state;
   }
 
-  function stopForgottenTurns(runtime: ConnectedRuntime): void {
+  function stopOutdatedTurns(runtime: ConnectedRuntime): void {
     for (const { conversation_id, command_id } of runtime.openTurns) {
       const active = stateOf(conversation_id).active?.command.command_id;
       if (active === command_id && serving.runtimeOf(conversation_id) === runtime) {
-        tellPermissions(runtime, directory.parent(conversation_id) ?? conversation_id);
+        sendPermissions(runtime, directory.parent(conversation_id) ?? conversation_id);
       } else sendStopOrder(runtime, conversation_id, command_id, 'canceled');
     }
   }
 
-  function tellPermissions(runtime: ConnectedRuntime, conversation_id: string): void {
+  function sendPermissions(runtime: ConnectedRuntime, conversation_id: string): void {
     const permission_mode = directory.host(conversation_id)?.permissionMode;
     if (!permission_mode) return;
     runtime.send({ type: 'conversation.permissions', conversation_id, permission_mode });
   }
 
-  /** Those of conversations that were archived or deleted while the runtime was away. */
-  function endForgottenTasks(runtime: ConnectedRuntime): void {
+  /** Ends the background tasks of conversations that were archived or deleted while the runtime was disconnected. */
+  function endOutdatedTasks(runtime: ConnectedRuntime): void {
     for (const conversation_id of runtime.withTasks) {
       const host = directory.host(conversation_id);
       if (host && !host.isArchived) continue;
@@ -123,7 +127,10 @@ export function createConversationActors(
     }
   }
 
-  /** Tells the watchers and the runtime what is stored. Who cannot be told keeps it from nobody else. */
+  /**
+   * Sends the result of a stored step to subscribers and to the runtime. If one of them fails, the other one still gets
+   * it.
+   */
   function announce(outcome: BatchOutcome): void {
     try {
       watchers.tell(outcome);
@@ -131,7 +138,7 @@ export function createConversationActors(
       console.error('[cloud] The watchers of a conversation could not be told:', error);
     }
     const { runtime, state } = outcome;
-    // When it comes back, it is told again what it has missed.
+    // Without a connection, nothing is sent. The runtime gets these orders when it connects again.
     if (!runtime) return;
     try {
       for (const order of outcome.orders) orders.carryOut(runtime, state.conversationId, order);
@@ -141,7 +148,7 @@ export function createConversationActors(
     }
   }
 
-  /** Moves the conversation to the desktop of a checkout. */
+  /** Moves the conversation to the computer that has the given checkout. */
   function recoverHost(userId: string, conversationId: string, checkoutBindingId: string): boolean {
     if (!directory.moveHost(userId, conversationId, checkoutBindingId)) return false;
     serving.followHosts();
@@ -196,7 +203,7 @@ export function createConversationActors(
     accept,
     async begin(command, create) {
       const receipt = await storeReceivedCommand(steps, store, command, create);
-      // Nobody could know before where a conversation works that was not there.
+      // Now that the conversation is stored, it can be assigned to the runtime of its host.
       serving.followHosts();
       return receipt;
     },
@@ -223,11 +230,11 @@ export function createConversationActors(
     },
     runtimeOf: serving.runtimeOf,
     withdraw(conversationIds, authorId) {
-      // What was sent until now is withdrawn as well.
+      // Stores all pending prompts first, so that they are canceled as well.
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
       if (!authorId) return;
-      // On all computers of the hosts: the chats may have worked on another one before.
+      // Informs all of the hosts' computers, because the conversations may have run on another one before.
       const hosts = new Set(conversationIds.map((id) => directory.host(id)?.userId ?? ''));
       for (const runtime of [...hosts].flatMap(runtimes.of)) {
         runtime.send({ type: 'guest.left', user_id: authorId });
@@ -245,15 +252,15 @@ export function createConversationActors(
     },
     followPermissions(conversationId) {
       const runtime = serving.runtimeOf(conversationId);
-      if (runtime) tellPermissions(runtime, conversationId);
+      if (runtime) sendPermissions(runtime, conversationId);
     },
     followHosts: serving.followHosts,
     disconnectSession: runtimes.disconnectSession,
     runtimeSession: runtimes.find,
-    speaksForRuntime: (userId, proof) => runtimes.of(userId).some(isOfProof(proof)),
+    speaksForRuntime: (userId, proof) => runtimes.of(userId).some(matchesProof(proof)),
     speaksForCommand(conversationId, { userId, commandId, originRuntimeId, generation }, proof) {
       const runtime = runtimes.find(userId, originRuntimeId);
-      const isCurrent = runtime?.generation === generation && isOfProof(proof)(runtime);
+      const isCurrent = runtime?.generation === generation && matchesProof(proof)(runtime);
       if (!isCurrent || serving.runtimeOf(conversationId) !== runtime) return false;
       const helpers = store.atWork().filter((id) => directory.parent(id) === conversationId);
       return [conversationId, ...helpers].some(

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { TurnReport } from '../../runtime-link';
-import { type ActorEvent, type ActorState, createActorState, applyActorEvent } from './actor';
-import type { ActorProjection } from './records';
+import { type ActorEvent, type ActorState, applyActorEvent, createActorState } from './actor';
 import { createConversationNotifier } from './conversation-notifier';
+import type { ActorProjection } from './records';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A conversation whose frames are heard, and what a reader of them holds. */
+/** Simulates a conversation and a subscriber that receives its changes. */
 function watch() {
   const frames: ActorProjection[] = [];
   const held = { revision: 0, prompts: 0, states: new Map<string, string>(), answer: '' };
@@ -51,7 +51,7 @@ function watch() {
   };
 }
 
-it('sends a long prompt again only now and then while its answer grows', () => {
+it('a long prompt is rarely sent again while its answer grows', () => {
   const { held, send, report } = watch();
   send('a', 'x'.repeat(1_000_000));
   for (let revision = 1; revision <= 40; revision += 1) {
@@ -60,7 +60,7 @@ it('sends a long prompt again only now and then while its answer grows', () => {
   }
   expect(held.prompts).toBeLessThan(5);
   expect(held.answer).not.toBe('');
-  // What else happens is told at once, with all that came before it.
+  // Other changes are sent immediately, together with the delayed ones.
   send('b', 'next');
   expect(held).toMatchObject({ revision: 42, answer: 'answer 40' });
   report(41, 'streaming');
@@ -72,7 +72,7 @@ it('sends a long prompt again only now and then while its answer grows', () => {
   ]);
 });
 
-it('lets people watch every step of a usual answer', () => {
+it('subscribers get every step of an ordinary answer', () => {
   const { held, send, report } = watch();
   send('a', 'Rename the setting.');
   for (let revision = 1; revision <= 5; revision += 1) {
@@ -82,7 +82,7 @@ it('lets people watch every step of a usual answer', () => {
   }
 });
 
-it('joins the steps of an answer that grows faster than anyone can see', () => {
+it('steps of an answer that follow each other faster than a person can see are combined', () => {
   const { held, send, report } = watch();
   send('a', 'Rename the setting.');
   for (let revision = 1; revision <= 200; revision += 1) {

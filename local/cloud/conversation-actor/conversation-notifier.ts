@@ -1,26 +1,26 @@
-import type { CloudContext } from '../service-module';
 import { stringifyWithCache } from '../json-cache';
-import { type ActorState, isControlCommand, getActorPhase } from './actor';
+import type { CloudContext } from '../service-module';
+import { type ActorState, getActorPhase, isControlCommand } from './actor';
 import type { ConversationDirectory } from './contract';
 import { createConversationUpdateMessage } from './projections';
 import type { CommandRecord } from './records';
 
 /**
- * Frames carry a command whole, also when only its answer has grown. So after each frame the next one of that
- * answer waits a millisecond for this many characters of the command; the answer's words arrive on their own.
+ * Determines the pause between two updates of a growing answer: one millisecond for each 250 characters. Each update
+ * repeats the whole prompt and answer, so long ones are sent less often. Clients also receive the new text separately.
  */
-const REPEATED_PER_MS = 250;
-/** Nobody sees an answer grow in smaller steps, and runtimes pause longer between their reports anyway. */
+const REPEATED_CHARACTERS_PER_MS = 250;
+/** The shortest pause between two updates of a growing answer. People can't see smaller steps. */
 const SHORTEST_PAUSE_MS = 50;
 
-/** What has changed in a conversation since `before`. */
+/** What has changed in a conversation since the state `before`. */
 export interface ConversationChange {
   before: ActorState;
   state: ActorState;
   changed: ReadonlyMap<string, CommandRecord>;
 }
 
-/** Whether only the running turn's answer has changed. */
+/** Returns whether only the running turn has made progress, and nothing else has changed. */
 function isProgress({ before, state, changed }: ConversationChange): boolean {
   const turnId = state.active?.command.command_id;
   return (
@@ -33,12 +33,15 @@ function isProgress({ before, state, changed }: ConversationChange): boolean {
   );
 }
 
-/** Tells everyone who watches a conversation, or has it in the sidebar, how it goes on. */
+/** Sends the changes of a conversation to its subscribers and to everyone who has it in the sidebar. */
 export function createConversationNotifier(
   context: Pick<CloudContext, 'publish'>,
   directory: Pick<ConversationDirectory, 'audience'>,
 ) {
-  /** By conversation, until when its answer waits, and what is to be told then. */
+  /**
+   * The conversations whose next update is delayed. Each has a timer for the end of the delay, and the changes to send
+   * then.
+   */
   const pauses = new Map<string, { timer: NodeJS.Timeout; kept: ConversationChange | null }>();
 
   function endPause(conversationId: string): ConversationChange | null {
@@ -57,7 +60,7 @@ export function createConversationNotifier(
       createConversationUpdateMessage(before.revision, state, commands),
     );
     if (!active) return;
-    const repeatedMs = stringifyWithCache(active.command).length / REPEATED_PER_MS;
+    const repeatedMs = stringifyWithCache(active.command).length / REPEATED_CHARACTERS_PER_MS;
     const pauseMs = Math.max(SHORTEST_PAUSE_MS, repeatedMs);
     const timer = setTimeout(() => {
       const kept = endPause(conversationId);
@@ -66,7 +69,7 @@ export function createConversationNotifier(
     pauses.set(conversationId, { timer, kept: null });
   }
 
-  function tellFrame(change: ConversationChange): void {
+  function sendOrDelayFrame(change: ConversationChange): void {
     const { conversationId } = change.state;
     const pause = pauses.get(conversationId);
     const kept = pause?.kept;
@@ -84,7 +87,7 @@ export function createConversationNotifier(
   return {
     tell(change: ConversationChange): void {
       const { before, state } = change;
-      if (state.revision !== before.revision) tellFrame(change);
+      if (state.revision !== before.revision) sendOrDelayFrame(change);
       if (getActorPhase(state) === getActorPhase(before)) return;
       for (const userId of directory.audience(state.conversationId)) {
         context.publish(`chat:user:${userId}`, {
@@ -97,7 +100,7 @@ export function createConversationNotifier(
       }
     },
 
-    /** Says nothing more of a conversation that is deleted. */
+    /** Discards the delayed updates of a deleted conversation. */
     forget: endPause,
 
     close(): void {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { endRunningUnits } from './end-running-units';
 import { hasPermissionRequest } from './permission-requests';
 
-it('ends the steps that were under way, and leaves what was finished', () => {
+it('if a turn loses its runtime, its running steps are ended, and completed ones stay unchanged', () => {
   const done = { tool_call_id: '1', status: 'completed' };
   const running = { tool_call_id: '2', status: 'running', status_text: 'Waiting for permission' };
   const block = (status: string, content: Record<string, unknown>) => ({

@@ -2,10 +2,10 @@ import type { MessageUnit } from '../../runtime-link';
 
 type Fields = Record<string, unknown>;
 
-/** What a runtime reports may lack any part. */
+/** Returns a value if it is an array, or else an empty array. Reports from runtimes may be incomplete. */
 export const records = (value: unknown): Fields[] => (Array.isArray(value) ? value : []);
 
-/** What a turn without a runtime had reported: nothing in it goes on, so nothing may look as if it did. */
+/** Marks all running parts of a message as ended, because the runtime of their turn has gone. */
 export function endRunningUnits(
   units: MessageUnit[],
   status: 'canceled' | 'failed',

@@ -1,17 +1,17 @@
 import type { Hono } from 'hono';
-import { type CloudEnvironment, CloudError } from '../service-module';
 import { requireParticipant } from '../request-checks';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { parseStoredCommand } from './actor-store';
 import { answerText } from './answer-text';
-import { respondWithJsonText, readPageSizeFromQuery } from './pages';
-import { TRANSCRIPT_END, serializeTurnsAroundMessage } from './projections';
+import { readPageSizeFromQuery, respondWithJsonText } from './pages';
+import { serializeTurnsAroundMessage, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
 import type { ActorRouteServices } from './routes';
 
-const messageGone = () =>
+const messageNotFound = () =>
   new CloudError(404, 'message_not_found', 'This message is no longer available.');
 
-/** The prompt, and the answer as far as there is one. */
+/** Returns a turn's messages: the prompt and, if there is one, the answer so far. */
 function messagesOf({ command, snapshot, ...record }: CommandRecord) {
   const prompt = {
     id: record.user_message_id,
@@ -31,7 +31,7 @@ function messagesOf({ command, snapshot, ...record }: CommandRecord) {
   return [prompt, answer];
 }
 
-/** What was said in a conversation, as single messages. */
+/** Registers the endpoints that return a conversation's prompts and answers as single messages. */
 export function registerMessageRoutes(
   app: Hono<CloudEnvironment>,
   { context, store, stateOf }: ActorRouteServices,
@@ -41,8 +41,12 @@ export function registerMessageRoutes(
     const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
     const messageId = c.req.query('before_message_id');
     const from = messageId ? store.byMessage(id, messageId) : null;
-    if (messageId && !from) throw messageGone();
-    const turns = store.turnsBefore(id, from?.execution_sequence ?? TRANSCRIPT_END, Math.ceil(limit / 2));
+    if (messageId && !from) throw messageNotFound();
+    const turns = store.turnsBefore(
+      id,
+      from?.execution_sequence ?? TRANSCRIPT_END,
+      Math.ceil(limit / 2),
+    );
     const hasMore = store.hasBefore(id, turns[0]?.execution_sequence ?? 0);
     const messages = turns.map(parseStoredCommand).flatMap(messagesOf);
     return c.json({ messages, has_more: hasMore });
@@ -55,7 +59,7 @@ export function registerMessageRoutes(
       after: readPageSizeFromQuery(c, 'after', 20),
     };
     const window = serializeTurnsAroundMessage(store, stateOf(id), c.req.param('message'), counts);
-    if (!window) throw messageGone();
+    if (!window) throw messageNotFound();
     return respondWithJsonText(c, window);
   });
 }

@@ -3,8 +3,12 @@ import { type CloudEnvironment, CloudError } from '../service-module';
 
 const LARGEST_PAGE = 200;
 
-/** A whole number of the query, or the fallback when it is not given. */
-export function readNumberFromQuery<T>(c: Context<CloudEnvironment>, name: string, fallback: T): number | T {
+/** Reads a whole number from the query, or returns the fallback if it is missing. */
+export function readNumberFromQuery<T>(
+  c: Context<CloudEnvironment>,
+  name: string,
+  fallback: T,
+): number | T {
   const text = c.req.query(name);
   if (text === undefined) return fallback;
   if (!/^\d{1,15}$/.test(text))
@@ -12,10 +16,13 @@ export function readNumberFromQuery<T>(c: Context<CloudEnvironment>, name: strin
   return Number(text);
 }
 
-/** How many entries are asked for, as many as one page may have. */
-export const readPageSizeFromQuery = (c: Context<CloudEnvironment>, name: string, usual: number) =>
-  Math.min(readNumberFromQuery(c, name, usual), LARGEST_PAGE);
+/** Reads how many entries are requested, limited to the largest page size. */
+export const readPageSizeFromQuery = (
+  c: Context<CloudEnvironment>,
+  name: string,
+  fallback: number,
+) => Math.min(readNumberFromQuery(c, name, fallback), LARGEST_PAGE);
 
-/** For what is written as JSON already. */
+/** Responds with text that is already JSON. */
 export const respondWithJsonText = (c: Context, text: string) =>
   c.body(text, 200, { 'Content-Type': 'application/json' });

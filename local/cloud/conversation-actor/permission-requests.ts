@@ -2,7 +2,7 @@ import { isAwaitingPermission } from '../../../base/common/permission-status';
 import type { MessageUnit } from '../../runtime-link';
 import { records } from './end-running-units';
 
-/** Whether somebody has to allow a step of the turn before it goes on. */
+/** Returns whether a step of the turn is waiting for permission. */
 export const hasPermissionRequest = (units: readonly MessageUnit[]): boolean =>
   units
     .filter(({ type, data }) => type === 'timeline_block' && data.status === 'running')

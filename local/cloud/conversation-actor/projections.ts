@@ -4,14 +4,19 @@ import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
 import type { StoredCommand } from './transcript';
 
-/** Frames above this size are announced instead of sent; whoever watches fetches what changed. */
-const LARGEST_FRAME = 256 * 1024;
+/**
+ * The maximum size of a change that is sent to subscribers. After a larger one, they get only its revision and command
+ * IDs, and fetch the rest.
+ */
+const MAX_FRAME_SIZE = 256 * 1024;
 
-/** After everything that has run. */
+/** A position after the end of the transcript. */
 export const TRANSCRIPT_END = Number.MAX_SAFE_INTEGER;
 
-/** The JSON text of an `ActorProjection`: the commands go out as they are stored, without being read. */
-function projection(
+/**
+ * Returns the JSON text of an `ActorProjection`. The commands are inserted as they are stored, without parsing them.
+ */
+function serializeProjection(
   state: ActorState,
   kind: ActorProjection['kind'],
   commands: StoredCommand[],
@@ -31,8 +36,9 @@ function projection(
 }
 
 /**
- * The newest turns, oldest first, or those before a place. The newest page also carries every command
- * accepted since that no turn has taken, so that a reader who missed frames forgets canceled ones.
+ * Returns a page of the transcript: the last turns before a position, oldest first. The newest page also contains all
+ * commands since its first turn that never ran. This tells clients that have missed messages which commands were
+ * canceled.
  */
 export function checkpoint(
   store: ActorStore,
@@ -43,10 +49,10 @@ export function checkpoint(
   const { conversationId } = state;
   const turns = store.turnsBefore(conversationId, before, limit);
   const hasMore = store.hasBefore(conversationId, turns[0]?.execution_sequence ?? 0);
-  if (before !== TRANSCRIPT_END) return projection(state, 'checkpoint', turns, hasMore);
+  if (before !== TRANSCRIPT_END) return serializeProjection(state, 'checkpoint', turns, hasMore);
   const since = hasMore ? (turns[0]?.actor_sequence ?? 0) : 0;
   const others = store.neverRunSince(conversationId, since);
-  return projection(state, 'checkpoint', [...turns, ...others], hasMore);
+  return serializeProjection(state, 'checkpoint', [...turns, ...others], hasMore);
 }
 
 export function serializeSelectedCommands(
@@ -57,10 +63,10 @@ export function serializeSelectedCommands(
   const found = [...new Set(commandIds)]
     .map((commandId) => store.command(state.conversationId, commandId))
     .filter((command) => command !== null);
-  return projection(state, 'scoped_checkpoint', found, false);
+  return serializeProjection(state, 'scoped_checkpoint', found, false);
 }
 
-/** The turns around a message; null when the conversation has no such message. */
+/** Returns the turns around a message, or null if the conversation doesn't contain it. */
 export function serializeTurnsAroundMessage(
   store: ActorStore,
   state: ActorState,
@@ -70,7 +76,7 @@ export function serializeTurnsAroundMessage(
   const target = store.byMessage(state.conversationId, messageId);
   if (!target) return null;
   const execution = target.execution_sequence ?? 0;
-  // A turn has two messages.
+  // Each turn has two messages: the prompt and the answer.
   const before = Math.ceil(counts.before / 2);
   const after = Math.ceil(counts.after / 2);
   const older = store.turnsBefore(state.conversationId, execution, before);
@@ -79,11 +85,11 @@ export function serializeTurnsAroundMessage(
   const hasBefore = store.hasBefore(state.conversationId, first);
   const slice = [...older, target, ...newer.slice(0, after)];
   const more = { has_more_before: hasBefore, has_more_after: newer.length > after };
-  const text = projection(state, 'checkpoint', slice, hasBefore);
+  const text = serializeProjection(state, 'checkpoint', slice, hasBefore);
   return `${JSON.stringify(more).slice(0, -1)},"projection":${text}}`;
 }
 
-/** What the watchers of a conversation hear when it has moved on from a revision. */
+/** Creates the message that tells subscribers what has changed in a conversation since a revision. */
 export function createConversationUpdateMessage(
   previousRevision: number,
   state: ActorState,
@@ -91,7 +97,7 @@ export function createConversationUpdateMessage(
 ): Record<string, unknown> {
   const { conversationId: conversation_id, revision } = state;
   const snapshots = commands.map(({ snapshot }) => snapshot);
-  if (stringifyWithCache(snapshots).length > LARGEST_FRAME) {
+  if (stringifyWithCache(snapshots).length > MAX_FRAME_SIZE) {
     return {
       type: 'conversation.actor_projection_invalidated',
       conversation_id,

@@ -10,8 +10,11 @@ export interface CommandReceipt {
   record: CommandRecord;
 }
 
-/** A command is new, or it was sent before: then its record answers it. */
-function newOrKnown(
+/**
+ * Decides what to do with a received command. A new one is passed to the actor. For a repeated one, returns the
+ * existing record.
+ */
+function decideCommand(
   command: ConversationCommand,
   known: CommandRecord | null,
   target: CommandRecord | null,
@@ -40,8 +43,9 @@ function newOrKnown(
 }
 
 /**
- * Stores a command once, however often it is sent, and answers its record. A first command can bring its
- * conversation along: `create` refuses it, or answers what stores the conversation.
+ * Stores a command and returns its record. If the same command was already stored, returns the existing record. For the
+ * first command of a new conversation, `create` checks whether the conversation may be created, and returns a function
+ * that stores it.
  */
 export async function storeReceivedCommand(
   steps: Pick<StepQueue, 'submit'>,
@@ -54,7 +58,7 @@ export async function storeReceivedCommand(
     return stored && parseStoredCommand(stored);
   };
   const result = await steps.submit(command.conversation_id, ({ host }) => {
-    // It may have been deleted since the request was let in.
+    // The conversation may have been deleted after access to it was checked.
     if (!host && !create)
       throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
     const stored = find(command.command_id);
@@ -67,7 +71,7 @@ export async function storeReceivedCommand(
     }
     const { kind, target_command_id } = command;
     const target = kind === 'cancel' && target_command_id ? find(target_command_id) : null;
-    return newOrKnown(command, stored, target, stored ? undefined : create?.());
+    return decideCommand(command, stored, target, stored ? undefined : create?.());
   });
   if ('known' in result) return { duplicate: true, record: result.known };
   if (!result.step.accepted) throw new Error('The actor did not accept the command.');

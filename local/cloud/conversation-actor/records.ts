@@ -1,6 +1,6 @@
 import type { ConversationCommand, MessageUnit, TurnStatus } from '../../runtime-link';
 
-/** The records of a conversation as its actor publishes them. */
+/** What the actor of a conversation is doing. "blocked" means that commands are waiting although no turn is running. */
 export type ActorPhase = 'idle' | 'running' | 'stopping' | 'blocked';
 
 export type CommandState =
@@ -23,9 +23,9 @@ export interface ActorSnapshot {
 
 export interface CommandRecord {
   command: ConversationCommand;
-  /** The order of acceptance. */
+  /** The order in which the commands were accepted. */
   actor_sequence: number;
-  /** The place in the transcript; null until a turn begins with the command or takes it in. */
+  /** The position in the transcript. Null until the command starts a turn, or is read by a running one. */
   execution_sequence: number | null;
   state: CommandState;
   user_message_id: string;
@@ -33,15 +33,18 @@ export interface CommandRecord {
   interrupt_reserved: boolean;
   interrupt_deferred: boolean;
   delivered_to_command_id: string | null;
-  /** Who took the command out of the queue, where somebody did. */
+  /** The user who removed the command from the queue. */
   canceled_by?: string;
   latest_promotion_outcome: { applied: boolean; actor_sequence: number } | null;
   snapshot: ActorSnapshot | null;
   turn_started_at: string | null;
   turn_elapsed_ms: number | null;
-  /** For an interruption: the turn it is meant for, and since which command it waits as one. */
+  /**
+   * Set for steering messages: the turn that should read the message, and the sequence number of the command that made
+   * it a steering message.
+   */
   steers: { command_id: string | null; since: number } | null;
-  /** For a promotion: whether it took effect. */
+  /** Set for commands that turn a waiting prompt into a steering message: whether that was possible. */
   promotion_applied: boolean | null;
 }
 
@@ -65,7 +68,10 @@ export interface ActorProjection {
   control: ActorControl;
 }
 
-/** The answer that began with the user's prompt: what other agents found for it goes on with it. */
+/**
+ * Returns the ID of the first answer to the user's prompt. Later turns that continue with the results of subagents have
+ * the same ID.
+ */
 export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
   String(command.metadata.request_turn_id ?? assistant_message_id);
 

@@ -2,26 +2,28 @@ import type { ConversationCommand } from '../../runtime-link';
 import { isUserPrompt } from './actor';
 import { getTurnAuthorId } from './turn-author';
 
-/** The turn that a command asks for again. */
+/** The turn that a command retries. */
 export interface RetriedTurn {
   command: ConversationCommand;
-  /** Whoever began it, then whoever steered it. */
+  /** The user who started the turn, followed by those who steered it. */
   authorIds: string[];
 }
 
 /**
- * The command as it is taken. What a guest has asked stays his, whoever asks for it again, and what
- * the service had said to the agent it says once more itself.
+ * Returns the command that retries a turn. If a collaborator took part in the turn, the retry also runs in the
+ * collaborator's name, even if the host starts it. If the service itself has sent the prompt, the retry uses the
+ * original text and metadata.
  */
 export function createRetryCommand(
   command: ConversationCommand,
-  { command: former, authorIds }: RetriedTurn,
+  { command: original, authorIds }: RetriedTurn,
   hostId: string,
 ): ConversationCommand {
-  const author_id = command.author_id === hostId ? getTurnAuthorId(authorIds, hostId) : command.author_id;
-  if (isUserPrompt(former)) return { ...command, author_id };
-  const { model_selection = former.metadata.model_selection, retry_of_command_id } =
+  const author_id =
+    command.author_id === hostId ? getTurnAuthorId(authorIds, hostId) : command.author_id;
+  if (isUserPrompt(original)) return { ...command, author_id };
+  const { model_selection = original.metadata.model_selection, retry_of_command_id } =
     command.metadata;
-  const metadata = { ...former.metadata, model_selection, retry_of_command_id };
-  return { ...command, author_id, content: former.content, metadata };
+  const metadata = { ...original.metadata, model_selection, retry_of_command_id };
+  return { ...command, author_id, content: original.content, metadata };
 }

@@ -1,17 +1,17 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
-import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
-import { requireParticipant } from '../request-checks';
 import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
+import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import type { ActorState } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
 import { findAuthorOfHostMessage } from './host-message-author';
-import { respondWithJsonText, readNumberFromQuery, readPageSizeFromQuery } from './pages';
-import { checkpoint, TRANSCRIPT_END, serializeSelectedCommands } from './projections';
+import { readNumberFromQuery, readPageSizeFromQuery, respondWithJsonText } from './pages';
+import { checkpoint, serializeSelectedCommands, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
-import { type RetriedTurn, createRetryCommand } from './retry-command';
+import { createRetryCommand, type RetriedTurn } from './retry-command';
 
 export interface ActorRouteServices {
   context: CloudContext;
@@ -23,8 +23,8 @@ export interface ActorRouteServices {
   activity(conversationId: string): ConversationActivity;
 }
 
-/** What a model holds when the runtime has not told yet. */
-const USUAL_CONTEXT_WINDOW = 200_000;
+/** The assumed size of the model's context window until the runtime has reported it. */
+const DEFAULT_CONTEXT_WINDOW = 200_000;
 const CHARACTERS_PER_TOKEN = 4;
 
 const optionalText = z
@@ -55,7 +55,10 @@ const recoverBody = z.object({ checkout_binding_id: z.string().min(1) });
 const withoutUndefined = <T extends object>(value: T): T =>
   Object.fromEntries(Object.entries(value).filter(([, member]) => member !== undefined)) as T;
 
-export function registerActorRoutes(app: Hono<CloudEnvironment>, services: ActorRouteServices): void {
+export function registerActorRoutes(
+  app: Hono<CloudEnvironment>,
+  services: ActorRouteServices,
+): void {
   const { context, store, directory, stateOf } = services;
 
   const conversationOf = (c: Context<CloudEnvironment>) => requireParticipant(context, c);
@@ -98,9 +101,9 @@ export function registerActorRoutes(app: Hono<CloudEnvironment>, services: Actor
         'Another desktop hosts this conversation.',
       );
     }
-    // These say that the service itself speaks.
+    // Removes two fields that only the service itself may set.
     const { actor_origin, request_turn_id, ...metadata } = command.metadata;
-    const given = withoutUndefined({
+    const received = withoutUndefined({
       ...command,
       metadata,
       conversation_id: id,
@@ -111,8 +114,12 @@ export function registerActorRoutes(app: Hono<CloudEnvironment>, services: Actor
     const hostId = directory.host(id)?.userId ?? userId;
     const { duplicate, record } = await services.accept(
       former
-        ? createRetryCommand(given, former, hostId)
-        : { ...given, author_id: userId === hostId ? findAuthorOfHostMessage(store, given, hostId) : userId },
+        ? createRetryCommand(received, former, hostId)
+        : {
+            ...received,
+            author_id:
+              userId === hostId ? findAuthorOfHostMessage(store, received, hostId) : userId,
+          },
     );
     const { snapshot, promotion_applied, ...stored } = record;
     return c.json({
@@ -133,9 +140,10 @@ export function registerActorRoutes(app: Hono<CloudEnvironment>, services: Actor
       throw new CloudError(409, 'actor_revision_moved', 'The conversation has moved on.', true);
     }
     const commandIds = c.req.queries('command_ids');
-    if (commandIds) return respondWithJsonText(c, serializeSelectedCommands(store, state, commandIds));
+    if (commandIds)
+      return respondWithJsonText(c, serializeSelectedCommands(store, state, commandIds));
     const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
-    // Places in the transcript are unique: the actor sequence that readers add tells nothing more.
+    // Clients also send an actor sequence, but the position in the transcript is already unique.
     const before = readNumberFromQuery(c, 'before_transcript_sequence', TRANSCRIPT_END);
     return respondWithJsonText(c, checkpoint(store, state, limit, before));
   });
@@ -158,15 +166,15 @@ export function registerActorRoutes(app: Hono<CloudEnvironment>, services: Actor
 
   app.get('/agents/chat/:id/context-usage', (c) => {
     const { id } = conversationOf(c);
-    const told = store.contextUsage(id);
-    if (told) return c.json(told);
+    const reported = store.contextUsage(id);
+    if (reported) return c.json(reported);
     const characters = store
       .exchangesBefore(id, TRANSCRIPT_END, 100)
       .reduce((sum, { prompt, answer }) => sum + prompt.length + (answer?.length ?? 0), 0);
     return c.json({
       estimate: {
         total_tokens: Math.ceil(characters / CHARACTERS_PER_TOKEN),
-        context_window_tokens: USUAL_CONTEXT_WINDOW,
+        context_window_tokens: DEFAULT_CONTEXT_WINDOW,
       },
       compacted: false,
     });

@@ -4,28 +4,31 @@ import { sendStopOrder } from './runtime-orders';
 import type { ConnectedRuntime, RuntimeSessions } from './runtime-sessions';
 import type { StepQueue } from './step-queue';
 
-/** Where a conversation stands: on whose desktop it runs, and whether that can be reached. */
+/** The host of a conversation, and the connection to its runtime. */
 export interface HostConnection {
-  /** Null for a conversation that was deleted. */
+  /** Null if the conversation was deleted. */
   host: ConversationHost | null;
-  /** The host's, while it is connected. */
+  /** The host's runtime, or null while it is disconnected. */
   runtime: ConnectedRuntime | null;
-  /** Whether the runtime takes orders: it must know where the conversation stands. */
+  /**
+   * Whether the runtime is connected and has received the conversation's current state. Only then can it receive
+   * orders.
+   */
   hostReachable: boolean;
 }
 
 export interface RuntimeAssignmentOptions {
-  /** Conversations with a turn under way or prompts that wait. */
+  /** The conversations with a running turn or waiting prompts. */
   atWork: string[];
   directory: Pick<ConversationDirectory, 'host'>;
   runtimes: Pick<RuntimeSessions, 'find' | 'of'>;
   steps: StepQueue;
   stateOf(conversationId: string): ActorState;
-  /** How long a turn waits for its runtime to come back before it counts as lost. */
+  /** How long a turn waits for its disconnected runtime before it counts as lost. */
   hostAwayMs: number;
 }
 
-/** What a runtime that has just come says of the conversation's turns. */
+/** Creates the event that tells an actor which of its turns are still running on a newly connected runtime. */
 function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string): ActorEvent {
   const alive = openTurns.filter((turn) => turn.conversation_id === conversationId);
   return {
@@ -34,11 +37,13 @@ function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string):
   };
 }
 
-/** Knows which runtime serves each conversation, and brings those at work to the one that hosts them now. */
+/**
+ * Tracks which runtime serves each conversation, and moves active conversations to the runtime of their current host.
+ */
 export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
   const { directory, runtimes, steps, stateOf } = options;
   const atWork = new Set(options.atWork);
-  /** For conversations at work: the runtime that knows where they stand. */
+  /** The runtime that is responsible for each active conversation, and knows its current state. */
   const serving = new Map<string, ConnectedRuntime>();
   const hostTimers = new Map<string, NodeJS.Timeout>();
 
@@ -60,7 +65,7 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
 
   function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
-    // No desktop has taken the chat for good: it stays where it works, or goes to the only one.
+    // The chat isn't bound to a computer. It stays on its current one, or runs on the host's only connected computer.
     const connected = runtimes.of(host.userId);
     const current = connected.find((runtime) => runtime === serving.get(conversationId));
     return current ?? (connected.length === 1 ? (connected[0] ?? null) : null);
@@ -71,18 +76,18 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
     return host && runtimeOfHost(conversationId, host);
   }
 
-  /** Ends the turn on a runtime that is still there but hosts the conversation no more. */
-  function leave(conversationId: string, previous: ConnectedRuntime): void {
+  /** Stops the turn on a runtime that is still connected, but no longer hosts the conversation. */
+  function stopOnFormerRuntime(conversationId: string, previous: ConnectedRuntime): void {
     const active = stateOf(conversationId).active?.command.command_id;
     const connected = runtimes.find(previous.userId, previous.originRuntimeId) === previous;
     if (active && connected) sendStopOrder(previous, conversationId, active, 'interrupted');
   }
 
-  function follow(conversationId: string): void {
+  function moveToCurrentRuntime(conversationId: string): void {
     const previous = serving.get(conversationId) ?? null;
     const runtime = runtimeOf(conversationId);
     if (runtime === previous) return;
-    if (previous) leave(conversationId, previous);
+    if (previous) stopOnFormerRuntime(conversationId, previous);
     if (!runtime) {
       serving.delete(conversationId);
       if (previous?.hasSignedOut) {
@@ -106,11 +111,14 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
     placeOf(conversationId: string): HostConnection {
       const host = directory.host(conversationId);
       const runtime = host ? runtimeOfHost(conversationId, host) : null;
-      const informed = !atWork.has(conversationId) || serving.get(conversationId) === runtime;
-      return { host, runtime, hostReachable: runtime !== null && informed };
+      const knowsState = !atWork.has(conversationId) || serving.get(conversationId) === runtime;
+      return { host, runtime, hostReachable: runtime !== null && knowsState };
     },
 
-    /** Notes whether the conversation is still at work after steps on this runtime. */
+    /**
+     * Must be called after each step of an actor. Records whether the conversation still has a running turn or waiting
+     * prompts.
+     */
     note({ conversationId, active, waiting }: ActorState, runtime: ConnectedRuntime | null): void {
       if (active || waiting.length > 0) {
         if (runtime && !atWork.has(conversationId)) serving.set(conversationId, runtime);
@@ -122,12 +130,12 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
     },
 
     /**
-     * Brings the conversations at work to the runtimes that host them now; a turn that runs elsewhere ends
-     * there. No other step comes between, which could start again what the runtime has done already.
+     * Assigns all active conversations to the runtimes of their current hosts, and stops turns on former ones. Runs
+     * without interruption, because another step could otherwise start a turn a second time.
      */
     followHosts(): void {
       steps.flush();
-      for (const conversationId of atWork) follow(conversationId);
+      for (const conversationId of atWork) moveToCurrentRuntime(conversationId);
       steps.flush();
     },
 

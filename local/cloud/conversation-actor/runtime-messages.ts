@@ -2,13 +2,16 @@ import type { RuntimeToService } from '../../runtime-link';
 import type { CloudContext } from '../service-module';
 import type { ActorEvent } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
-import type { ConnectedRuntime } from './runtime-sessions';
 import type { RuntimeAssignments } from './runtime-assignments';
+import type { ConnectedRuntime } from './runtime-sessions';
 import type { StepQueue } from './step-queue';
 
 type Message<Type> = Extract<RuntimeToService, { type: Type }>;
 
-/** Takes what runtimes tell of their turns. Only the one that serves a conversation can change it. */
+/**
+ * Handles messages from runtimes about their turns. Only the runtime that currently serves a conversation can change
+ * it.
+ */
 export function createRuntimeMessageHandler(
   context: Pick<CloudContext, 'publish'>,
   store: Pick<ActorStore, 'command' | 'noteContextUsage'>,
@@ -22,7 +25,7 @@ export function createRuntimeMessageHandler(
     const { conversation_id, command_id, revision } = report;
     const stored = () =>
       runtime.send({ type: 'turn.stored', conversation_id, command_id, revision });
-    // The conversation moved on without this runtime: it may forget the turn.
+    // This runtime is no longer responsible for the conversation, so its report is ignored. It can delete the turn.
     if (!serves(runtime, conversation_id)) {
       stored();
       return;
@@ -44,7 +47,7 @@ export function createRuntimeMessageHandler(
     void steps.submitFor(runtime, message.conversation_id, () => ({ event }));
   }
 
-  function passOn({ conversation_id, event }: Message<'conversation.event'>): void {
+  function forwardEvent({ conversation_id, event }: Message<'conversation.event'>): void {
     if (event.type === 'context.usage') {
       const { estimate, compacted } = event;
       store.noteContextUsage(conversation_id, { estimate, compacted });
@@ -56,6 +59,6 @@ export function createRuntimeMessageHandler(
     if (message.type === 'turn.report') takeReport(runtime, message);
     else if (!serves(runtime, message.conversation_id)) return;
     else if (message.type === 'turn.steered') takeSteered(runtime, message);
-    else passOn(message);
+    else forwardEvent(message);
   };
 }

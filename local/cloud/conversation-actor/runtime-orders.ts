@@ -1,10 +1,10 @@
 import type { PastTurn } from '../../runtime-link';
 import type { RuntimeOrder } from './actor';
 import type { ActorStore } from './actor-store';
-import { buildTurnHistory } from './turn-history';
 import type { ConnectedRuntime } from './runtime-sessions';
+import { buildTurnHistory } from './turn-history';
 
-const MEMORY_TURNS = 100;
+const MAX_HISTORY_TURNS = 100;
 
 export function sendStopOrder(
   runtime: ConnectedRuntime,
@@ -20,17 +20,20 @@ export function sendStopOrder(
   });
 }
 
-/** Hands the actors' orders to the runtimes, and watches that a turn told to stop ends in time. */
+/**
+ * Sends orders to the runtimes, such as starting or stopping a turn. Calls `onStopOverdue` for turns that don't stop in
+ * time.
+ */
 export function createRuntimeOrderSender(
   store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
   parentOf: (conversationId: string) => string | null,
-  takesPart: (userId: string, conversationId: string) => boolean,
+  isParticipant: (userId: string, conversationId: string) => boolean,
   stopMs: number,
   onStopOverdue: (conversationId: string, commandId: string) => void,
 ) {
   const stopTimers = new Set<NodeJS.Timeout>();
 
-  function expectEnd(conversationId: string, commandId: string): void {
+  function startStopTimer(conversationId: string, commandId: string): void {
     const timer = setTimeout(() => {
       stopTimers.delete(timer);
       onStopOverdue(conversationId, commandId);
@@ -38,10 +41,13 @@ export function createRuntimeOrderSender(
     stopTimers.add(timer);
   }
 
-  const stateOfAuthor = (authorId: string, conversationId: string) =>
-    takesPart(authorId, conversationId) ? {} : { author_has_left: true };
+  const authorState = (authorId: string, conversationId: string) =>
+    isParticipant(authorId, conversationId) ? {} : { author_has_left: true };
 
-  /** Their answers would be awaited for ever: no message tells of them. */
+  /**
+   * Returns the subagents that the user has stopped. Their agent must know this, because it would wait for their
+   * results forever.
+   */
   const stoppedAgents = (conversationId: string): PastTurn[] =>
     store.stoppedAgents(conversationId).map(({ id, title }) => ({
       command_id: `stopped:${id}`,
@@ -63,11 +69,13 @@ export function createRuntimeOrderSender(
           assistant_message_id: record.assistant_message_id,
           execution_sequence: execution,
           history: [
-            ...buildTurnHistory(store.exchangesBefore(conversationId, execution, MEMORY_TURNS)),
+            ...buildTurnHistory(
+              store.exchangesBefore(conversationId, execution, MAX_HISTORY_TURNS),
+            ),
             ...stoppedAgents(conversationId),
           ],
           ...(parent && { parent_conversation_id: parent }),
-          ...stateOfAuthor(record.command.author_id, conversationId),
+          ...authorState(record.command.author_id, conversationId),
         });
       } else if (order.type === 'steer') {
         runtime.send({
@@ -75,11 +83,11 @@ export function createRuntimeOrderSender(
           conversation_id: conversationId,
           command_id: order.turnId,
           command: order.command,
-          ...stateOfAuthor(order.command.author_id, conversationId),
+          ...authorState(order.command.author_id, conversationId),
         });
       } else {
         sendStopOrder(runtime, conversationId, order.turnId, 'canceled');
-        expectEnd(conversationId, order.turnId);
+        startStopTimer(conversationId, order.turnId);
       }
     },
 

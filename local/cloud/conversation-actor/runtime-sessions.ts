@@ -4,14 +4,14 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { z } from 'zod';
 import { closeIfUnresponsive } from '../../heartbeat';
 import type { OpenTurn, RuntimeToService, ServiceToRuntime } from '../../runtime-link';
-import type { Caller, CloudContext } from '../service-module';
 import { parseUntrustedJson } from '../parse-untrusted-json';
+import type { Caller, CloudContext } from '../service-module';
 import { createStatements } from '../statements';
 import { refuseWebsocket } from '../websockets';
 import type { RuntimeSession } from './contract';
 
 const LARGEST_MESSAGE = 64 * 1024 * 1024;
-/** The code with which a link is closed. */
+/** The close code for a connection whose user has signed out. */
 const SIGNED_OUT = 4003;
 
 const record = z.record(z.string(), z.unknown());
@@ -66,28 +66,37 @@ const runtimeMessage: z.ZodType<RuntimeToService> = z.discriminatedUnion('type',
 type Registration = Extract<RuntimeToService, { type: 'register' }>;
 
 export interface ConnectedRuntime extends RuntimeSession {
-  /** The turns that it answered for when it connected. */
+  /** The turns that the runtime was working on when it connected. */
   openTurns: OpenTurn[];
-  /** Where its agents had left commands running then. */
+  /** The conversations in which background tasks were running when the runtime connected. */
   withTasks: string[];
-  /** Of the proof with which its desktop speaks for it; null for one that gave none. */
+  /**
+   * The hash of the proof with which the desktop application shows that it speaks for this runtime. Null if the runtime
+   * has sent none.
+   */
   proofDigest: string | null;
-  /** Its link was closed as its user signed out. */
+  /** Whether the connection was closed because its user signed out. */
   hasSignedOut?: boolean;
   send(message: ServiceToRuntime): void;
-  /** For what could not be stored: the runtime connects again and says anew where it stands. */
+  /**
+   * Closes the connection because something couldn't be stored. The runtime reconnects and sends its current state
+   * again.
+   */
   reconnect(): void;
 }
 
 export interface RuntimeSessionEvents {
-  /** Comes before the runtime can be found. */
+  /** Called before a newly connected runtime can be found with `find`. */
   registering(): void;
   registered(runtime: ConnectedRuntime): void;
-  message(runtime: ConnectedRuntime, message: Exclude<RuntimeToService, { type: 'register' }>): void;
+  message(
+    runtime: ConnectedRuntime,
+    message: Exclude<RuntimeToService, { type: 'register' }>,
+  ): void;
   lost(): void;
 }
 
-/** The websockets of the agent runtimes: one live session for each desktop of a user. */
+/** Manages the websocket connections of the agent runtimes. Each computer of a user has at most one live connection. */
 export function createRuntimeSessions(
   context: Pick<CloudContext, 'database' | 'verifyAccessToken'>,
   events: RuntimeSessionEvents,
@@ -99,7 +108,7 @@ export function createRuntimeSessions(
   );
   const server = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
   const live = new Map<string, { runtime: ConnectedRuntime; socket: WebSocket }>();
-  /** By socket, the signed-in session that opened it. */
+  /** The signed-in session with which each socket was opened. */
   const openedBy = new Map<WebSocket, string>();
   const keyOf = (userId: string, originRuntimeId: string) => `${userId}\n${originRuntimeId}`;
 
@@ -136,7 +145,7 @@ export function createRuntimeSessions(
       openedBy.delete(socket);
       if (!runtime) return;
       const key = keyOf(runtime.userId, runtime.originRuntimeId);
-      // A replaced session says nothing about the desktop: its successor serves it already.
+      // The runtime has already reconnected, so it isn't lost.
       if (live.get(key)?.runtime !== runtime) return;
       live.delete(key);
       runtime.hasSignedOut = code === SIGNED_OUT;
@@ -157,7 +166,8 @@ export function createRuntimeSessions(
       try {
         take(message);
       } catch (error) {
-        // A full disk, most likely: that must end neither the service nor what the runtime has to tell.
+        // The most likely reason is a full disk. The service must keep running, and the runtime must send the message
+        // again.
         console.error('[cloud] A message of a runtime could not be stored:', error);
         socket.close(1011, 'not stored');
       }
@@ -189,7 +199,7 @@ export function createRuntimeSessions(
       [...live.values()].map((entry) => entry.runtime).filter((entry) => entry.userId === userId),
 
     async takeWebsocket(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
-      // Runtimes are no web pages.
+      // Only web pages send an origin, and runtimes are not web pages.
       if (request.headers.origin) {
         refuseWebsocket(socket, '403 Forbidden');
         return;

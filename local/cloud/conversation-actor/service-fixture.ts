@@ -8,19 +8,21 @@ import { serve } from '@hono/node-server';
 import { Hono } from 'hono';
 import type Database from 'libsql';
 import type { ConversationCommand, OpenTurn } from '../../runtime-link';
-import type { Caller, CloudServiceModule, CloudContext, CloudEnvironment } from '../service-module';
-import { requireAccessToken } from '../request-checks';
 import { createErrorResponse } from '../error-response';
 import { createRealtimeServer } from '../realtime';
 import { receiveBody } from '../request-body';
+import { requireAccessToken } from '../request-checks';
+import type { Caller, CloudContext, CloudEnvironment, CloudServiceModule } from '../service-module';
 import { openDatabase } from '../tables/open-database';
-import { connectTestRuntime, connectRealtimeClient } from '../test-clients';
+import { connectRealtimeClient, connectTestRuntime } from '../test-clients';
 import { handleWebsockets } from '../websockets';
 import { type ConversationHost, createConversationActors } from '.';
 import type { ActorTiming } from './conversation-actors';
 import type { ActorProjection, CommandRecord } from './records';
 
-/** The parts under test on a real server and a real database; accounts and conversations are given. */
+/**
+ * The actors and the realtime service on a real server with a real database. Accounts and conversations are simulated.
+ */
 export interface ServiceFixture {
   address: string;
   database: Database.Database;
@@ -29,7 +31,7 @@ export interface ServiceFixture {
   hosts: Map<string, ConversationHost>;
   collaborators: Map<string, string[]>;
   request(user: string, method: string, path: string, body?: unknown): Promise<Response>;
-  /** Ends without any farewell to the parts, as a kill does. */
+  /** Ends the service abruptly, as if its process were killed. */
   kill(): Promise<void>;
   close(): Promise<void>;
 }
@@ -172,4 +174,6 @@ export const connectRuntime = (
 ) => connectTestRuntime(service.address, `token-${user}`, originRuntimeId, running);
 
 export const connectTestRealtimeClient = (service: ServiceFixture, user: string) =>
-  connectRealtimeClient(service.address, () => service.request(user, 'POST', '/auth/centrifugo-token'));
+  connectRealtimeClient(service.address, () =>
+    service.request(user, 'POST', '/auth/centrifugo-token'),
+  );

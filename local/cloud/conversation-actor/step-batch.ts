@@ -3,23 +3,23 @@ import {
   type ActorEvent,
   type ActorState,
   type ActorStep,
-  type RuntimeOrder,
   applyActorEvent,
+  type RuntimeOrder,
 } from './actor';
 import type { ActorStore } from './actor-store';
+import type { ConversationChange } from './conversation-notifier';
 import type { CommandRecord } from './records';
 import type { HostConnection } from './runtime-assignments';
-import type { ConversationChange } from './conversation-notifier';
 
-/** What a job does with an actor: a step, or an answer that needs none. */
+/** What to do with a command or another change: run a step of the actor, or only return an existing record. */
 export type JobDecision =
-  /** `alongside` is stored in the same transaction. */
+  /** `alongside` stores further data in the same transaction. */
   { event: ActorEvent; alongside?: (() => void) | undefined } | { known: CommandRecord };
 
-/** What a job came to. */
+/** The result of a job. */
 export type JobResult = { step: ActorStep } | { known: CommandRecord };
 
-/** What a batch of steps has made of one conversation. */
+/** What the steps of a batch have changed in one conversation. */
 export interface BatchOutcome extends ConversationChange, HostConnection {
   changed: Map<string, CommandRecord>;
   orders: RuntimeOrder[];
@@ -32,7 +32,7 @@ export interface StepJob {
   reject(error: unknown): void;
 }
 
-/** Where a conversation stands before the batch. */
+/** The state of a conversation before the batch. */
 export interface StateBeforeBatch {
   state: ActorState;
   place: HostConnection;
@@ -40,27 +40,33 @@ export interface StateBeforeBatch {
 
 export interface StoredBatch {
   outcomes: BatchOutcome[];
-  /** For those who asked, once everything else that follows from the steps is done. */
+  /**
+   * Functions that complete the promises of the batch's callers. Must be called after subscribers and runtimes were
+   * informed.
+   */
   answers: (() => void)[];
 }
 
-/** Takes the steps of a batch one after the other and stores all of them or, when it throws, none. */
+/**
+ * Runs the steps of a batch one after the other, and stores all of them in one transaction. If that fails, it throws an
+ * error, and nothing is stored.
+ */
 export function runAndStoreBatch(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   store: Pick<ActorStore, 'save'>,
-  standing: (conversationId: string) => StateBeforeBatch,
+  readStateBefore: (conversationId: string) => StateBeforeBatch,
   batch: StepJob[],
 ): StoredBatch {
   const outcomes = new Map<string, BatchOutcome>();
   const answers: StoredBatch['answers'] = [];
 
-  function untouched(conversationId: string): BatchOutcome {
-    const { state, place } = standing(conversationId);
+  function createOutcome(conversationId: string): BatchOutcome {
+    const { state, place } = readStateBefore(conversationId);
     return { ...place, before: state, state, changed: new Map(), orders: [] };
   }
 
-  function take(job: StepJob): void {
-    const outcome = outcomes.get(job.conversationId) ?? untouched(job.conversationId);
+  function runJob(job: StepJob): void {
+    const outcome = outcomes.get(job.conversationId) ?? createOutcome(job.conversationId);
     const time = now();
     let step: ActorStep;
     let alongside: (() => void) | undefined;
@@ -73,7 +79,11 @@ export function runAndStoreBatch(
       ({ alongside } = decision);
       const { hostReachable, host } = outcome;
       const isArchived = host?.isArchived ?? false;
-      step = applyActorEvent(outcome.state, decision.event, { now: time, hostReachable, isArchived });
+      step = applyActorEvent(outcome.state, decision.event, {
+        now: time,
+        hostReachable,
+        isArchived,
+      });
     } catch (error) {
       answers.push(() => job.reject(error));
       return;
@@ -91,7 +101,7 @@ export function runAndStoreBatch(
 
   try {
     database.exec('BEGIN IMMEDIATE');
-    for (const job of batch) take(job);
+    for (const job of batch) runJob(job);
     database.exec('COMMIT');
   } catch (error) {
     if (database.inTransaction) database.exec('ROLLBACK');

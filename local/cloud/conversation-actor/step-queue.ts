@@ -1,16 +1,19 @@
 import { CloudError } from '../service-module';
 import type { ActorEvent } from './actor';
 import type { ConnectedRuntime } from './runtime-sessions';
-import type { StepJob, BatchOutcome, JobResult, StoredBatch } from './step-batch';
+import type { BatchOutcome, JobResult, StepJob, StoredBatch } from './step-batch';
 
-/** While commands come in quick succession, they are gathered for this long and stored together. */
+/** How long commands that arrive in quick succession are collected, in order to store them together. */
 const GATHER_MS = 2;
 
 function logFailure(error: unknown): void {
   console.error('[cloud] A conversation could not be stored:', error);
 }
 
-/** Gathers the steps that conversations are to take, and answers who asked for them when they are stored. */
+/**
+ * Collects steps of conversation actors, and stores them in batches. The promise of each step is resolved after it was
+ * stored.
+ */
 export function createStepQueue(
   storeBatch: (batch: StepJob[]) => StoredBatch,
   onStored: (outcomes: BatchOutcome[]) => void,
@@ -19,7 +22,7 @@ export function createStepQueue(
   let closed = false;
   let lastStored = 0;
 
-  /** Stores at once what was asked for until now. */
+  /** Stores all pending steps immediately. */
   function flush(): void {
     const batch = jobs;
     jobs = [];
@@ -56,7 +59,10 @@ export function createStepQueue(
     flush,
     submit,
 
-    /** A step that comes from a runtime, which must tell it again when it cannot be stored. */
+    /**
+     * Runs a step for a message from a runtime. If the step can't be stored, the runtime has to reconnect and send the
+     * message again. Returns whether the step was stored.
+     */
     async submitFor(
       runtime: ConnectedRuntime,
       conversationId: string,
@@ -72,12 +78,12 @@ export function createStepQueue(
       }
     },
 
-    /** A step that nobody waits for. */
+    /** Runs a step without waiting for the result. */
     perform(conversationId: string, event: ActorEvent): void {
       submit(conversationId, () => ({ event })).catch(logFailure);
     },
 
-    /** Steps that are stored when this returns; it throws when one of them cannot be. */
+    /** Runs a step in each of the conversations, and stores them immediately. Throws an error if one of them fails. */
     performNow(conversationIds: string[], event: ActorEvent): void {
       const failures: unknown[] = [];
       for (const conversationId of conversationIds) {

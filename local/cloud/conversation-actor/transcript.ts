@@ -1,7 +1,7 @@
 import type Database from 'libsql';
 import { createStatements } from '../statements';
 
-/** A command as it is kept: its record as published, and its snapshot, both as JSON texts. */
+/** A stored command. The record and its snapshot are JSON texts. */
 export interface StoredCommand {
   actor_sequence: number;
   execution_sequence: number | null;
@@ -9,24 +9,24 @@ export interface StoredCommand {
   snapshot: string | null;
 }
 
-/** Its columns. */
+/** The columns of a `StoredCommand`. */
 export const STORED_COMMAND_COLUMNS = 'actor_sequence, execution_sequence, record, snapshot';
 
-/** What an agent remembers of a command. */
+/** A prompt and its answer, as they appear in the history for an agent. */
 export interface Exchange {
   command_id: string;
   delivered_to: string | null;
   author_id: string;
   prompt: string;
   answer: string | null;
-  /** Null for what somebody wrote. */
+  /** Null if a user has written the prompt. */
   actor_origin: string | null;
 }
 
-/** The commands of conversations in the order in which they ran. */
+/** Reads the commands of conversations in the order in which they ran. */
 export function createTranscriptQueries(database: Database.Database) {
   const { one, all } = createStatements(database);
-  // Pages are counted in turns: what was delivered into a turn stays with it.
+  // Pages are counted in turns. A steering message is on the same page as the turn that has read it.
   const turnsBefore = <Row>(selected: string) =>
     all<Row>(
       `SELECT ${selected} FROM conversation_commands
@@ -73,7 +73,7 @@ export function createTranscriptQueries(database: Database.Database) {
   );
 
   return {
-    /** The last turns before a place in the transcript, oldest first. */
+    /** Returns the last turns before a place in the transcript, oldest first. */
     turnsBefore: (conversationId: string, execution: number, turns: number) =>
       commandsBefore(conversationId, execution, turns),
 
@@ -86,20 +86,20 @@ export function createTranscriptQueries(database: Database.Database) {
     after: (conversationId: string, execution: number, limit: number) =>
       pageAfter(conversationId, execution, limit),
 
-    /** Commands accepted since then that no turn has taken: waiting or canceled ones. */
+    /** Returns the commands since a sequence number that never ran, because they were canceled or are still waiting. */
     neverRunSince: (conversationId: string, actorSequence: number) =>
       neverRunSince(conversationId, actorSequence),
 
-    /** Whoever began a turn, then whoever steered it. */
+    /** Returns the user who started a turn, followed by those who steered it. */
     authorsOf: (conversationId: string, turnId: string) =>
       authorsOf(conversationId, turnId).map(({ author_id }) => author_id),
 
-    /** The last turn in which the agent has used one of two tools. */
+    /** Returns the ID of the last turn in which the agent has used one of the given tools. */
     lastTurnWith: (conversationId: string, ...toolNames: [string, string]) =>
       lastWithTool(conversationId, ...toolNames.map((name) => `"tool_name":"${name}"`))
         ?.command_id ?? null,
 
-    /** Those that worked for the conversation's own agent, newest first. */
+    /** Returns the subagents of this conversation's agent that were stopped, newest first. */
     stoppedAgents: (conversationId: string) => stoppedAgents(conversationId),
 
     byMessage: (conversationId: string, messageId: string) =>

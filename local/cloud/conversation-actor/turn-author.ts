@@ -1,3 +1,6 @@
-/** From a guest's first word on a turn is his, whoever speaks after him; the last of several counts. */
+/**
+ * Returns the ID of the user for whom a turn works: the last collaborator who has started or steered it, or the host if
+ * there is none.
+ */
 export const getTurnAuthorId = (authorIds: readonly string[], hostId: string): string =>
   authorIds.findLast((id) => id !== hostId) ?? hostId;

@@ -1,10 +1,12 @@
 import type { PastTurn } from '../../runtime-link';
 import type { Exchange } from './transcript';
 
-/** Older turns than these many characters reach back are left out. */
-const MEMORY_LENGTH = 200_000;
+/** The maximum number of characters in an agent's history. The oldest turns are left out. */
+const MAX_HISTORY_LENGTH = 200_000;
 
-/** What the agent remembers of a conversation, from its exchanges in their order. */
+/**
+ * Converts a conversation's prompts and answers to the history that an agent gets. They must be in chronological order.
+ */
 export function buildTurnHistory(exchanges: Exchange[]): PastTurn[] {
   const turns = new Map<string, PastTurn>();
   for (const exchange of exchanges) {
@@ -23,7 +25,7 @@ export function buildTurnHistory(exchanges: Exchange[]): PastTurn[] {
   let length = 0;
   for (const turn of [...turns.values()].reverse()) {
     length += turn.prompt.length + turn.answer.length;
-    if (length > MEMORY_LENGTH) break;
+    if (length > MAX_HISTORY_LENGTH) break;
     remembered.unshift(turn);
   }
   return remembered;

@@ -1,15 +1,15 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
 import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
-import type { CloudEnvironment } from '../service-module';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
+import type { CloudEnvironment } from '../service-module';
 import type { ConversationEditor, ConversationServices } from './conversation-changes';
 import type { RequestedConversationFinder } from './requested-conversation';
 
-const MAKES_FOLDER = 'project.provision_worktree';
+const CREATE_WORKTREE_OPERATION = 'project.provision_worktree';
 const operationBody = z.object({ operation_name: z.string() });
-const madeFolder = z.object({
+const createdWorktreeSchema = z.object({
   response: z.object({
     result: z.object({
       workspace_path: z.string(),
@@ -21,14 +21,17 @@ const madeFolder = z.object({
   }),
 });
 
-/** Notes on which desktop and in which folder a chat is worked on, from the requests that settle it. */
+/**
+ * Records on which computer and in which checkout each chat works. Both can be seen in the requests that the
+ * application sends anyway.
+ */
 export function registerChatCheckoutRecording(
   app: Hono<CloudEnvironment>,
   { context, projects, conversations }: ConversationServices,
   { conversationOf }: RequestedConversationFinder,
   { change }: ConversationEditor,
 ): void {
-  // A chat without a folder stays on the desktop that sends its first prompt.
+  // If a chat has no checkout yet, binds it to the computer that sends its first prompt.
   app.use('/agents/conversation-actors/:id/commands', async (c, next) => {
     const runtimeId = c.req.header(ORIGIN_RUNTIME_HEADER);
     if (runtimeId) {
@@ -42,29 +45,30 @@ export function registerChatCheckoutRecording(
     await next();
   });
 
-  // The folder that the host's desktop made for a member's chat is where its agents work from now on.
+  // When the host's computer has created a worktree for a member's chat, records it as the chat's checkout.
   app.use('/chat/conversations/:id/host-operations/execute', async (c, next) => {
-    // All others go by without being read twice.
-    if (!c.get('body').includes(MAKES_FOLDER)) return next();
-    const asked = conversations.conversation(c.req.param('id'));
+    // Ignores all other operations without parsing the request.
+    if (!c.get('body').includes(CREATE_WORKTREE_OPERATION)) return next();
+    const before = conversations.conversation(c.req.param('id'));
     await next();
-    if (!c.res.ok || !asked) return;
+    if (!c.res.ok || !before) return;
     const { operation_name } = readBody(c, operationBody);
-    if (operation_name !== MAKES_FOLDER) return;
-    const { data } = madeFolder.safeParse(await c.res.clone().json());
-    const row = conversations.conversation(asked.id);
-    // A chat that has moved meanwhile finds no such folder on its new computer.
-    const stayed = row?.host_id === asked.host_id && row.host_device_id === asked.host_device_id;
-    if (!data || !stayed) return;
-    const made = data.response.result;
-    const checkout = made.checkout_id ? projects.checkout(made.checkout_id) : null;
+    if (operation_name !== CREATE_WORKTREE_OPERATION) return;
+    const { data } = createdWorktreeSchema.safeParse(await c.res.clone().json());
+    const row = conversations.conversation(before.id);
+    // If the chat was moved to another computer during the request, the new worktree doesn't exist there.
+    const hasStayed =
+      row?.host_id === before.host_id && row.host_device_id === before.host_device_id;
+    if (!data || !hasStayed) return;
+    const worktree = data.response.result;
+    const checkout = worktree.checkout_id ? projects.checkout(worktree.checkout_id) : null;
     const git = {
       mode: 'worktree',
-      worktree_path: made.workspace_path,
-      repo_root: made.workspace_repo_root,
-      resolved_project_path: made.workspace_path,
-      branch: made.branch,
-      base_branch: made.base_branch,
+      worktree_path: worktree.workspace_path,
+      repo_root: worktree.workspace_repo_root,
+      resolved_project_path: worktree.workspace_path,
+      branch: worktree.branch,
+      base_branch: worktree.base_branch,
       updated_at: new Date(context.now()).toISOString(),
     };
     change(row, {

@@ -3,7 +3,7 @@ import { createStatements } from '../statements';
 import type { ConversationRow } from './conversation-store';
 import type { SharingServices } from './sharing';
 
-/** Knows which addresses may come into a chat, and lets in or out who has an account. */
+/** Manages the email addresses that are invited to a chat, and the access of their accounts. */
 export function createChatInvitations(services: SharingServices) {
   const { context, accounts, conversations, records, access, actors } = services;
   const { database } = context;
@@ -16,7 +16,7 @@ export function createChatInvitations(services: SharingServices) {
     'SELECT id, email FROM invite_allowlist WHERE conversation_id = ? ORDER BY rowid',
   );
 
-  /** Stores who takes part from now on in one step, and then tells everyone whom it concerns. */
+  /** Changes who takes part in a chat, and then notifies everyone affected. */
   function changeAccess<Answer>(row: ConversationRow, write: () => Answer): Answer {
     const before = records.participants(row);
     const answer: Answer = database.transaction(write)();
@@ -37,7 +37,10 @@ export function createChatInvitations(services: SharingServices) {
     changeAccess,
     addPerson,
 
-    /** Answers whether the address belongs to somebody who was let in at once. */
+    /**
+     * Invites an email address to a chat. If it belongs to an account, that user gets access immediately, and the
+     * function returns true.
+     */
     invite(row: ConversationRow, address: string): boolean {
       allow(`allowed_${randomUUID()}`, row.id, address);
       const account = accounts.byEmail(address);
@@ -45,7 +48,7 @@ export function createChatInvitations(services: SharingServices) {
       return account !== null;
     },
 
-    /** Takes the address back too: otherwise the link would let the person in again. */
+    /** Removes a person from a chat, and also the invitation. Otherwise, this person could join again with the link. */
     exclude(row: ConversationRow, address: string): void {
       const accountId = accounts.byEmail(address)?.id;
       const collaborators = conversations.collaborators(row.id);

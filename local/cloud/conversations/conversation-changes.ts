@@ -6,20 +6,25 @@ import { createTitleFromPrompt } from './conversation-title';
 export interface ConversationServices extends RecordServices {
   records: ConversationRecordBuilder;
   access: AccessNotifier;
-  /** Deletes the records of what else belongs to a conversation; the answer deletes the rest. */
+  /**
+   * Deletes everything else that is stored for a conversation. Must be called in a transaction. Returns a function that
+   * deletes what isn't in the database, such as files.
+   */
   forget(conversationId: string): () => void;
-  /** The names of the files that its prompts brought along, the first one's first. */
+  /**
+   * Returns the names of the files attached to the conversation's prompts, in the order in which they were uploaded.
+   */
   filesOf(conversationId: string): string[];
 }
 
-/** Changes conversations, and tells everyone who takes part. */
+/** Changes conversations, and notifies everyone who takes part in them. */
 export function createConversationEditor(services: ConversationServices) {
   const { context, projects, conversations, records, access, actors } = services;
   const { database } = context;
 
   function announceUpdate(row: ConversationRow, before?: ConversationRow) {
     const { id: conversation_id, title } = row;
-    // Told as news only: what has been started again in an archived chat goes on when that gets a new title.
+    // Sends the status only if it has changed. Otherwise, renaming an archived chat would stop its agents again.
     const status = row.status === before?.status ? undefined : row.status;
     const message = { type: 'conversation.updated', conversation_id, title, status };
     for (const userId of records.participants(row)) {
@@ -28,7 +33,7 @@ export function createConversationEditor(services: ConversationServices) {
     context.publish(`chat:conversation:${row.id}`, message);
   }
 
-  /** The chat itself, and those of the agents that work for it. */
+  /** Returns the IDs of a chat and of its subagents' conversations. */
   const withAgents = (chat: ConversationRow): string[] =>
     [chat, ...conversations.children(chat.id)].map(({ id }) => id);
 
@@ -36,7 +41,7 @@ export function createConversationEditor(services: ConversationServices) {
     const changed = conversations.update(row.id, changes) ?? row;
     announceUpdate(changed, row);
     if (row.permission_mode !== changed.permission_mode) actors.followPermissions(row.id);
-    // What has waited in the archive begins.
+    // Lets the actors start the prompts that were waiting while the chat was archived.
     const isBack = row.status === 'archived' && changed.status === 'active';
     if (isBack) actors.bringBack(withAgents(changed));
     return changed;
@@ -53,43 +58,47 @@ export function createConversationEditor(services: ConversationServices) {
     change,
     bringBack,
 
-    /** Deletes the conversations and whatever `andMore` deletes: all of it or nothing. */
-    deleteConversations(deleted: ConversationRow[], andMore = () => {}) {
+    /**
+     * Deletes conversations together with those of their subagents. `deleteMore` can delete other data in the same
+     * transaction. If one part fails, nothing is deleted.
+     */
+    deleteConversations(deleted: ConversationRow[], deleteMore = () => {}) {
       const ids = new Set(deleted.map(({ id }) => id));
       const children = deleted.flatMap(({ id }) => conversations.children(id));
       const rows = [...deleted, ...children.filter(({ id }) => !ids.has(id))];
       const audiences = deleted.map((row) => ({ row, people: records.participants(row) }));
-      // Turns and files cannot be brought back: they end once the deletion is stored.
-      const endings: (() => void)[] = database.transaction(() => {
-        const begun = rows.flatMap(({ id }) => [actors.forget(id), services.forget(id)]);
+      // Turns can't be resumed and files can't be restored, so these are only ended and deleted after the transaction.
+      const finishDeletions: (() => void)[] = database.transaction(() => {
+        const callbacks = rows.flatMap(({ id }) => [actors.forget(id), services.forget(id)]);
         for (const { id } of rows) conversations.delete(id);
-        andMore();
-        return begun;
+        deleteMore();
+        return callbacks;
       })();
-      for (const end of endings) end();
+      for (const end of finishDeletions) end();
       for (const { row, people } of audiences) {
         for (const userId of people) access.conversation(userId, row, 'revoked');
       }
     },
 
     /**
-     * Ends a member's part in a project's chats, in one step with `leave`. The chats that he hosted stay
-     * with the project, on its owner's desktop.
+     * Removes a member from a project's chats. Chats that ran on the member's computer move to the computer of the
+     * project's owner. Calls `removeMember` in the same transaction.
      */
-    handOverChats(projectId: string, formerMemberId: string, leave: () => void) {
+    handOverChats(projectId: string, formerMemberId: string, removeMember: () => void) {
       const owner = projects.owner(projectId)?.account_id;
       if (!owner) throw new Error('A project has no owner.');
       const checkout = projects.checkoutsOf(projectId, owner)[0];
       const chats = conversations.ofProject(projectId);
       const hosted = chats.filter((row) => row.host_id === formerMemberId);
       const ids = (rows: ConversationRow[]) => rows.map((row) => row.id);
-      // First of all: nothing that was sent to his computer may begin on the owner's.
+      // Cancels the prompts for the former member's computer first, so that none of them starts on the owner's
+      // computer.
       actors.withdraw(ids(hosted), null);
       actors.withdraw(ids(chats), formerMemberId);
       database.transaction(() => {
-        leave();
+        removeMember();
         for (const row of hosted) {
-          // The branch and the folders of his computer mean nothing on the owner's.
+          // The branch and folders of the former member's computer don't exist on the owner's.
           const { git, ...metadata } = JSON.parse(row.metadata);
           conversations.update(row.id, {
             host_id: owner,
@@ -107,13 +116,13 @@ export function createConversationEditor(services: ConversationServices) {
       }
     },
 
-    /** Puts a chat away, and ends what its agents do there: both or, when it throws, neither. */
+    /** Archives a chat and stops its agents. If that fails, the chat is restored from the archive. */
     async archive(
       row: ConversationRow,
       userId: string,
       changes: Partial<ConversationRow>,
     ): Promise<ConversationRow> {
-      // First of all: what waits there must not begin once the turn has ended.
+      // Archives the chat before it stops the running turn. Otherwise, the next waiting prompt would start.
       const archived = change(row, { ...changes, status: 'archived' });
       try {
         await actors.archive(withAgents(row), userId);
@@ -124,7 +133,7 @@ export function createConversationEditor(services: ConversationServices) {
       return archived;
     },
 
-    /** Names a chat after its first prompt, which may be a picture alone. */
+    /** Gives a chat without a title one from its first prompt or, if that has no text, from the first attached file. */
     nameAfterPrompt(conversationId: string) {
       const row = conversations.conversation(conversationId);
       if (!row || row.title !== null) return;

@@ -4,13 +4,16 @@ import type { ProjectStore } from '../projects/project-store';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
-/** Where a conversation's work is done, for whoever sends work there. */
+/**
+ * Returns the information about conversations that their actors need, such as the computer and the checkout in which
+ * each one runs.
+ */
 export function createConversationDirectory(
   conversations: ConversationStore,
   projects: ProjectStore,
   records: ConversationRecordBuilder,
 ): Omit<ConversationDirectory, 'bringBack'> {
-  /** The conversation that says where the work is done. */
+  /** Returns the conversation whose computer and checkout are used. For a subagent, this is the parent conversation. */
   function placeOf(id: string): ConversationRow | null {
     const row = conversations.conversation(id);
     return row && conversations.root(row);
@@ -53,7 +56,7 @@ export function createConversationDirectory(
       conversations.update(id, {
         host_device_id: checkout.device_id,
         execution_binding_id: checkout.id,
-        // The branch and the folders of the other computer mean nothing here.
+        // The worktree in these settings exists only on the chat's previous computer.
         metadata: JSON.stringify(sameComputer && git ? { ...metadata, git } : metadata),
       });
       return true;

@@ -2,26 +2,27 @@ import type Database from 'libsql';
 import { createStatements } from '../statements';
 import type { ConversationRow } from './conversation-store';
 
-/** The last thing that happened in the conversation: its actor notes each message. */
+/** The SQL expression for the time of the last activity in a conversation. */
 const ACTIVE_AT =
   'coalesce((SELECT last_message_at FROM conversation_actors WHERE conversation_id = c.id), c.created_at)';
 
 /**
- * Chats of a project belong to its members, all others to their host and whoever was invited. An agent's own
- * conversation has the readers of the one above it. ?1 is the reader.
+ * The SQL condition that the account ?1 can see a conversation. Members can see all chats of their projects. Other
+ * chats are visible to their host and collaborators. A subagent's conversation is visible to those who can see its
+ * parent.
  */
 export const IS_VISIBLE = `CASE WHEN c.project_id IS NULL
   THEN c.host_id = ?1 OR EXISTS (SELECT 1 FROM conversation_collaborators
     WHERE conversation_id = coalesce(c.parent_id, c.id) AND account_id = ?1)
   ELSE EXISTS (SELECT 1 FROM project_members WHERE project_id = c.project_id AND account_id = ?1) END`;
 
-/** Whoever began a chat may have gone before he sent anything. */
+/** The SQL condition that a chat has received a prompt. Some chats were created, but never used. */
 const HAS_PROMPT =
   'EXISTS (SELECT 1 FROM conversation_actors WHERE conversation_id = c.id AND last_prompt IS NOT NULL)';
 
 /**
- * Agents' own conversations stand in no list, and those of a project that have neither a name nor a prompt only
- * in their creator's.
+ * The SQL condition that a conversation appears in the lists of the account ?1. Subagents' conversations never do.
+ * Chats of a project that have neither a title nor a prompt are listed only for their creator.
  */
 const LISTED = `c.parent_id IS NULL AND ${IS_VISIBLE} AND (c.project_id IS NULL OR c.creator_id IS NULL
   OR c.creator_id = ?1 OR c.title IS NOT NULL OR ${HAS_PROMPT})`;
@@ -29,11 +30,11 @@ const LISTED = `c.parent_id IS NULL AND ${IS_VISIBLE} AND (c.project_id IS NULL 
 const PINNED_FOR =
   'EXISTS (SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id)';
 
-/** ?2 is the group: a project's id, or the empty text for chats without a project. */
+/** The SQL condition that a chat belongs to the project ?2, or to none if ?2 is empty. */
 const IN_GROUP = "coalesce(c.project_id, '') = ?2";
 
 const SECTIONS = {
-  // A chat shows as pinned beside the project that was open, and beside its own.
+  // A pinned chat is listed with its own project, and with the project that was open when the user pinned it.
   pinned: `c.status = 'active' AND ${LISTED} AND ${PINNED_FOR} AND (${IN_GROUP} OR EXISTS (
     SELECT 1 FROM conversation_pins WHERE account_id = ?1 AND conversation_id = c.id AND scope = ?2))`,
   recent: `c.status = 'active' AND ${LISTED} AND ${IN_GROUP} AND NOT ${PINNED_FOR}`,
@@ -42,13 +43,13 @@ const SECTIONS = {
 export type SectionKind = keyof typeof SECTIONS;
 type SectionRow = ConversationRow & { active_at: string };
 
-/** The place after which a section goes on. */
+/** The last item of a page, after which the next page begins. */
 export interface SectionPosition {
   activeAt: string;
   id: string;
 }
 
-/** The conversations that somebody sees, in the orders and parts in which lists show them. */
+/** Lists the conversations that a user can see, sorted and divided into pages. */
 export function createConversationListQueries(database: Database.Database) {
   const { one, all } = createStatements(database);
   const section = (kind: SectionKind) => ({
@@ -79,7 +80,7 @@ export function createConversationListQueries(database: Database.Database) {
   );
 
   return {
-    /** One page of a sidebar section, newest first. */
+    /** Returns one page of a sidebar section, newest first. */
     section(
       accountId: string,
       kind: SectionKind,
@@ -95,7 +96,7 @@ export function createConversationListQueries(database: Database.Database) {
       };
     },
 
-    /** Active chats by group. */
+    /** Returns the number of active chats in each project, and of those without a project. */
     counts: (accountId: string): Map<string, number> =>
       new Map(countGroups(accountId).map((row) => [row.project, row.total])),
 
@@ -110,7 +111,7 @@ export function createConversationListQueries(database: Database.Database) {
       };
     },
 
-    /** Of all the chats that have one, newest first. */
+    /** Returns the titles of all chats that have one, newest first. */
     titles: (accountId: string) => titles(accountId),
   };
 }

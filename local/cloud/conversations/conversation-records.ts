@@ -1,6 +1,6 @@
-import type { CloudContext } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
+import type { CloudContext } from '../service-module';
 import type { AccountStore, PublicProfile } from '../sign-in/accounts';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
@@ -14,7 +14,10 @@ export interface RecordServices {
 
 const parsed = (text: string | null) => (text === null ? null : JSON.parse(text));
 
-/** An address that changes with the picture; the picture itself comes from the chat's own endpoint. */
+/**
+ * Returns the address of a host's avatar. It contains the avatar's version, so that a new picture isn't hidden by a
+ * cached one.
+ */
 const avatarAddress = (address: string, { id, avatar_version }: PublicProfile) =>
   avatar_version === null ? null : `${address}/avatars/${id}/${avatar_version}`;
 
@@ -24,7 +27,7 @@ interface GitMetadata {
   resolved_project_path?: string | null;
 }
 
-/** Conversations as their readers see them. */
+/** Creates the records of conversations as clients receive them. */
 export function createConversationRecordBuilder(services: RecordServices) {
   const { context, accounts, projects, conversations, actors } = services;
 
@@ -46,7 +49,10 @@ export function createConversationRecordBuilder(services: RecordServices) {
     };
   }
 
-  /** A prompt for a host who is away would wait without a word, so nobody shall send one. */
+  /**
+   * Returns whether the chat can receive prompts. It can't while the host is disconnected, because nothing would tell
+   * the user that the prompts are waiting.
+   */
   const runtimeAccess = (status: string) => {
     const isThere = status === 'connected';
     return {
@@ -57,7 +63,7 @@ export function createConversationRecordBuilder(services: RecordServices) {
     };
   };
 
-  /** Everyone who takes part, the host first. */
+  /** Returns everyone who takes part in a conversation, starting with its host. */
   function participants(conversation: ConversationRow): string[] {
     const row = conversations.root(conversation);
     const others = row.project_id

@@ -3,10 +3,10 @@ import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { getPermissionMode } from '../../../base/common/collaborator-permissions';
 import { PERMISSION_MODES } from '../../runtime-link';
-import { type CloudEnvironment, CloudError } from '../service-module';
 import { modelSelectionSchema } from '../models/model-catalog';
 import { readBody, readQuery } from '../request-body';
 import { optional } from '../request-fields';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import type { ConversationEditor, ConversationServices } from './conversation-changes';
 import type { ConversationRow } from './conversation-store';
 import { chooseHostForNewChat, createCheckoutPresenceCheck } from './new-chat-host';
@@ -25,7 +25,10 @@ const createBody = z.object({
   permission_mode: optional(permissionMode),
 });
 
-/** The same for a request that is sent again, as its answer was lost. */
+/**
+ * Creates a conversation's ID from its creator and the request's key. A client that repeats the request then gets the
+ * same conversation instead of a second one.
+ */
 const idOfRequest = (userId: string, key: string) =>
   `conv_${createHash('sha256').update(`${userId}\n${key}`).digest('hex').slice(0, 24)}`;
 
@@ -63,7 +66,10 @@ const listQuery = z.object({
   project_id: z.string().optional(),
 });
 
-/** As long as the desktops measure it, which write every character outside ASCII as six. */
+/**
+ * Returns the length of a value as JSON. Like the desktop application, it counts six characters for each one outside
+ * ASCII.
+ */
 const escapedLength = (value: unknown) =>
   JSON.stringify(value).replace(/[^\0-\x7f]/g, '\\u0000').length;
 
@@ -79,7 +85,7 @@ export function registerConversationRoutes(
   const answer = (c: Context<CloudEnvironment>, row: ConversationRow) =>
     c.json(records.record(row, c.get('caller').userId));
 
-  const isThere = createCheckoutPresenceCheck(projects, actors);
+  const isConnected = createCheckoutPresenceCheck(projects, actors);
 
   app.post('/chat/conversations', (c) => {
     const { userId } = c.get('caller');
@@ -91,7 +97,13 @@ export function registerConversationRoutes(
     if (body.project_id && !context.projectRole(userId, body.project_id)) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
     }
-    const host = chooseHostForNewChat(projects, isThere, userId, body.project_id, body.checkout_binding_id);
+    const host = chooseHostForNewChat(
+      projects,
+      isConnected,
+      userId,
+      body.project_id,
+      body.checkout_binding_id,
+    );
     const row = conversations.create({
       ...(id && { id }),
       ...host,

@@ -9,24 +9,24 @@ export type ConversationStatus = 'active' | 'archived';
 
 export interface ConversationRow {
   id: string;
-  /** Of an agent's own conversation: the one whose agent gave it the work. */
+  /** The ID of the conversation whose agent has started this subagent. Null for all other conversations. */
   parent_id: string | null;
   /** Null for a chat without a project. */
   project_id: string | null;
-  /** Not known of older ones. */
+  /** Null for conversations from before this was recorded. */
   creator_id: string | null;
-  /** Whose desktop does the work. */
+  /** The user on whose computer the agents work. */
   host_id: string;
   host_device_id: string | null;
-  /** The checkout that the agents work in; null until the host's desktop has prepared one. */
+  /** The ID of the checkout in which the agents work. Null until the host's computer has prepared one. */
   execution_binding_id: string | null;
   title: string | null;
   status: ConversationStatus;
-  /** JSON. */
+  /** In JSON. */
   model_selection: string | null;
   default_coding_executor: string | null;
   permission_mode: PermissionMode;
-  /** JSON. */
+  /** In JSON. */
   metadata: string;
   created_at: string;
   updated_at: string;
@@ -78,7 +78,7 @@ export function createConversationStore(database: Database.Database, now: () => 
       return row.hosts === 1 ? 'host' : 'collaborator';
     },
 
-    /** An agent's own conversation is worked on where the one above it is. */
+    /** Returns the parent conversation of a subagent. Returns any other conversation unchanged. */
     root: (row: ConversationRow): ConversationRow =>
       (row.parent_id === null ? null : read(row.parent_id)) ?? row,
     children: (id: string) => children(id),

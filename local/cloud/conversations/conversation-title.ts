@@ -3,7 +3,7 @@ import { shortenText } from '../../../base/common/truncate-text';
 
 const LONGEST = 60;
 
-/** A name for a chat, from the first line of its first prompt; null when it has no words. */
+/** Derives a chat's title from the first line of its first prompt. Returns null if the prompt has no text. */
 export function createTitleFromPrompt(prompt: string): string | null {
   const lines = markdownToPlainText(prompt)
     .split('\n')
@@ -13,7 +13,7 @@ export function createTitleFromPrompt(prompt: string): string | null {
         .replace(/\s+/g, ' ')
         .trim(),
     );
-  // "---" or "{" says little, unless there is nothing else.
+  // Prefers a line with letters or digits to one like "---" or "{".
   const text = lines.find((line) => /[\p{L}\p{N}]/u.test(line)) ?? lines.find((line) => line);
   return text ? shortenText(text, LONGEST) : null;
 }

@@ -8,9 +8,9 @@ import {
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import {
-  createCheckoutFacts,
-  connectRuntime,
   collectMessages,
+  connectRuntime,
+  createCheckoutFacts,
   startTestService,
   type TestCaller,
   type TestService,
@@ -64,7 +64,7 @@ async function newProject(name: string, count: number) {
   );
   const chats: string[] = [];
   for (let n = 0; n < count; n += 1) {
-    // Lists know the order of two chats by their milliseconds.
+    // Waits until the clock has advanced, because lists are sorted by time in milliseconds.
     const last = Date.now();
     while (Date.now() === last) await nextTurn();
     const chat = await host.json<Chat>('POST', '/chat/conversations', {
@@ -83,7 +83,7 @@ const say = (caller: TestCaller, chat: string, command_id: string, content: stri
   });
 
 describe('the sidebar', () => {
-  it('pages each section with its own cursor and counts every group', async () => {
+  it('returns each section page by page, and counts the chats of every group', async () => {
     const shop = await newProject('shop', 5);
     const empty = await newProject('empty', 0);
     const read = (query: string) => host.json<SidebarAnswer>('GET', `/chat/sidebar?${query}`);
@@ -113,7 +113,7 @@ describe('the sidebar', () => {
     expect((await host.request('GET', '/chat/sidebar?cursor=broken')).status).toBe(422);
   });
 
-  it('moves a pinned chat between its lists, and a chat that is spoken to to the top', async () => {
+  it('moves a pinned chat to the pinned section, and a chat with a new prompt to the top', async () => {
     const { id, chats } = await newProject('pins', 3);
     const [, middle, oldest] = chats;
     const pin = (pinned: boolean) =>
@@ -142,7 +142,7 @@ describe('the sidebar', () => {
     });
   });
 
-  it('leaves archived chats to the list of archived ones', async () => {
+  it('hides archived chats, which have a list of their own', async () => {
     const { id, chats } = await newProject('archive', 2);
     await host.json('PATCH', `/chat/conversations/${chats[0]}`, { status: 'archived' });
     const list = (query: string) =>
@@ -161,7 +161,7 @@ describe('the sidebar', () => {
 });
 
 describe('a conversation', () => {
-  it('is made once, also where its request comes again', async () => {
+  it('is created only once if the request is repeated', async () => {
     const ask = (caller: TestCaller, key: string) =>
       caller
         .request('POST', '/chat/conversations', {}, { 'Idempotency-Key': key })
@@ -172,7 +172,7 @@ describe('a conversation', () => {
     expect((await ask(guest, 'one')).id).not.toBe(id);
   });
 
-  it('is told of once for each change, and only then to be archived', async () => {
+  it('publishes each change once, and its status only if that has changed', async () => {
     const { heard, close } = await collectMessages(service, host, `chat:user:${host.id}`);
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     for (const change of [{ status: 'archived' }, { title: 'Old' }]) {
@@ -189,7 +189,7 @@ describe('a conversation', () => {
     close();
   });
 
-  it('keeps the other keys of its metadata, within the limit', async () => {
+  it('merges new metadata with the existing one, up to the size limit', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const patch = (metadata: unknown) =>
       host.request('PATCH', `/chat/conversations/${id}/metadata`, { metadata });
@@ -197,12 +197,12 @@ describe('a conversation', () => {
     const merged = await (await patch({ git: { branch: 'next' }, pull_request: null })).json();
     expect(merged).toMatchObject({ id, metadata: { git: { branch: 'next' } } });
     expect((merged as { metadata: object }).metadata).toEqual({ git: { branch: 'next' } });
-    // Six characters each, as the desktops count them.
+    // Each "ä" counts as six characters, as in the desktop application.
     expect((await patch({ worktrees: 'ä'.repeat(2700) })).status).toBe(200);
     expect((await patch({ worktrees: 'ä'.repeat(2800) })).status).toBe(422);
   });
 
-  it('is shared by address or link, and only until that is taken back', async () => {
+  it('can be shared by e-mail address or link until the invitation is revoked', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const base = `/chat/conversations/${id}`;
     const { invite_url } = await host.json<{ invite_url: string }>('POST', `${base}/share-link`);
@@ -257,12 +257,15 @@ describe('a conversation', () => {
   });
 });
 
-describe('a chat on the desktop of another person', () => {
-  it('works in the folder that was made there, unless it has moved meanwhile', async () => {
+describe('a chat on another person’s computer', () => {
+  it('uses the folder that was created there, unless the chat has moved in the meantime', async () => {
     const { id: project_id, checkout_binding_id: checkout_id } = await host.json<{
       id: string;
       checkout_binding_id: string;
-    }>('POST', '/projects', { name: 'members', checkout: createCheckoutFacts('studio', 'members') });
+    }>('POST', '/projects', {
+      name: 'members',
+      checkout: createCheckoutFacts('studio', 'members'),
+    });
     await letGuestJoin(project_id);
     const runtime_id = 'runtime-of-studio';
     const runtime = await connectRuntime(service, host, runtime_id);
@@ -317,11 +320,11 @@ describe('a chat on the desktop of another person', () => {
     });
     expect(moved).toMatchObject({ host_runtime: { device_id: 'desk' } });
     expect(moved.metadata).toEqual({});
-    // The desk was used last, and is off.
+    // The computer "desk" was used last, but is disconnected.
     expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
       host_runtime: { device_id: 'studio' },
     });
-    // He may leave before he has said anything: his empty chats are nobody else's concern.
+    // A collaborator may leave before sending a prompt. Nobody else sees such empty chats.
     const listedFor = async (caller: TestCaller) => {
       const query = `/chat/conversations?project_id=${project_id}`;
       return (await caller.json<{ total: number }>('GET', query)).total;
@@ -330,7 +333,7 @@ describe('a chat on the desktop of another person', () => {
     const { id: asked } = await guest.json<Chat>('POST', '/chat/conversations', { project_id });
     await say(guest, asked, 'first', 'Good day');
     expect(await listedFor(host)).toBe(1);
-    // What he was allowed there ends with his part in the project, also where no chat works now.
+    // The collaborator's permissions also end on computers of the host on which no chat is running.
     const idle = await connectRuntime(service, host, 'runtime-of-attic');
     await guest.json('DELETE', `/projects/${project_id}/membership`);
     for (const told of [runtime, idle]) {
@@ -342,13 +345,13 @@ describe('a chat on the desktop of another person', () => {
 });
 
 describe('a person who is removed from a chat', () => {
-  it('has nothing begin there any more', async () => {
+  it('can no longer start anything in it', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const base = `/chat/conversations/${id}`;
     await host.json('POST', `${base}/invite-allowlist`, {
       emails: ['collaborator@vostrel.localhost'],
     });
-    // Binds the chat to a desktop that is away.
+    // Binds the chat to a computer that is disconnected.
     await host.json('PUT', '/projects/devices/away', { origin_runtime_id: 'runtime-away' });
     const command = { command_id: 'own', kind: 'send', content: 'Begin' };
     await host.json(
@@ -366,7 +369,7 @@ describe('a person who is removed from a chat', () => {
     });
   });
 
-  it('learns nothing of it by the request that made it', async () => {
+  it('cannot read the chat by repeating the request that created it', async () => {
     const { id: project_id } = await newProject('left', 0);
     await letGuestJoin(project_id);
     const make = (body: object) =>
@@ -386,7 +389,7 @@ describe('a person who is removed from a chat', () => {
 });
 
 describe('an invitation', () => {
-  it('lets somebody in whole or not at all', async () => {
+  it('is stored completely or not at all', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const base = `/chat/conversations/${id}`;
     const emails = ['else@example.com', 'collaborator@vostrel.localhost'];
@@ -416,5 +419,5 @@ describe('the title of a chat', () => {
       'Explain how the scheduler decides which of the waiting jobs is started next, please',
       'Explain how the scheduler decides which of the waiting jobs…',
     ],
-  ])('is made of %j', (prompt, title) => expect(createTitleFromPrompt(prompt)).toBe(title));
+  ])('is derived from %j', (prompt, title) => expect(createTitleFromPrompt(prompt)).toBe(title));
 });

@@ -1,8 +1,8 @@
 import type { CloudServiceModule } from '../service-module';
+import { registerChatCheckoutRecording } from './chat-checkout-recording';
 import { type ConversationServices, createConversationEditor } from './conversation-changes';
 import { registerConversationRoutes } from './conversation-routes';
 import { createRequestedConversationFinder } from './requested-conversation';
-import { registerChatCheckoutRecording } from './chat-checkout-recording';
 
 export function createConversationModule(services: ConversationServices) {
   const requested = createRequestedConversationFinder(services.context, services.conversations);

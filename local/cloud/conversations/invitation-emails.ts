@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { type CloudContext, CloudError } from '../service-module';
 import { createStatements } from '../statements';
-import type { ConversationRow } from './conversation-store';
 import type { ChatInvitations } from './chat-invitations';
+import type { ConversationRow } from './conversation-store';
 
 const RESEND_AFTER = 60_000;
 const REQUESTS_KEPT_FOR = 24 * 60 * 60_000;
@@ -27,13 +27,13 @@ const emailRecord = (row: EmailRow) => ({
   resend_available_at: row.resend_available_at,
 });
 
-/** One request to send invitations, which may come again with its key. */
+/** Who requests invitations, with a key that stays the same if the request is repeated. */
 export interface InvitationRequest {
   userId: string;
   key: string | undefined;
 }
 
-/** Invites people into a chat, and remembers what each of them was told. */
+/** Invites people to a chat, and stores whether each invitation was delivered. */
 export function createInvitationSender(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
   guests: ChatInvitations,
@@ -47,13 +47,13 @@ export function createInvitationSender(
   const emailsOf = all<EmailRow>(
     'SELECT id, email, message, delivered, resend_available_at FROM invitation_emails WHERE conversation_id = ? ORDER BY rowid',
   );
-  const knownAnswer = one<{ answer: string }>(
+  const readResponse = one<{ answer: string }>(
     'SELECT answer FROM invitation_requests WHERE account_id = ? AND idempotency_key = ?',
   );
-  const keepAnswer = run(
+  const saveResponse = run(
     'INSERT INTO invitation_requests (account_id, idempotency_key, answer, asked_at) VALUES (?, ?, ?, ?)',
   );
-  const forgetAnswers = run('DELETE FROM invitation_requests WHERE asked_at < ?');
+  const deleteOldResponses = run('DELETE FROM invitation_requests WHERE asked_at < ?');
 
   function notify(row: ConversationRow, address: string, message: string | null) {
     const delivered = guests.invite(row, address);
@@ -64,19 +64,19 @@ export function createInvitationSender(
     return emailRecord(saved);
   }
 
-  /** A request that is repeated with its key gets the first answer again. */
-  function once(
+  /** Prevents a repeated request with the same key from running twice. Returns the first response instead. */
+  function runOnce(
     { userId, key }: InvitationRequest,
     row: ConversationRow,
     send: () => Record<string, unknown>,
   ): Record<string, unknown> {
-    const known = key && knownAnswer(userId, key);
+    const known = key && readResponse(userId, key);
     if (known) return JSON.parse(known.answer);
     return guests.changeAccess(row, () => {
       const sent = send();
       if (key) {
-        forgetAnswers(now() - REQUESTS_KEPT_FOR);
-        keepAnswer(userId, key, JSON.stringify(sent), now());
+        deleteOldResponses(now() - REQUESTS_KEPT_FOR);
+        saveResponse(userId, key, JSON.stringify(sent), now());
       }
       return sent;
     });
@@ -90,12 +90,12 @@ export function createInvitationSender(
       row: ConversationRow,
       { emails, message }: { emails: string[]; message: string | null },
     ) =>
-      once(request, row, () => ({
+      runOnce(request, row, () => ({
         results: [...new Set(emails)].map((address) => notify(row, address, message)),
       })),
 
     resend: (request: InvitationRequest, row: ConversationRow, emailId: string) =>
-      once(request, row, () => {
+      runOnce(request, row, () => {
         const mail = emailsOf(row.id).find(({ id }) => id === emailId);
         if (!mail) throw new CloudError(404, 'email_not_found', 'This invitation is gone.');
         if (Date.parse(mail.resend_available_at) > now()) {

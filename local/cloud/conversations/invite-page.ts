@@ -1,15 +1,17 @@
 import { html } from 'hono/html';
-import type { CloudServiceModule } from '../service-module';
 import { refuseOtherUsers } from '../request-checks';
-import { renderServicePage, createServicePageHeaders } from '../service-page';
+import type { CloudServiceModule } from '../service-module';
+import { createServicePageHeaders, renderServicePage } from '../service-page';
 
 const OPEN = html`<form method="post"><button class="action">Open in Vostrel</button></form>`;
 
 /**
- * What a copied link opens in a browser: the way into the application, which then asks who is there.
- * `tellApplication` answers whether one runs.
+ * Serves the page behind an invitation link. Its button opens the invitation in the running application.
+ * `tellApplication` returns false if no application is running.
  */
-export function createInvitationPageModule(tellApplication: (token: string) => boolean): CloudServiceModule {
+export function createInvitationPageModule(
+  tellApplication: (token: string) => boolean,
+): CloudServiceModule {
   return {
     name: 'invite-page',
     openRoutes(app) {
@@ -21,7 +23,10 @@ export function createInvitationPageModule(tellApplication: (token: string) => b
       app.post('/invite/:token', refuseOtherUsers, (c) => {
         const page = tellApplication(c.req.param('token'))
           ? renderServicePage('Go on in Vostrel', html`<p>You can close this page.</p>`)
-          : renderServicePage('Vostrel is not running', html`<p>Start it, then try again.</p>${OPEN}`);
+          : renderServicePage(
+              'Vostrel is not running',
+              html`<p>Start it, then try again.</p>${OPEN}`,
+            );
         return c.html(page, 200, createServicePageHeaders());
       });
     },

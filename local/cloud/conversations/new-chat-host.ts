@@ -1,10 +1,10 @@
-import { CloudError } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { Checkout } from '../projects/checkout-store';
 import type { ProjectStore } from '../projects/project-store';
+import { CloudError } from '../service-module';
 import type { ConversationRow } from './conversation-store';
 
-/** Tells of a project's folder whether the computer that has it is there now. */
+/** Returns a function that checks whether the computer with a given checkout is connected. */
 export const createCheckoutPresenceCheck =
   (projects: ProjectStore, actors: Pick<ConversationActors, 'runtimeSession'>) =>
   ({ account_id, device_id }: Checkout): boolean => {
@@ -12,10 +12,10 @@ export const createCheckoutPresenceCheck =
     return Boolean(runtimeId && actors.runtimeSession(account_id, runtimeId));
   };
 
-/** Whose desktop does the work of a new chat, and in which folder: if possible, one that is there now. */
+/** Chooses the user, the computer and the checkout for a new chat. Prefers computers that are connected. */
 export function chooseHostForNewChat(
   projects: ProjectStore,
-  isThere: (checkout: Checkout) => boolean,
+  isConnected: (checkout: Checkout) => boolean,
   creatorId: string,
   projectId: string | null,
   checkoutBindingId: string | null,
@@ -33,7 +33,7 @@ export function chooseHostForNewChat(
   }
   const checkoutOf = (userId: string) => {
     const checkouts = projects.checkoutsOf(projectId ?? '', userId);
-    return checkouts.find(isThere) ?? checkouts[0];
+    return checkouts.find(isConnected) ?? checkouts[0];
   };
   const here = { host_id: creatorId, host_device_id: null, execution_binding_id: null };
   if (!projectId) return here;
@@ -49,6 +49,6 @@ export function chooseHostForNewChat(
       'The project’s files are not available on the host’s desktop.',
     );
   }
-  // The owner's desktop first makes a working folder of its own for this chat.
+  // Leaves the checkout empty, because the owner's computer will create a separate worktree for this chat.
   return { host_id: owner, host_device_id: hosted.device_id, execution_binding_id: null };
 }

@@ -1,9 +1,9 @@
 import type { Context } from 'hono';
-import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import { requireParticipant } from '../request-checks';
+import { type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
-/** Finds the conversation that a request names, for those who may see or change it. */
+/** Creates functions that find the conversation in a request, and check whether the caller may read or change it. */
 export function createRequestedConversationFinder(
   context: Pick<CloudContext, 'conversationRole'>,
   conversations: Pick<ConversationStore, 'conversation'>,

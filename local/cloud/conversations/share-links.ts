@@ -4,7 +4,10 @@ import { createStatements } from '../statements';
 
 const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');
 
-/** The links to chats. Their secret can be made again from a seed, so only its digest is kept. */
+/**
+ * Manages the links to shared chats. The database contains only the hash of a link's token, so that a stolen copy
+ * contains no usable links.
+ */
 export function createShareLinks(context: Pick<CloudContext, 'database' | 'keyFor' | 'address'>) {
   const key = context.keyFor('share-links');
   const { one, run } = createStatements(context.database);
@@ -37,7 +40,7 @@ export function createShareLinks(context: Pick<CloudContext, 'database' | 'keyFo
       return addressFor(token);
     },
 
-    /** The id of the conversation that the link leads to. */
+    /** Returns the ID of the conversation to which a link leads. */
     conversationOf: (token: string) => readByDigest(digestOf(token))?.conversation_id ?? null,
   };
 }

@@ -1,15 +1,20 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
 import type { AccessNotifier } from '../access-notifier';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
-import { requireParticipant } from '../request-checks';
 import type { ConversationActors } from '../conversation-actor';
 import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
 import { emailAddress } from '../request-fields';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type CloudServiceModule,
+} from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
+import { createChatInvitations } from './chat-invitations';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
-import { createChatInvitations } from './chat-invitations';
 import { createInvitationSender, type InvitationRequest } from './invitation-emails';
 import { createShareLinks } from './share-links';
 
@@ -25,14 +30,17 @@ export interface SharingServices {
   actors: Pick<ConversationActors, 'withdraw'>;
 }
 
-/** Invitations to one chat that belongs to no project: by address, or by a link that still asks for one. */
+/**
+ * Handles invitations to single chats outside of projects. People are invited by email address, and the chat's link
+ * works only for them.
+ */
 export function createChatSharingModule(services: SharingServices): CloudServiceModule {
   const { context, accounts, conversations } = services;
   const links = createShareLinks(context);
   const guests = createChatInvitations(services);
   const mail = createInvitationSender(context, guests);
 
-  function hosted(c: Context<CloudEnvironment>): ConversationRow {
+  function requireHostedChat(c: Context<CloudEnvironment>): ConversationRow {
     const { id, role } = requireParticipant(context, c);
     const row = conversations.conversation(id);
     if (!row || role !== 'host') {
@@ -41,8 +49,8 @@ export function createChatSharingModule(services: SharingServices): CloudService
     return row;
   }
 
-  function shareable(c: Context<CloudEnvironment>): ConversationRow {
-    const row = hosted(c);
+  function requireShareableChat(c: Context<CloudEnvironment>): ConversationRow {
+    const row = requireHostedChat(c);
     if (row.project_id) {
       throw new CloudError(
         409,
@@ -76,31 +84,33 @@ export function createChatSharingModule(services: SharingServices): CloudService
     };
   }
 
-  function invited(token: string): ConversationRow {
+  function findInvitedChat(token: string): ConversationRow {
     const conversationId = links.conversationOf(token);
     const row = conversationId && conversations.conversation(conversationId);
     if (!row) throw new CloudError(404, 'invite_not_found', 'This share link is unavailable.');
     return row;
   }
 
-  const isKnown = (userId: string, row: ConversationRow) =>
+  const hasAccess = (userId: string, row: ConversationRow) =>
     context.conversationRole(userId, row.id) !== null;
   const mayJoin = (userId: string, row: ConversationRow) => {
     const own = accounts.byId(userId)?.primary_email;
-    return isKnown(userId, row) || guests.allowedOn(row.id).some(({ email }) => email === own);
+    return hasAccess(userId, row) || guests.allowedOn(row.id).some(({ email }) => email === own);
   };
 
   return {
     name: 'sharing',
     routes(app) {
-      app.get('/chat/conversations/:id/collaboration', (c) => c.json(collaborationOf(hosted(c))));
+      app.get('/chat/conversations/:id/collaboration', (c) =>
+        c.json(collaborationOf(requireHostedChat(c))),
+      );
 
       app.post('/chat/conversations/:id/share-link', (c) =>
-        c.json({ invite_url: links.createOrReadUrl(shareable(c).id) }),
+        c.json({ invite_url: links.createOrReadUrl(requireShareableChat(c).id) }),
       );
 
       app.post('/chat/conversations/:id/invite-allowlist', (c) => {
-        const row = shareable(c);
+        const row = requireShareableChat(c);
         const { emails } = readBody(c, emailsBody);
         guests.changeAccess(row, () => {
           for (const address of emails) guests.invite(row, address);
@@ -109,7 +119,7 @@ export function createChatSharingModule(services: SharingServices): CloudService
       });
 
       app.delete('/chat/conversations/:id/invite-allowlist/:entry', (c) => {
-        const row = hosted(c);
+        const row = requireHostedChat(c);
         const entry = guests.allowedOn(row.id).find(({ id }) => id === c.req.param('entry'));
         if (!entry) throw new CloudError(404, 'entry_not_found', 'This address is not invited.');
         guests.exclude(row, entry.email);
@@ -117,7 +127,7 @@ export function createChatSharingModule(services: SharingServices): CloudService
       });
 
       app.delete('/chat/conversations/:id/collaborators/:user', (c) => {
-        const row = hosted(c);
+        const row = requireHostedChat(c);
         const userId = c.req.param('user');
         const collaborators = conversations.collaborators(row.id);
         const account = accounts.byId(userId);
@@ -129,24 +139,25 @@ export function createChatSharingModule(services: SharingServices): CloudService
       });
 
       app.get('/chat/conversations/:id/invitation-notifications', (c) =>
-        c.json(mail.listOf(hosted(c).id)),
+        c.json(mail.listOf(requireHostedChat(c).id)),
       );
 
       app.post('/chat/conversations/:id/invitation-notifications', (c) => {
-        const row = shareable(c);
+        const row = requireShareableChat(c);
         const { emails, message = null } = readBody(c, notifyBody);
         return c.json(mail.send(requestOf(c), row, { emails, message }));
       });
 
       app.post('/chat/conversations/:id/invitation-notifications/:mail/resend', (c) => {
-        const row = shareable(c);
+        const row = requireShareableChat(c);
         return c.json(mail.resend(requestOf(c), row, c.req.param('mail')));
       });
 
       app.get('/chat/invite/:token/preview', (c) => {
-        const row = invited(c.req.param('token'));
+        const row = findInvitedChat(c.req.param('token'));
         const host = accounts.byId(row.host_id);
-        // A link can get to anybody, and stays with those who were removed.
+        // Shows neither the title nor the host's email address to people who weren't invited or were removed. They may
+        // have the link, too.
         const isInvited = mayJoin(c.get('caller').userId, row);
         return c.json({
           title: (isInvited && row.title) || 'Shared conversation',
@@ -157,12 +168,12 @@ export function createChatSharingModule(services: SharingServices): CloudService
       });
 
       app.post('/chat/invite/:token/join', (c) => {
-        const row = invited(c.req.param('token'));
+        const row = findInvitedChat(c.req.param('token'));
         const { userId } = c.get('caller');
         if (!mayJoin(userId, row)) {
           throw new CloudError(403, 'not_invited', 'You are not invited to this conversation.');
         }
-        if (!isKnown(userId, row)) guests.changeAccess(row, () => guests.addPerson(row, userId));
+        if (!hasAccess(userId, row)) guests.changeAccess(row, () => guests.addPerson(row, userId));
         return c.json({ conversation_id: row.id });
       });
     },

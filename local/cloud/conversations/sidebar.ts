@@ -4,7 +4,7 @@ import type { SectionKind, SectionPosition } from './conversation-lists';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationStore } from './conversation-store';
 
-/** The window's name for chats without a project. */
+/** The ID under which the window lists chats without a project. */
 const NO_PROJECT = 'none';
 const PINNED_GROUP = 'pinned';
 
@@ -35,7 +35,10 @@ export interface SidebarRequest {
   limit: number;
 }
 
-export function createSidebarReader(conversations: ConversationStore, records: ConversationRecordBuilder) {
+export function createSidebarReader(
+  conversations: ConversationStore,
+  records: ConversationRecordBuilder,
+) {
   function section(
     readerId: string,
     kind: SectionKind,
@@ -48,7 +51,7 @@ export function createSidebarReader(conversations: ConversationStore, records: C
     const last = page.at(-1);
     return {
       kind: kind === 'pinned' ? 'pinned' : 'project',
-      // The pinned section names the project it was asked for, which may be none.
+      // For pinned chats, this is the project for which the client has requested them, or null.
       project_id: kind === 'pinned' ? group || null : keyOf(group),
       items: page.map((row) => records.record(row, readerId)),
       total,
@@ -81,7 +84,7 @@ export function createSidebarReader(conversations: ConversationStore, records: C
       };
     },
 
-    /** The next page of the one section that a cursor belongs to. */
+    /** Returns the next page of the section to which a cursor belongs. */
     proceed(readerId: string, cursor: string, limit: number) {
       const { kind, group, activeAt, id } = readCursor(cursor);
       return {

@@ -6,32 +6,35 @@ export interface NewDelegation {
   parent_id: string;
   id: string;
   child_id: string;
-  /** The only prompt of the child. */
+  /** The ID of the only prompt in the subagent's conversation. */
   command_id: string;
-  /** The turn whose agent gave the work away. */
+  /** The ID of the turn whose agent has started the subagent. */
   request_turn_id: string;
   title: string;
   role: string | null;
   created_at: string;
 }
 
-/** Delegated work, and how far its agent has come: that is the state of the child's prompt. */
+/** A subagent with the state of its work. */
 export interface Delegation extends NewDelegation {
   state: CommandState;
   author_id: string;
-  /** 1 where the host had the agent of a guest go on who had left the chat. */
+  /**
+   * 1 if the author had already left the chat when the subagent was started, because the host has continued that
+   * person's turn.
+   */
   author_had_left: 1 | null;
   task: string;
   answer: string | null;
   error: string | null;
-  /** 1 once the user has stopped a turn that belongs to the same request. */
+  /** 1 if the user has stopped the work for which the subagent was started. */
   is_unwanted: 0 | 1;
-  /** JSON. */
+  /** In JSON. */
   model_selection: string | null;
   updated_at: string;
 }
 
-/** SQL for what `getRequestTurnId` says of a command. */
+/** Returns the SQL expression for the same value as `getRequestTurnId`. */
 const requestOf = (command: string) =>
   `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
     ${command}.assistant_message_id)`;
@@ -52,7 +55,10 @@ const COLUMNS = `d.*, c.state, c.prompt AS task, c.answer,
 const FROM = `delegations d JOIN conversation_commands c
   ON c.conversation_id = d.child_id AND c.command_id = d.command_id`;
 
-/** Its result reaches the parent as a command with this id, which comes once however often it is sent. */
+/**
+ * Returns the ID of the command that sends a subagent's result to the parent conversation. The same ID is used for each
+ * attempt, so that the result is stored only once.
+ */
 export const getResultCommandId = (id: string) => `delegation:${id}`;
 
 export function createDelegationStore(database: Database.Database) {
@@ -81,13 +87,16 @@ export function createDelegationStore(database: Database.Database) {
       const { title, role, created_at } = delegation;
       insert(parent_id, id, child_id, command_id, request_turn_id, title, role, created_at);
     },
-    /** Newest first. */
+    /** Returns subagents, newest first. */
     list: (parentId: string, limit: number, offset: number) => list(parentId, limit, offset),
     find: (parentId: string, id: string) => read(parentId, id),
     ofChild: (childId: string) => ofChild(childId),
-    /** What goes on although the user has stopped the work that it was for: of one chat, or of all. */
+    /**
+     * Returns subagents that are still running although the user has stopped the work for which they were started.
+     * Without an ID, returns those of all chats.
+     */
     unwanted: (parentId?: string) => (parentId === undefined ? unwanted() : unwantedOf(parentId)),
-    /** Children that ended without a word to their parents. */
+    /** Returns the conversations of finished subagents whose results weren't sent yet. */
     untold: () => untold().map((row) => row.child_id),
   };
 }

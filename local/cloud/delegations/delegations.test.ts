@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { addTestProjectMember } from '../git-host/git-host-fixture';
 import {
-  createCheckoutFacts,
   connectRuntime,
+  createCheckoutFacts,
   startTestService,
   type TestCaller,
   type TestService,
@@ -60,7 +60,7 @@ const askFor = (id: string, turn = 'turn', parent = chat, author_had_left = fals
     task: 'Search for zebras.\nSay where.',
     author_had_left,
   });
-/** Begins a turn whose agent gives work away; the child has begun when this returns. */
+/** Starts a turn whose agent starts a subagent. */
 async function delegate(by = host): Promise<Run> {
   await prompt(by, 'turn', { model_selection: MODEL });
   await runtime.next('turn.start');
@@ -69,7 +69,7 @@ async function delegate(by = host): Promise<Run> {
 }
 const runsOf = (caller: TestCaller) =>
   caller.json<{ delegations: Run[] }>('GET', `/agents/conversations/${chat}/delegations`);
-/** How the parent's transcript goes on. */
+/** Returns the commands in the chat that started the subagent. */
 const readCommands = async () => {
   const path = `/agents/conversation-actors/${chat}/projection`;
   const { commands } = await host.json<{
@@ -89,14 +89,14 @@ const endChild = (child: Run, status: 'completed' | 'failed' = 'completed', text
     text,
   );
 
-it('runs work beside the chat, and brings what was found back into it once', async () => {
+it('a subagent works while the chat continues, and sends its result to the chat exactly once', async () => {
   const run = await delegate();
   const child = run.child_conversation_id;
   expect(await runtime.next('turn.start')).toMatchObject({
     parent_conversation_id: chat,
     command: { conversation_id: child, author_id: host.id, metadata: { model_selection: MODEL } },
   });
-  // The answer to the first request was lost.
+  // Repeats the request, as if the first response had been lost.
   expect(await (await askFor('run')).json()).toMatchObject({ child_conversation_id: child });
   expect((await runsOf(host)).delegations).toMatchObject([
     { id: 'run', status: 'running', title: 'Find drafts', task_preview: 'Search for zebras.' },
@@ -139,7 +139,7 @@ it('runs work beside the chat, and brings what was found back into it once', asy
   }
 });
 
-it('tells the parent of work that the service was killed over', async () => {
+it('a subagent’s result that could not be stored is sent again after a restart', async () => {
   const run = await delegate();
   await runtime.next('turn.start');
   const isResult = "INSERT ON conversation_commands WHEN new.command_id = 'delegation:run'";
@@ -155,7 +155,7 @@ it('tells the parent of work that the service was killed over', async () => {
   await vi.waitFor(async () => expect(await commandIds()).toEqual(['turn', 'delegation:run']));
 });
 
-it('ends with the runtime, which begins nothing of it anew', async () => {
+it('a subagent counts as failed if its runtime was restarted', async () => {
   const run = await delegate();
   await runtime.next('turn.start');
   runtime.report(
@@ -171,7 +171,7 @@ it('ends with the runtime, which begins nothing of it anew', async () => {
   expect((await runsOf(host)).delegations).toMatchObject([{ status: 'failed' }]);
 });
 
-it('begins nothing when the user stops it, and is awaited no longer by the next turn', async () => {
+it('a subagent that the user has stopped sends no result, and the chat’s next turn is told about it', async () => {
   const run = await delegate();
   await runtime.next('turn.start');
   const path = `/agents/conversations/${chat}/delegations/run/cancel`;
@@ -192,7 +192,7 @@ it('begins nothing when the user stops it, and is awaited no longer by the next 
   ]);
 });
 
-it('ends with the work that it was for, of which nothing begins anew', async () => {
+it('if a turn is stopped, its subagents are stopped and their results are discarded', async () => {
   const run = await delegate();
   const first = (await runtime.next('turn.start')).command;
   expect(first.metadata.delegation).toEqual({ title: 'Find drafts' });
@@ -200,7 +200,7 @@ it('ends with the work that it was for, of which nothing begins anew', async () 
   const { command } = await runtime.next('turn.start');
   await askFor('slow');
   const slow = await runtime.next('turn.start');
-  // One result waits for the turn to end, and one agent still works when the user stops it.
+  // The user stops the turn while one subagent has finished and another one is still working.
   runtime.report(command.conversation_id, command.command_id, 1, 'completed', 'In zoo.ts');
   await vi.waitFor(async () => expect(await commandIds()).toContain('delegation:found'));
   await host.json('POST', `/agents/conversation-actors/${chat}/commands`, {
@@ -212,7 +212,7 @@ it('ends with the work that it was for, of which nothing begins anew', async () 
   expect(stopped.map(({ conversation_id }) => conversation_id).sort()).toEqual(
     [run.child_conversation_id, slow.command.conversation_id].sort(),
   );
-  // It had ended before it heard of that.
+  // This subagent finishes just before it would be stopped.
   endChild(run);
   runtime.report(slow.command.conversation_id, slow.command.command_id, 2, 'canceled');
   await vi.waitFor(async () =>
@@ -228,7 +228,7 @@ it('ends with the work that it was for, of which nothing begins anew', async () 
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('belongs to the readers of the chat, and to whoever asked for it', async () => {
+it('a subagent is visible only to readers of the chat, and works in the name of the user who asked for it', async () => {
   const run = await delegate();
   const child = `/chat/conversations/${run.child_conversation_id}`;
   for (const path of [child, `/agents/conversations/${chat}/delegations/run`]) {
@@ -239,14 +239,14 @@ it('belongs to the readers of the chat, and to whoever asked for it', async () =
 
   await runtime.next('turn.start');
   runtime.report(chat, 'turn', 2, 'completed');
-  // Nobody speaks for the service.
+  // Clients can't send prompts in the name of the service.
   await prompt(guest, 'guests-turn', { actor_origin: 'delegation_completion' });
   expect((await runtime.next('turn.start')).command.metadata).toEqual({});
   await askFor('guests-run', 'guests-turn');
   expect((await runtime.next('turn.start')).command.author_id).toBe(guest.id);
 });
 
-it('is a guest’s from his first word to the agent on', async () => {
+it('a subagent’s result is sent in the name of the collaborator who has steered the subagent', async () => {
   await addTestProjectMember(host, guest, projectId);
   const run = await delegate();
   const child = run.child_conversation_id;
@@ -282,7 +282,7 @@ it('is a guest’s from his first word to the agent on', async () => {
   });
 });
 
-it('does not come back where its guest has left before it began', async () => {
+it('a subagent’s result is discarded if its author had left the chat before the subagent started', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'turn');
   await runtime.next('turn.start');
@@ -300,7 +300,7 @@ it('does not come back where its guest has left before it began', async () => {
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('comes back to the host who lets the agent of a guest who has left go on', async () => {
+it('a subagent’s result is sent if the host has continued the turn of an author who had left', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');
@@ -338,7 +338,7 @@ it('comes back to the host who lets the agent of a guest who has left go on', as
   });
 });
 
-it('waits with an archived chat, and begins when that is brought back', async () => {
+it('a subagent of an archived chat starts after the chat was restored', async () => {
   await prompt(host, 'turn');
   await runtime.next('turn.start');
   runtime.report(chat, 'turn', 1, 'completed');
@@ -353,7 +353,7 @@ it('waits with an archived chat, and begins when that is brought back', async ()
   expect(command.conversation_id).toBe(run.child_conversation_id);
 });
 
-it('ends with a chat that is archived, also where that fails at first', async () => {
+it('the subagents of a chat are stopped when it is archived, even if the first attempt fails', async () => {
   const run = await delegate();
   await runtime.next('turn.start');
   const archive = () =>
@@ -361,7 +361,7 @@ it('ends with a chat that is archived, also where that fails at first', async ()
   await service.refuseWrite('INSERT ON conversation_actors', async () =>
     expect((await archive()).status).toBe(500),
   );
-  // It doesn't hide where nobody would see its agents go on.
+  // The chat must stay visible as long as its agents are working.
   expect(await host.json('GET', `/chat/conversations/${chat}`)).toMatchObject({ status: 'active' });
   expect((await archive()).status).toBe(200);
   const stopped = [await runtime.next('turn.stop'), await runtime.next('turn.stop')];
@@ -371,7 +371,7 @@ it('ends with a chat that is archived, also where that fails at first', async ()
   ]);
 });
 
-it('goes with its parent', async () => {
+it('the subagents of a deleted chat are stopped and deleted', async () => {
   const run = await delegate();
   await runtime.next('turn.start');
   await host.json('DELETE', `/chat/conversations/${chat}`);

@@ -1,12 +1,21 @@
 import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
-import { requireParticipant } from '../request-checks';
-import { type CommandState, type ConversationActors, createCancelCommand } from '../conversation-actor';
+import {
+  type CommandState,
+  type ConversationActors,
+  createCancelCommand,
+} from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody, readQuery } from '../request-body';
+import { requireParticipant } from '../request-checks';
 import { optional } from '../request-fields';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type CloudServiceModule,
+} from '../service-module';
 import { createDelegationResultSender } from './delegation-results';
 import { createDelegationStore, type Delegation } from './delegation-store';
 
@@ -15,9 +24,9 @@ const PREVIEW_LENGTH = 200;
 const newDelegation = z.object({
   id: z.string().min(1).max(200),
   request_turn_id: z.string(),
-  /** The prompt by whose author the work is done: he may have steered the turn. */
+  /** The ID of the prompt for which the subagent works. This can also be a message that has steered the turn. */
   asked_by_command_id: z.string(),
-  /** The host lets the agent of a guest go on who has left. */
+  /** Whether the prompt's author had left the chat before, and the host has continued the turn. */
   author_had_left: z.boolean().default(false),
   title: z.string().trim().min(1).max(300),
   role: optional(z.string().max(300)),
@@ -63,11 +72,14 @@ function recordOf(delegation: Delegation) {
   };
 }
 
-/** The same for the same work, so that a repeated request finds what it has made. */
-const childOf = (parentId: string, id: string) =>
+/**
+ * Creates the ID of a subagent's conversation from the request, so that a repeated request doesn't start a second
+ * subagent.
+ */
+const createChildId = (parentId: string, id: string) =>
   `conv_${createHash('sha256').update(`${parentId}\n${id}`).digest('hex').slice(0, 24)}`;
 
-/** Agents that work for other agents, each in a conversation of its own under that of its parent. */
+/** Manages subagents. Each has a conversation of its own, whose parent is the chat of the agent that started it. */
 export function createSubagentModule(
   context: CloudContext,
   conversations: ConversationStore,
@@ -79,21 +91,24 @@ export function createSubagentModule(
   const notFound = () =>
     new CloudError(404, 'delegation_not_found', 'This agent run no longer exists.');
 
-  function requested(c: Context<CloudEnvironment>): Delegation {
+  function findRequestedDelegation(c: Context<CloudEnvironment>): Delegation {
     const { id } = requireParticipant(context, c);
     const delegation = store.find(id, c.req.param('delegation') ?? '');
     if (!delegation) throw notFound();
     return delegation;
   }
 
-  /** Made with its first prompt, by the rules of the turn that asks for it. */
+  /**
+   * Starts a subagent: creates its conversation with the first prompt. The settings are copied from the parent
+   * conversation.
+   */
   async function delegate(parentId: string, asked: z.output<typeof newDelegation>) {
     const turn = actors.command(parentId, asked.request_turn_id);
     const prompt = actors.command(parentId, asked.asked_by_command_id);
     if (!turn || !prompt) {
       throw new CloudError(422, 'unknown_turn', 'The turn that delegates is unknown.');
     }
-    const child_id = childOf(parentId, asked.id);
+    const child_id = createChildId(parentId, asked.id);
     const created_at = new Date(context.now()).toISOString();
     const { id, request_turn_id, title, role, author_had_left } = asked;
     await actors.begin(
@@ -120,7 +135,7 @@ export function createSubagentModule(
         };
       },
     );
-    // The turn may have been stopped while its agent still asked.
+    // The user may have stopped the turn while its agent was starting this subagent.
     stopUnwanted(parentId);
     const delegation = store.find(parentId, id);
     if (!delegation) throw notFound();
@@ -130,7 +145,7 @@ export function createSubagentModule(
   const stop = ({ child_id, command_id }: Delegation, author_id: string) =>
     actors.accept(createCancelCommand(child_id, command_id, author_id, context.now()));
 
-  /** Whoever stops an agent means those, too, that work for it. */
+  /** Stops subagents that are still running although the user has stopped the work for which they were started. */
   function stopUnwanted(parentId?: string): void {
     for (const delegation of store.unwanted(parentId)) {
       stop(delegation, delegation.author_id).catch((error: { status?: number }) => {
@@ -169,7 +184,7 @@ export function createSubagentModule(
       });
 
       app.post('/agents/conversations/:id/delegations/:delegation/cancel', async (c) => {
-        const asked = requested(c);
+        const asked = findRequestedDelegation(c);
         await stop(asked, c.get('caller').userId);
         const delegation = store.find(asked.parent_id, asked.id);
         if (!delegation) throw notFound();

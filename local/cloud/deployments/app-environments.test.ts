@@ -4,13 +4,13 @@ import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import { addTestProjectMember } from '../git-host/git-host-fixture';
 import { createCheckoutFacts } from '../test-service';
-import { type Run, startPublishingService, requestLikeBrowser } from './deployment-fixture';
+import { type Run, requestLikeBrowser, startPublishingService } from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService();
 afterAll(close);
 
-/** Says what it was given, counts its starts, and prints its key when it is built. */
-const greeter = (example = 'GREETING_KEY=\nWORDS=Hello\n') => ({
+/** Returns the files of an app that shows its values and how often it was started. Its build prints the key. */
+const createGreeter = (example = 'GREETING_KEY=\nWORDS=Hello\n') => ({
   '.env.example': example,
   'package.json': JSON.stringify({
     scripts: {
@@ -47,9 +47,9 @@ const waiting = (project: { list(): Promise<Run[]> }, run: Run) =>
     expect(found?.input_names).toEqual(['GREETING_KEY']);
   });
 
-it('a publish waits for what the app needs, holds up no other, and shows no value anywhere', async () => {
+it('a deployment waits for missing values without delaying other projects, and never reveals them', async () => {
   const shop = await open('Shop');
-  const run = await shop.publish(shop.commit(greeter()));
+  const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
   const other = await open('Other');
   await other.until(await other.publish(other.commit({ 'index.html': 'Here' })), 'live');
@@ -81,49 +81,52 @@ it('a publish waits for what the app needs, holds up no other, and shows no valu
   }
 });
 
-it('asks for what has a mere placeholder, unless the version went live with it', async () => {
+it('a live app keeps running with a placeholder value, but the next deployment asks for a real one', async () => {
   const shop = await open('Placeholder');
   const { cloud_run_uri, id } = await shop.until(
-    await shop.publish(shop.commit(greeter('GREETING_KEY=one\n'))),
+    await shop.publish(shop.commit(createGreeter('GREETING_KEY=one\n'))),
     'live',
   );
   const placeholder = 'GREETING_KEY=your-key-here\n';
-  // As an earlier version of the service has taken it.
+  // Simulates a version that an older service has published with the placeholder.
   writeFileSync(join(service.dataFolder, 'deployments', id, '.env.example'), placeholder);
   await service.restart();
   expect((await requestLikeBrowser(String(cloud_run_uri))).text).toBe('your-key-here  2');
   const { modules } = await inventory(shop.id);
   expect(modules[0]?.variables[0]).toMatchObject({ name: 'GREETING_KEY', configured: false });
-  await waiting(shop, await shop.publish(shop.commit(greeter(placeholder))));
+  await waiting(shop, await shop.publish(shop.commit(createGreeter(placeholder))));
 });
 
 it.each([
   ['@sveltejs/adapter-node', 'ORIGIN', /^http:.*localhost:\d+$/],
   ['@angular/ssr', 'NG_ALLOWED_HOSTS', /^[\w-]+\.localhost$/],
   ['hugo', 'HUGO_BASEURL', /^http:.*localhost:\d+$/],
-])('tells an app of %s its address, which no one has to give', async (name, variable, form) => {
-  const shop = await open('Kit');
-  const root = {
-    workspaces: ['adapter', 'apps/*'],
-    scripts: { build: `: ${name}`, start: 'node server.js' },
-  };
-  const run = await shop.publish(
-    shop.commit({
-      '.env.example': `${variable}=\n`,
-      'adapter/package.json': JSON.stringify({ name, version: '1.0.0' }),
-      'apps/web/package.json': JSON.stringify({ name: 'web', devDependencies: { [name]: '*' } }),
-      'package.json': JSON.stringify(root),
-      'server.js': `require('node:http').createServer((_, answer) => answer.end(process.env.${variable}))
+])(
+  'an app that uses %s gets its own address without asking the user',
+  async (name, variable, form) => {
+    const shop = await open('Kit');
+    const root = {
+      workspaces: ['adapter', 'apps/*'],
+      scripts: { build: `: ${name}`, start: 'node server.js' },
+    };
+    const run = await shop.publish(
+      shop.commit({
+        '.env.example': `${variable}=\n`,
+        'adapter/package.json': JSON.stringify({ name, version: '1.0.0' }),
+        'apps/web/package.json': JSON.stringify({ name: 'web', devDependencies: { [name]: '*' } }),
+        'package.json': JSON.stringify(root),
+        'server.js': `require('node:http').createServer((_, answer) => answer.end(process.env.${variable}))
         .listen(process.env.PORT);`,
-    }),
-  );
-  const { cloud_run_uri } = await shop.until(run, 'live');
-  const { text } = await requestLikeBrowser(String(cloud_run_uri));
-  expect(text).toMatch(form);
-  expect(cloud_run_uri).toContain(text);
-});
+      }),
+    );
+    const { cloud_run_uri } = await shop.until(run, 'live');
+    const { text } = await requestLikeBrowser(String(cloud_run_uri));
+    expect(text).toMatch(form);
+    expect(cloud_run_uri).toContain(text);
+  },
+);
 
-it('a default address at which the project is developed becomes the live one, and no other', async () => {
+it('default values get the live address in place of the development address, and keep other addresses', async () => {
   const shop = await open('Signed in');
   const defaults = {
     APP_URL: 'http://localhost:3000/auth/callback?from=mail',
@@ -150,9 +153,9 @@ it('a default address at which the project is developed becomes the live one, an
   });
 });
 
-it('new values count once the app runs with them, and of two that save one is told to look again', async () => {
+it('new values apply after a successful deployment, and one of two simultaneous changes is rejected', async () => {
   const shop = await open('Values');
-  const run = await shop.publish(shop.commit(greeter()));
+  const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
   await give(run, { GREETING_KEY: 'one' });
   const url = String((await shop.until(run, 'live')).cloud_run_uri);
@@ -186,17 +189,17 @@ it('new values count once the app runs with them, and of two that save one is to
     unverified_candidate_version: null,
   });
 
-  // Values and what was saved outlive the app's time offline; the project takes them along.
+  // The values and the app's data are kept while the app is offline, until the project is deleted.
   const { modules } = await inventory(shop.id);
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
   expect((await inventory(shop.id)).modules).toEqual(modules);
-  // A key that has leaked is replaced before that, and nothing goes online by it.
+  // A leaked key can be replaced while the app is offline, without publishing it.
   const kept = await save(shop.id, 3, { GREETING_KEY: 'new' });
   expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);
   expect((await save(shop.id, 3, { GREETING_KEY: 'late' })).status).toBe(409);
   expect(await inventory(shop.id)).toMatchObject({ verified_version: 4 });
   expect((await requestLikeBrowser(url)).status).toBe(404);
-  await shop.until(await shop.publish(shop.commit({ ...greeter(), 'new.txt': '' })), 'live');
+  await shop.until(await shop.publish(shop.commit({ ...createGreeter(), 'new.txt': '' })), 'live');
   expect(await seen()).toBe('new Bye 3');
   const appData = join(service.dataFolder, 'app-data', shop.id);
   expect(existsSync(appData)).toBe(true);
@@ -204,7 +207,7 @@ it('new values count once the app runs with them, and of two that save one is to
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
-it('a new value goes to the newest version if that failed for lack of it, otherwise to the live one', async () => {
+it('a new value republishes the newest version if that failed without it, otherwise the live version', async () => {
   const shop = await open('Added values');
   const needs = (words: string, ...names: string[]) => ({
     'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
@@ -237,11 +240,11 @@ it('a new value goes to the newest version if that failed for lack of it, otherw
   expect(await seen()).toBe('Newer given');
 });
 
-it('values of which the answer was lost can be sent again', async () => {
+it('values can be sent again if the response was lost', async () => {
   const shop = await open('Lost');
-  const run = await shop.publish(shop.commit(greeter()));
+  const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
-  // Until it may end, no other run begins.
+  // Other deployments wait until this build ends.
   const other = await open('Long');
   const build = 'until [ -e "$GATE" ]; do sleep 0.1; done';
   const held = async (gate: string) => {
@@ -269,11 +272,11 @@ it('values of which the answer was lost can be sent again', async () => {
   await shop.until({ id: first }, 'live');
 });
 
-it('a value goes with the version that no longer asks for it, and what is too much is said at once', async () => {
+it('a new version drops values that it no longer declares, and fails if it needs too many', async () => {
   const shop = await open('Keys');
   const many = (sign: string) =>
     Array.from({ length: 60 }, (_, place) => `${sign}KEY_${place}=\n`).join('');
-  const run = await shop.publish(shop.commit(greeter(`GREETING_KEY=\n${many('# ')}`)));
+  const run = await shop.publish(shop.commit(createGreeter(`GREETING_KEY=\n${many('# ')}`)));
   await waiting(shop, run);
   const quoted = await give(run, { GREETING_KEY: 'sesame\0' });
   expect([quoted.status, await quoted.text()]).toEqual([
@@ -287,22 +290,22 @@ it('a value goes with the version that no longer asks for it, and what is too mu
   );
   await shop.until(saved.deployment, 'live');
 
-  const crowded = await shop.publish(shop.commit(greeter(many(''))));
+  const crowded = await shop.publish(shop.commit(createGreeter(many(''))));
   expect((await shop.until(crowded, 'failed')).error).toContain('would have 61');
-  await shop.until(await shop.publish(shop.commit(greeter('KEY_7=\n'))), 'live');
+  await shop.until(await shop.publish(shop.commit(createGreeter('KEY_7=\n'))), 'live');
   const { modules } = await inventory(shop.id);
   expect(modules[0]?.variables.map(({ name }) => name)).toEqual(['KEY_7', 'MORE', 'DATA_DIR']);
-  await waiting(shop, await shop.publish(shop.commit(greeter('KEY_7=\nGREETING_KEY=\n'))));
+  await waiting(shop, await shop.publish(shop.commit(createGreeter('KEY_7=\nGREETING_KEY=\n'))));
 });
 
-it('members see where an app answers, and only its owner decides what it runs', async () => {
+it('project members see the address of an app, but only the owner can publish or configure it', async () => {
   const shop = await open('Shared');
   await addTestProjectMember(host, stranger, shop.id);
   const live = await shop.until(await shop.publish(shop.commit({ 'index.html': 'Own' })), 'live');
-  const asking = await shop.publish(shop.commit(greeter()));
+  const asking = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, asking);
 
-  // Any folder of this computer can be named as one's own of the project.
+  // A user can register any folder on this computer as a checkout of the project.
   const other = await open('Another project');
   const foreign = other.commit({ 'index.html': 'Foreign' });
   const checkout = { ...createCheckoutFacts('laptop', 'other'), local_path: other.folder };
@@ -326,11 +329,11 @@ it('members see where an app answers, and only its owner decides what it runs', 
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
-it('an agent says which names an app reads, and a newer publish takes the place of one that waits', async () => {
+it('agents can add variable names, and a newer deployment cancels one that waits for values', async () => {
   const shop = await open('Agent');
-  const run = await shop.publish(shop.commit(greeter()));
+  const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
-  const next = await shop.publish(shop.commit(greeter('# GREETING_KEY=\n')));
+  const next = await shop.publish(shop.commit(createGreeter('# GREETING_KEY=\n')));
   await shop.until(next, 'live');
   await shop.until(run, 'cancelled');
   const names = { project_id: shop.id, names: ['MAIL_KEY'] };

@@ -5,9 +5,13 @@ import { usesPackage } from '../../../base/node/project/monorepo-packages';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { MAX_SECRETS } from '../../../base/node/redaction';
-import { retryWhileLocked } from '../locked-database';
 import { decryptText, encryptText } from '../encrypted-text';
-import { DATA_FOLDER_VARIABLE, type DeclaredVariable, readDeclaredVariables } from './declared-variables';
+import { retryWhileLocked } from '../locked-database';
+import {
+  DATA_FOLDER_VARIABLE,
+  type DeclaredVariable,
+  readDeclaredVariables,
+} from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
 import { createLiveAddressReplacer } from './live-address-replacer';
@@ -15,60 +19,64 @@ import { removeFoldersOfDeletedProjects } from './remove-folder';
 
 export type AppValues = Record<string, string>;
 
-/** What the programs of one version get. */
+/** Environment variables for the programs of one version. */
 interface AppEnvironment {
   variables: AppValues;
-  /** The user's own values: no log may show them. */
+  /** Values that the user has entered. Logs must not show them. */
   secrets: string[];
 }
 
 interface EnvironmentOptions {
   store: Pick<DeploymentStore, 'read' | 'change'>;
   known: EnvironmentStore;
-  /** Seals the values. */
+  /** Encrypts the values. */
   key: Uint8Array;
-  /** Holds a folder for each version. */
+  /** Contains a folder for each version. */
   versions: string;
-  /** Holds a folder for what each project's app saves. */
+  /** Contains a folder for the data of each project's app. */
   appData: string;
-  /** Where the app of a project is found. */
+  /** Returns the address at which a project's app is published. */
   addressOf(projectId: string): string;
 }
 
-/** What a version declared whose files may be gone. Stored data can have the mere names. */
-const declaredBy = (run: Deployment): DeclaredVariable[] =>
+/**
+ * Returns the variables that a version declared. They are stored, because its files may have been deleted. Older
+ * entries consist only of names.
+ */
+const getDeclaredVariables = (run: Deployment): DeclaredVariable[] =>
   JSON.parse(run.declared_names ?? '[]').map((one: string | DeclaredVariable) =>
     typeof one === 'string' ? { name: one, isRequired: false, fallback: null } : one,
   );
 
-/** The values of published apps, and the place for what the apps save. */
+/** Manages the environment variables of published apps, and the folders in which these apps store data. */
 export function createAppEnvironments(options: EnvironmentOptions) {
   const { store, known, key, versions, appData } = options;
-  /** Where the app of a project saves what is to last. */
+  /** Returns the folder in which a project's app stores data. All its versions share it. */
   const dataFolderOf = (projectId: string) => join(appData, projectId);
-  const seal = (runId: string, values: AppValues) => encryptText(key, runId, JSON.stringify(values));
+  const seal = (runId: string, values: AppValues) =>
+    encryptText(key, runId, JSON.stringify(values));
 
-  function valuesOf(run: Deployment | null): AppValues {
+  function decryptValues(run: Deployment | null): AppValues {
     const text = run?.environment && decryptText(key, run.id, run.environment);
     return text ? JSON.parse(text) : {};
   }
 
-  /** The former values, without those that only the former version has asked for. */
-  function keptValues(former: Deployment | null, declared: readonly string[]): AppValues {
+  /** Returns the former version's values, except for variables that the app no longer declares. */
+  function getKeptValues(former: Deployment | null, declared: readonly string[]): AppValues {
     if (!former) return {};
-    const formerly = declaredBy(former).map(({ name }) => name);
+    const formerly = getDeclaredVariables(former).map(({ name }) => name);
     const wanted = [...declared, ...known.addedNames(former.project_id)];
-    const kept = Object.entries(valuesOf(former)).filter(
+    const kept = Object.entries(decryptValues(former)).filter(
       ([name]) => wanted.includes(name) || !formerly.includes(name),
     );
     return Object.fromEntries(kept);
   }
 
   /**
-   * Some servers answer for nothing but the address that they are told: SvelteKit's takes forms from there.
-   * Hugo writes it into the links of each page.
+   * Returns the variables by which some frameworks learn their public address. SvelteKit accepts forms only from this
+   * address, Angular responds only at its host name, and Hugo writes it into links.
    */
-  async function originOf({ id, project_id }: Deployment): Promise<AppValues> {
+  async function getAddressVariables({ id, project_id }: Deployment): Promise<AppValues> {
     const files = getProjectFiles(join(versions, id));
     const address = options.addressOf(project_id);
     const { build } = recordOrEmpty((await readPackageManifest(files))?.scripts);
@@ -78,7 +86,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     return { NG_ALLOWED_HOSTS: new URL(address).hostname };
   }
 
-  /** What a version starts with: always the values with which it was built. */
+  /** Returns the environment with which a version starts. It contains the values with which the version was built. */
   async function of(run: Deployment): Promise<AppEnvironment> {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([
@@ -88,13 +96,13 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     const fallbacks = declared.flatMap(({ name, fallback }) =>
       fallback === null ? [] : [[name, atLiveAddress(fallback)]],
     );
-    const values = valuesOf(run);
+    const values = decryptValues(run);
     const folder = dataFolderOf(run.project_id);
     await mkdir(folder, { recursive: true });
     return {
       variables: {
         ...Object.fromEntries(fallbacks),
-        ...(await originOf(run)),
+        ...(await getAddressVariables(run)),
         ...values,
         [DATA_FOLDER_VARIABLE]: folder,
       },
@@ -106,42 +114,46 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     of,
     dataFolderOf,
 
-    /** The names of the variables for which a version has values of the user's. */
-    givenNames: (run: Deployment): string[] => Object.keys(valuesOf(run)),
+    /** Returns the names of the variables for which the user has entered a value. */
+    givenNames: (run: Deployment): string[] => Object.keys(decryptValues(run)),
 
-    /** Whether a run has got these values already. */
+    /** Returns whether a deployment already has these values. */
     has(run: Deployment, given: AppValues): boolean {
-      const values = valuesOf(run);
+      const values = decryptValues(run);
       return Object.entries(given).every(([name, value]) => values[name] === value);
     },
 
-    /** Stores values for a run that hasn't been built yet, in addition to those of an earlier run or its own. */
+    /**
+     * Stores values for a deployment that hasn't been built yet, together with those of an earlier deployment or its
+     * own.
+     */
     give(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
-      const environment = seal(runId, { ...valuesOf(earlier), ...given });
+      const environment = seal(runId, { ...decryptValues(earlier), ...given });
       return store.change(runId, { environment, awaited_names: null });
     },
 
-    /** Changes the values of a version that is offline: the next one begins with them. */
+    /** Changes the values of a version that is offline. The next deployment begins with them. */
     keep(offline: Deployment, given: AppValues): Deployment | null {
-      const environment = seal(offline.id, { ...valuesOf(offline), ...given });
+      const environment = seal(offline.id, { ...decryptValues(offline), ...given });
       const environment_version = known.highestVersion(offline.project_id) + 1;
       return store.change(offline.id, { environment, environment_version });
     },
 
     /**
-     * Puts the run's own values over those of the version that went live last. Null when one is
-     * missing: the run then waits for it. Fails with a sentence for the user when there are too many.
+     * Combines the values of a deployment with those of the version that went live last. Returns null if a required
+     * value is missing. The deployment then waits for the user. Throws an error with a text for the user if there are
+     * too many values.
      */
     async settle(runId: string): Promise<AppEnvironment | null> {
       const declared = await readDeclaredVariables(join(versions, runId));
       const run = store.read(runId);
-      // It went with its project.
+      // The deployment was deleted with its project.
       if (!run) return null;
       const former = known.lastLive(run.project_id);
-      const given = valuesOf(run);
+      const given = decryptValues(run);
       const names = declared.map(({ name }) => name);
-      const values = { ...keptValues(former, names), ...given };
-      const held = { ...(await originOf(run)), ...values };
+      const values = { ...getKeptValues(former, names), ...given };
+      const held = { ...(await getAddressVariables(run)), ...values };
       const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in held));
       const count = Object.keys(values).length + missing.length;
       if (count > MAX_SECRETS) {
@@ -168,12 +180,12 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       return settled && of(settled);
     },
 
-    /** The names that the version that was live last reads or has, and what is known of each. */
+    /** Lists the variables of the version that went live last, and whether each of them has a value. */
     async describe(live: Deployment) {
       const declared = live.is_deployed
         ? await readDeclaredVariables(join(versions, live.id))
-        : declaredBy(live);
-      const values = valuesOf(live);
+        : getDeclaredVariables(live);
+      const values = decryptValues(live);
       const others = new Set([...Object.keys(values), ...known.addedNames(live.project_id)]);
       for (const { name } of declared) others.delete(name);
       const added = [...others].sort().map((name) => ({ name, isRequired: false, fallback: null }));
@@ -189,8 +201,9 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       ];
     },
 
-    /** Removes what the apps of projects have saved that are no more. */
-    tidy: (isKnown: (projectId: string) => boolean) => removeFoldersOfDeletedProjects(appData, isKnown),
+    /** Deletes the data of apps whose projects were deleted. */
+    tidy: (isKnown: (projectId: string) => boolean) =>
+      removeFoldersOfDeletedProjects(appData, isKnown),
   };
 }
 

@@ -1,11 +1,11 @@
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { startPublishingService, requestLikeBrowser } from './deployment-fixture';
+import { requestLikeBrowser, startPublishingService } from './deployment-fixture';
 
 const { service, host, open, close } = await startPublishingService();
 afterAll(close);
 
-it('goes on with the log of an app that is live, without its secrets, until after its crash', async () => {
+it('the log of a live app continues after a crash and a restart of the service, without secrets', async () => {
   const shop = await open('Crashing');
   const commit = shop.commit({
     '.env.example': 'KEY=\n',

@@ -3,34 +3,37 @@ import { appendFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { RunLog } from './run-log';
 
-/** Beside the history, where neither the app nor its visitors meet it. */
+/** Stored in the `.git` folder, so that the app doesn't find the file, and visitors can't read it. */
 const FILE = '.git/app-output.log';
-/** The file is written anew then. */
-const LONGEST_FILE = 4 * 1024 * 1024;
+/** In characters. When the file gets longer, it is replaced by the latest output. */
+const MAX_FILE_LENGTH = 4 * 1024 * 1024;
 
-/** What live apps print. It outlives their programs and this service, and goes with the version. */
-export function createAppOutput(folderOf: (id: string) => string) {
+/**
+ * Stores the output of live apps in files, so that it survives crashes and restarts. Each file is deleted with its
+ * version.
+ */
+export function createAppOutput(getVersionFolder: (id: string) => string) {
   const logs = new Map<string, RunLog>();
 
   function open(id: string): RunLog {
-    const file = join(folderOf(id), FILE);
+    const file = join(getVersionFolder(id), FILE);
     let size = 0;
     let written = Promise.resolve();
     const log = new RunLog((text) => {
       written = written
         .then(() => {
           size += text.length;
-          if (size < LONGEST_FILE) return appendFile(file, text, { mode: 0o600 });
+          if (size < MAX_FILE_LENGTH) return appendFile(file, text, { mode: 0o600 });
           size = 0;
           return writeFile(file, log.text, { mode: 0o600 });
         })
-        // The version may have gone, and a full disk must not end the app.
+        // The version may have been deleted, and a full disk must not end the app.
         .catch(() => {});
     });
     try {
       log.resume(readFileSync(file, 'utf8'));
     } catch {
-      // It has printed nothing yet.
+      // The app hasn't printed anything yet.
     }
     return log;
   }

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { Deployment } from './deployment-store';
 import { createAppRunner } from './app-runner';
+import type { Deployment } from './deployment-store';
 import type { Site } from './site';
 
 beforeEach(() => vi.useFakeTimers());
@@ -9,7 +9,7 @@ afterEach(() => vi.useRealTimers());
 
 const MINUTES = 60_000;
 
-/** Apps that are called by their own numbers, the last visited first. */
+/** Creates apps with these names, the most recently visited first. “pages” consists only of static pages. */
 function openSites(...names: string[]) {
   const runs = new Map<string, (code: number | null) => void>();
   const log: string[] = [];
@@ -46,7 +46,7 @@ function openSites(...names: string[]) {
   });
   return {
     sites,
-    /** What has happened since it was asked last. */
+    /** Returns what has happened since the last call. */
     news: () => log.splice(0),
     crash: (id: string) => runs.get(id)?.(1),
     async visit(id: string) {
@@ -57,7 +57,7 @@ function openSites(...names: string[]) {
   };
 }
 
-it('keeps the five apps awake that were visited last, and others while somebody uses them', async () => {
+it('keeps the five most recently visited apps running, and others only while they are used', async () => {
   const { sites, news, visit } = openSites('a', 'pages', 'b', 'c', 'd', 'e', 'f');
   await sites.wake();
   expect(news()).toEqual(['a', 'pages', 'b', 'c', 'd', 'e'].map((id) => `start ${id}`));
@@ -66,7 +66,7 @@ it('keeps the five apps awake that were visited last, and others while somebody 
 
   const { answered, finish } = await visit('f');
   expect(news()).toEqual(['start f']);
-  // The one that was visited longest ago makes way for it.
+  // The app whose last visit was longest ago is ended instead.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end e']);
   finish();
@@ -74,10 +74,10 @@ it('keeps the five apps awake that were visited last, and others while somebody 
 
   const second = await visit('e');
   expect(news()).toEqual(['start e']);
-  // A long answer is use, too.
+  // An app is also in use while it sends a long response.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end d']);
-  // A new version waits for the last answers of the old one.
+  // A version ends only after its last response.
   const retired = sites.retire('e');
   await vi.advanceTimersByTimeAsync(1000);
   expect(news()).toEqual([]);
@@ -88,7 +88,7 @@ it('keeps the five apps awake that were visited last, and others while somebody 
   expect(news()).toEqual(['end e']);
 });
 
-it('starts an app again that has crashed, and waits longer each time', async () => {
+it('restarts a crashed app after a pause that doubles each time', async () => {
   const { sites, news, crash } = openSites('a');
   await sites.wake();
   for (const seconds of [10, 20, 40]) {

@@ -3,55 +3,63 @@ import type { Duplex } from 'node:stream';
 import { html } from 'hono/html';
 import { messageOf } from '../../../base/common/message-of';
 import { succeeds } from '../../../base/common/succeeds';
-import { renderServicePage, createServicePageHeaders } from '../service-page';
+import { createServicePageHeaders, renderServicePage } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
 
 interface LiveSiteOptions {
   store: Pick<DeploymentStore, 'read' | 'deployedAt' | 'deployedByVisit' | 'noteVisit'>;
-  /** Starts a version that was built before. */
+  /** Starts a version that has already been built. */
   start(deployment: Deployment, signal: AbortSignal): Promise<Site>;
-  /** Hears of each version whose program has ended by itself, or did not begin. */
+  /** Called when the program of a version has ended by itself, or couldn't be started. */
   onEnded(id: string, reason: string): void;
 }
 
 interface LiveSite {
   site: Promise<Site>;
-  /** For a site that is still starting. */
+  /** Cancels the start of the app. */
   starting: AbortController;
-  /** Whoever uses it now. */
+  /** The number of requests and connections that are using the app. */
   visits: number;
-  /** Those among them that wait for an answer which has an end. */
+  /** The number of requests in progress, except for event streams, which never end. */
   answers: number;
   timer?: NodeJS.Timeout;
-  /** Nothing of it runs. */
+  /** Whether the app consists only of static pages, for which no program runs. */
   isMerePages: boolean;
 }
 
 interface Successor {
-  /** The version before has ended for it. */
+  /** Whether the former version has ended to make way for this one. */
   hasTurn: boolean;
-  /** Once it is live, or has failed. */
+  /** Resolves when the new version is live or has failed. */
   settled: Promise<void>;
 }
 
-/** So many programs run whether or not somebody uses them: the others rest. */
-const MOST_AWAKE = 5;
+/** The number of apps whose programs always run. The others run only while they are being used. */
+const ALWAYS_RUNNING_APPS = 5;
 const IDLE_MS = 15 * 60_000;
-/** Which app was visited last need not be known any better. */
-const VISIT_MS = 60_000;
-/** Before one that has ended by itself is started again. It doubles with each time, up to the longest. */
+/** The shortest time between two recorded visits of the same app. */
+const VISIT_INTERVAL_MS = 60_000;
+/** The pause before a crashed app is started again. It doubles with each crash, up to `IDLE_MS`. */
 const FIRST_PAUSE_MS = 10_000;
-/** For answers that are under way while their version ends. */
-const LAST_ANSWERS_MS = 5000;
-/** Where another version answers already, nobody has to hurry. */
+/** How long a version can take to finish its responses before its program is ended. */
+const LAST_RESPONSES_MS = 5000;
+/** How long a version can take to finish its responses after a new one has replaced it. Nothing waits for its end. */
 export const REPLACED_VERSION_TIMEOUT_MS = 5 * 60_000;
 
-/** A page that listens for news never stops by itself, and comes back when it is cut off. */
-const isEndless = ({ method, headers }: IncomingMessage) =>
+/**
+ * Returns whether a request is for an event stream. It never ends by itself, and pages reconnect when it is
+ * interrupted.
+ */
+const isEventStream = ({ method, headers }: IncomingMessage) =>
   method === 'GET' && headers.accept?.includes('text/event-stream') === true;
 
-async function explain(response: ServerResponse, status: number, title: string, text: string) {
+async function sendErrorPage(
+  response: ServerResponse,
+  status: number,
+  title: string,
+  text: string,
+) {
   if (response.headersSent) return response.destroy();
   const page = await renderServicePage(title, html`<p>${text}</p>`);
   response.writeHead(status, {
@@ -61,74 +69,76 @@ async function explain(response: ServerResponse, status: number, title: string, 
   response.end(String(page));
 }
 
-/** The published apps. Most of their programs run only while somebody uses them. */
+/** Manages the published apps. Most of their programs run only while they are being used. */
 export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
   const sites = new Map<string, LiveSite>();
-  /** By project. */
+  /** When the latest visit was recorded, by project. */
   const visitedAt = new Map<string, number>();
-  /** By version, how long it waits if it ends by itself. */
+  /** The latest pause before a crashed app was started again, by version. */
   const pauses = new Map<string, number>();
-  /** By the version whose place they are to take. */
+  /** The new versions that are about to replace a live one, by the ID of the live one. */
   const successors = new Map<string, Successor>();
   let isClosed = false;
 
-  function keep(id: string, begin: (signal: AbortSignal) => Promise<Site>): LiveSite {
+  function addSite(id: string, begin: (signal: AbortSignal) => Promise<Site>): LiveSite {
     const starting = new AbortController();
     const site = begin(starting.signal);
     const live: LiveSite = { site, starting, visits: 0, answers: 0, isMerePages: false };
     sites.set(id, live);
     const begun = performance.now();
-    const forget = (reason: string) => {
+    const removeEnded = (reason: string) => {
       clearTimeout(live.timer);
       if (sites.get(id) !== live) return;
       sites.delete(id);
       onEnded(id, reason);
-      tryAgain(id, performance.now() - begun);
+      restartAfterPause(id, performance.now() - begun);
     };
     site.then(
       ({ ended, isMerePages = false }) => {
         live.isMerePages = isMerePages;
-        void ended.then((code) => forget(`The app ended${code ? ` with exit code ${code}` : ''}.`));
+        void ended.then((code) =>
+          removeEnded(`The app ended${code ? ` with exit code ${code}` : ''}.`),
+        );
       },
-      (error) => forget(messageOf(error)),
+      (error) => removeEnded(messageOf(error)),
     );
-    rest(id, live);
+    endWhenIdle(id, live);
     return live;
   }
 
-  /** Whoever asks for the app meanwhile starts it at once. */
-  function tryAgain(id: string, ranForMs: number): void {
+  /** Starts a crashed app again after a pause. If a visitor comes earlier, the app starts at once. */
+  function restartAfterPause(id: string, ranForMs: number): void {
     const before = ranForMs < IDLE_MS ? pauses.get(id) : undefined;
     const pause = before ? Math.min(2 * before, IDLE_MS) : FIRST_PAUSE_MS;
     pauses.set(id, pause);
     setTimeout(() => void wake(), pause).unref();
   }
 
-  /** The versions that run whether or not somebody uses them. */
-  function* awake(): Generator<string> {
+  /** Returns the versions whose programs always run: those that were visited last. */
+  function* getAlwaysRunning(): Generator<string> {
     let programs = 0;
     for (const id of store.deployedByVisit()) {
       yield id;
       if (!sites.get(id)?.isMerePages) programs += 1;
-      if (programs === MOST_AWAKE) return;
+      if (programs === ALWAYS_RUNNING_APPS) return;
     }
   }
 
-  /** One after the other, so that the user keeps most of his computer. */
+  /** Starts the programs one after the other, so that the user's computer doesn't slow down too much. */
   async function wake(): Promise<void> {
     if (isClosed) return;
-    for (const id of awake()) {
+    for (const id of getAlwaysRunning()) {
       const deployment = successors.has(id) ? null : store.read(id);
       if (deployment?.is_deployed) await siteOf(deployment).site.catch(() => {});
       if (isClosed) return;
     }
   }
 
-  function rest(id: string, live: LiveSite): void {
+  function endWhenIdle(id: string, live: LiveSite): void {
     clearTimeout(live.timer);
     live.timer = setTimeout(() => {
       if (live.isMerePages) return;
-      if ([...awake()].includes(id)) rest(id, live);
+      if ([...getAlwaysRunning()].includes(id)) endWhenIdle(id, live);
       else void end(id);
     }, IDLE_MS);
     live.timer.unref();
@@ -136,9 +146,9 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
 
   function noteVisit({ project_id }: Deployment): void {
     const now = performance.now();
-    if (now - (visitedAt.get(project_id) ?? Number.NEGATIVE_INFINITY) < VISIT_MS) return;
+    if (now - (visitedAt.get(project_id) ?? Number.NEGATIVE_INFINITY) < VISIT_INTERVAL_MS) return;
     visitedAt.set(project_id, now);
-    // Another program may have locked the database for a moment: the next visit is noted.
+    // If another program has locked the database, this visit isn't recorded, but a later one will be.
     void succeeds(Promise.resolve().then(() => store.noteVisit(project_id)));
   }
 
@@ -157,7 +167,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
   function siteOf(deployment: Deployment): LiveSite {
     if (isClosed) throw new Error('The service is ending.');
     const { id } = deployment;
-    return sites.get(id) ?? keep(id, (signal) => start(deployment, signal));
+    return sites.get(id) ?? addSite(id, (signal) => start(deployment, signal));
   }
 
   async function use(
@@ -175,17 +185,20 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
     } finally {
       live.visits -= 1;
       live.answers -= answers;
-      if (live.visits === 0 && sites.get(id) === live) rest(id, live);
+      if (live.visits === 0 && sites.get(id) === live) endWhenIdle(id, live);
     }
   }
 
-  /** The version that answers, once it is settled which one does. */
+  /**
+   * Returns the version that responds at an address. While a new version is starting, this may wait until it is live or
+   * has failed.
+   */
   async function deployedAt(label: string): Promise<Deployment | null> {
     for (;;) {
       const deployment = store.deployedAt(label);
       const successor = deployment && successors.get(deployment.id);
       if (!successor) return deployment;
-      // One that has rested may lack what its successor has taken.
+      // A version that was stopped may fail to start, because the new one already uses its port or database.
       const isUp = !successor.hasTurn && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
       if (isUp && !successor.hasTurn) return deployment;
@@ -193,7 +206,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
     }
   }
 
-  async function retire(id: string, patienceMs = LAST_ANSWERS_MS): Promise<void> {
+  async function retire(id: string, patienceMs = LAST_RESPONSES_MS): Promise<void> {
     const live = sites.get(id);
     const deadline = performance.now() + patienceMs;
     while (live && live.answers > 0 && performance.now() < deadline) {
@@ -206,33 +219,34 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
     /** Starts the apps that were visited last. */
     wake,
 
-    /** A version that was just started is the one to use. */
-    take: (id: string, site: Site) => void keep(id, async () => site),
+    /** Adds a version whose program has just been started. */
+    take: (id: string, site: Site) => void addSite(id, async () => site),
 
-    /** Ends a version once it has given its last answers. */
+    /** Ends the program of a version once it has finished its responses, or after a time limit. */
     retire,
 
-    /** The program of a version; null while nobody uses that. */
+    /** Returns the program of a version, or null if it isn't running. */
     running: async (id: string): Promise<Site | null> =>
       (await sites.get(id)?.site.catch(() => null)) ?? null,
 
     /**
-     * Lets another version come to take the place of this one. When that takes its turn, this one ends
-     * first, and requests wait; where it fails then, this one is there again.
+     * Replaces a version by the one that `startSuccessor` starts. If both can't run at the same time, `startSuccessor`
+     * calls `takeTurn`: the former version ends, and requests wait. If the new version then fails, the former one
+     * starts again.
      */
     async succeed(
       former: Deployment,
-      come: (takeTurn: () => Promise<void>) => Promise<void>,
+      startSuccessor: (takeTurn: () => Promise<void>) => Promise<void>,
     ): Promise<void> {
       const successor: Successor = { hasTurn: false, settled: Promise.resolve() };
-      const coming = come(async () => {
+      const replacement = startSuccessor(async () => {
         successor.hasTurn = true;
         await retire(former.id);
       });
-      successor.settled = coming.catch(() => {});
+      successor.settled = replacement.catch(() => {});
       successors.set(former.id, successor);
       try {
-        await coming;
+        await replacement;
       } catch (error) {
         if (successor.hasTurn) void use(former, async () => {}).catch(() => {});
         throw error;
@@ -247,14 +261,14 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
         if (deployment) {
           noteVisit(deployment);
           const answer = (site: Site) => site.answer(request, response);
-          return await use(deployment, answer, isEndless(request) ? 0 : 1);
+          return await use(deployment, answer, isEventStream(request) ? 0 : 1);
         }
         const text = 'It was taken offline, or never published.';
-        await explain(response, 404, 'There is no app here', text);
+        await sendErrorPage(response, 404, 'There is no app here', text);
       } catch (error) {
         console.error('[deployments] an app did not answer', error);
         const text = 'Load the page again, or publish a new version.';
-        await explain(response, 502, 'This app does not answer', text);
+        await sendErrorPage(response, 502, 'This app does not answer', text);
       }
     },
 

@@ -19,7 +19,7 @@ async function build(script: string, log: RunLog, limitMs?: number): Promise<voi
   }
 }
 
-it('a build that watches its files does not go on for ever', async () => {
+it('ends a build that watches files and never finishes', async () => {
   const log = new RunLog();
   const building = build('echo pid $$; sleep 1000', log, 1000);
   await expect(building).rejects.toThrow('npm run build did not end within');
@@ -27,7 +27,7 @@ it('a build that watches its files does not go on for ever', async () => {
   if (pid) expect(isAlive(Number(pid))).toBe(false);
 });
 
-it('names a file that fails as the project calls it', async () => {
+it('reports the path of a failing file relative to the project', async () => {
   const building = build(
     'echo "Error: no tea"; echo "    at $PWD/src/tea.js:3:1"; exit 1',
     new RunLog(),
@@ -35,14 +35,14 @@ it('names a file that fails as the project calls it', async () => {
   await expect(building).rejects.toThrow('exit code 1: Error: no tea (src/tea.js:3:1)');
 });
 
-it('hides a secret also when a warning comes in the middle of it', async () => {
+it('redacts a secret even if a warning is printed in the middle of it', async () => {
   const log = new RunLog();
   log.hide(['open sesame']);
   await build('printf open; sleep 0.2; echo Careful >&2; sleep 0.2; echo " sesame"', log);
   expect(log.text).toMatch(/^\[REDACTED\]$/m);
 });
 
-it('installs what a build needs that has packages in a folder of its own', async () => {
+it('installs development dependencies if the build script runs npm install in another folder', async () => {
   const log = new RunLog();
   const steps = [
     'mkdir -p web/tool',

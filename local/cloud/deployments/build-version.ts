@@ -9,7 +9,7 @@ import type { StartCommand } from './version-commands';
 
 interface BuildOptions {
   folder: string;
-  /** What the app's own build may read. */
+  /** Environment variables for the app's build script. */
   variables: Record<string, string>;
   startCommand: StartCommand;
   log: RunLog;
@@ -17,11 +17,11 @@ interface BuildOptions {
   limitMs?: number;
 }
 
-/** Some builds watch the files for changes; every other publish waits meanwhile. */
-const LIMIT_MS = 30 * 60_000;
+/** Some builds never end, because they watch files for changes. All other deployments wait meanwhile. */
+const MAX_BUILD_MS = 30 * 60_000;
 
-async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: BuildOptions) {
-  const { folder, startCommand, log, signal, limitMs = LIMIT_MS } = options;
+async function runUntilEnd(script: string, env: NodeJS.ProcessEnv, options: BuildOptions) {
+  const { folder, startCommand, log, signal, limitMs = MAX_BUILD_MS } = options;
   signal.throwIfAborted();
   log.heading(script);
   const begin = log.text.length;
@@ -47,19 +47,19 @@ async function runToItsEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
   throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
 }
 
-/** Installs a version's packages and builds it, as far as its own files ask for that. */
+/** Installs a version's packages and builds it, if its files define commands for this. */
 export async function buildVersion(options: BuildOptions): Promise<void> {
   const { prepare, install, build } = await readProjectCommands(getProjectFiles(options.folder));
   const programs = getProgramEnvironment(options.folder);
-  if (prepare) await runToItsEnd(prepare, {}, options);
-  // Production would leave out the packages that build it.
-  if (install) await runToItsEnd(install, programs, options);
+  if (prepare) await runUntilEnd(prepare, {}, options);
+  // Runs without `NODE_ENV=production`, which would leave out packages that are needed for the build.
+  if (install) await runUntilEnd(install, programs, options);
   const env = {
     ...options.variables,
     NODE_ENV: 'production',
-    // Some builds install the packages of a folder of their own.
+    // Some build scripts install packages in another folder, and need the development dependencies there, too.
     NPM_CONFIG_INCLUDE: 'dev',
     ...programs,
   };
-  if (build) await runToItsEnd(build, env, options);
+  if (build) await runUntilEnd(build, env, options);
 }

@@ -5,24 +5,26 @@ import { getSha256OfFile } from '../../../base/node/file-digest';
 import { readFileStatus } from '../../../base/node/file-status';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 
-/** A file that came into a version after its checkout, as it lay there before the app was started. */
+/** The recorded state of a file that was created after the checkout of a version, usually by its build. */
 interface BuiltFile {
   size: number;
   modified: number;
-  /** Of its content: some apps are built again with each start. */
+  /** Recognizes a file that was written again with the same content, as some apps do at each start. */
   digest?: string;
-  /** It came from elsewhere, as submodules do, or by the app's own start, and not by the build. */
+  /**
+   * Set if the build didn't write the file: it existed before, as in a submodule, or the app created it at its start.
+   */
   isBrought?: true;
 }
 
-/** By their paths in the version. */
+/** By path, relative to the version's folder. */
 export type BuiltFiles = Map<string, BuiltFile>;
 
-/** Beside the history, where neither the app nor its visitors meet it. */
-const NOTE = '.git/built-files.json';
-/** Folders of packages and of what programs make of them: nobody's own files. */
+/** Stored in the `.git` folder, so that the app doesn't find the file, and visitors can't read it. */
+const RECORD_FILE = '.git/built-files.json';
+/** Folders for git, packages and compiled Python code, which contain no data of apps. */
 export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
-/** What frameworks write anew whenever it is missing. */
+/** Caches that frameworks create again if they are missing. */
 export const CACHE_FOLDERS: readonly string[] = [
   '.next',
   '.nuxt',
@@ -33,19 +35,22 @@ export const CACHE_FOLDERS: readonly string[] = [
   '.cache',
   '.parcel-cache',
 ];
-/** Stands for the time of a file that the app had changed before it was noted. */
-const CHANGED = 0;
-/** Code that builds leave. */
+/** Recorded instead of the modification time if the app had already changed the file. */
+const CHANGED_BY_APP = 0;
+/** Matches code that builds usually create. */
 const BUILT_CODE =
   /^(?:dist|build|out|lib)\/.*\.(?:[cm]?js|d\.[cm]?ts|css|html|map)$|\.tsbuildinfo$/;
 
-/** Whatever copies say of their age. */
+/**
+ * Finds the files that were written after the checkout. Compares the times of their last status change (ctime), because
+ * copied files can keep an older modification time.
+ */
 export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
-  // Git writes it last.
+  // Git writes this file at the end of a checkout.
   const checkout = await lstat(join(folder, '.git/HEAD')).catch(() => null);
   const found: BuiltFiles = new Map();
   async function look(place: string): Promise<void> {
-    // Nobody may look into some folders, and a running app may take away any.
+    // Some folders can't be read, and a running app may delete folders at any time.
     const entries = await readdir(join(folder, place), { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
       const path = join(place, entry.name);
@@ -65,80 +70,95 @@ export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
 const digestOf = (folder: string, path: string) =>
   getSha256OfFile(join(folder, path)).catch(() => undefined);
 
-async function writeNote(folder: string, built: BuiltFiles): Promise<void> {
+async function writeRecord(folder: string, built: BuiltFiles): Promise<void> {
   for (const [path, file] of built) {
     const isCache = path.split('/').some((name) => CACHE_FOLDERS.includes(name));
-    if (file.modified !== CHANGED && !isCache) file.digest ??= await digestOf(folder, path);
+    if (file.modified !== CHANGED_BY_APP && !isCache) file.digest ??= await digestOf(folder, path);
   }
-  await writeFileAtomically(join(folder, NOTE), JSON.stringify([...built]), 0o600);
+  await writeFileAtomically(join(folder, RECORD_FILE), JSON.stringify([...built]), 0o600);
 }
 
 /**
- * Once, after the build: from then on the app itself writes, and copies of the version have other times.
- * `brought` is what was there before it.
+ * Records the files that a build has created. Called only once, right after the build: later, the app writes files,
+ * too, and copying the version changes their times.
  */
-export async function recordBuiltFiles(folder: string, brought: BuiltFiles): Promise<void> {
+export async function recordBuiltFiles(
+  folder: string,
+  filesBeforeBuild: BuiltFiles,
+): Promise<void> {
   const built = await findBuiltFiles(folder);
-  for (const [path, { size, modified }] of brought) {
+  for (const [path, { size, modified }] of filesBeforeBuild) {
     const now = built.get(path);
     if (now?.size === size && now.modified === modified) now.isBrought = true;
   }
-  await writeNote(folder, built);
+  await writeRecord(folder, built);
 }
 
 /**
- * Before anybody has come: an app may also be built by nothing but its start. What the version before has
- * alike is written anew with each.
+ * Records files that an app has created when it first started, so that they don't count as data of its visitors. These
+ * are built code, because some apps are built only then, and files that the former version has with the same content.
  */
-export async function recordFilesOfFirstStart(folder: string, former: string | null): Promise<void> {
+export async function recordFilesOfFirstStart(
+  folder: string,
+  formerFolder: string | null,
+): Promise<void> {
   const [noted, found] = await Promise.all([readOrFindBuiltFiles(folder), findBuiltFiles(folder)]);
-  const isWrittenAnew = async (path: string, { size }: BuiltFile) => {
-    const before = former && (await lstat(join(former, path)).catch(() => null));
+  const isSameAsBefore = async (path: string, { size }: BuiltFile) => {
+    const before = formerFolder && (await lstat(join(formerFolder, path)).catch(() => null));
     if (!before || before.size !== size) return false;
     const digest = await digestOf(folder, path);
-    return digest !== undefined && digest === (await digestOf(former, path));
+    return digest !== undefined && digest === (await digestOf(formerFolder, path));
   };
   for (const [path, file] of found) {
     const before = noted.get(path);
     if (before?.modified === file.modified) continue;
-    if (!BUILT_CODE.test(path) && !(await isWrittenAnew(path, file))) continue;
+    if (!BUILT_CODE.test(path) && !(await isSameAsBefore(path, file))) continue;
     noted.set(path, { ...file, isBrought: before ? before.isBrought : true });
   }
-  await writeNote(folder, noted);
+  await writeRecord(folder, noted);
 }
 
-/** Whether a file is as the build has left it, or would leave it again. */
-export async function hasRecordedContent(folder: string, path: string, built: BuiltFile): Promise<boolean> {
+/** Returns whether a file still has the content that was recorded for it. */
+export async function hasRecordedContent(
+  folder: string,
+  path: string,
+  built: BuiltFile,
+): Promise<boolean> {
   const now = await readFileStatus(join(folder, path));
   if (now?.size !== built.size) return false;
   if (now.mtimeMs === built.modified) return true;
   return built.digest !== undefined && (await digestOf(folder, path)) === built.digest;
 }
 
-/** For a version that has none and went live then: what was written later counts as changed. */
+/**
+ * Creates the missing record for a version that an older Vostrel has published. Files that were written after the
+ * version went live count as changed by the app.
+ */
 export async function recordFilesOfOlderVersion(folder: string, liveSince: number): Promise<void> {
   const built = await findBuiltFiles(folder);
   for (const [path, file] of built) {
     const { ctimeMs } = await lstat(join(folder, path));
-    if (ctimeMs > liveSince) built.set(path, { ...file, modified: CHANGED });
+    if (ctimeMs > liveSince) built.set(path, { ...file, modified: CHANGED_BY_APP });
   }
-  await writeNote(folder, built);
+  await writeRecord(folder, built);
 }
 
-/** Null for versions of former services. */
+/** Reads the recorded files. Returns null for a version that was published before Vostrel recorded them. */
 export async function readBuildRecord(folder: string): Promise<BuiltFiles | null> {
-  const note = await readFile(join(folder, NOTE), 'utf8').catch(() => null);
+  const note = await readFile(join(folder, RECORD_FILE), 'utf8').catch(() => null);
   return note === null ? null : new Map(JSON.parse(note));
 }
 
-/** Where there is no note, the times count. */
+/** Returns the recorded files, or if there is no record, those that were written after the checkout. */
 export const readOrFindBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
   (await readBuildRecord(folder)) ?? findBuiltFiles(folder);
 
-/** The version, as far as its build has written it. */
+/**
+ * Returns the files of a version like `getProjectFiles`, except that `has` finds only those that the build has created.
+ */
 export async function getFilesOfBuild(folder: string): Promise<ProjectFiles> {
   const [built, root] = await Promise.all([readOrFindBuiltFiles(folder), realpath(folder)]);
-  // A build may leave a mere link to its pages.
+  // Some builds create only a symbolic link to their pages.
   const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);
   return {
     ...getProjectFiles(folder),

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { parseDeclaredVariables } from './declared-variables';
 
-it('reads what an app needs, what has a value, and what it can do without', () => {
+it('distinguishes required variables, variables with a default, and optional ones', () => {
   const text = `# Get it at https://example.com/keys?for=you
 API_KEY=
 GREETING="Good day" # for guests
@@ -31,7 +31,7 @@ it.each([
   'paste_key_here',
   'sk-...',
   'your api key here',
-])('asks for what stands in the place of a value: %s', (value) => {
+])('requires a value instead of the placeholder “%s”', (value) => {
   expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: true }]);
 });
 
@@ -46,6 +46,6 @@ it.each([
   'XXXL',
   'sk-test-4242',
   'http://localhost:3000',
-])('takes a value for what it is: %s', (value) => {
+])('accepts “%s” as a default value', (value) => {
   expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: false }]);
 });

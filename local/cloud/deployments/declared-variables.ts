@@ -2,20 +2,29 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseDotenv } from '../../../base/common/dotenv';
 
-/** One variable that an app reads. */
+/** An environment variable that an app declares in `.env.example`. */
 export interface DeclaredVariable {
   name: string;
   isRequired: boolean;
-  /** What holds where the user gives no value of his own; of a required one, only in a version that went live with it. */
+  /**
+   * The value that applies if the user enters none. If the variable is required, this is a placeholder, which only
+   * versions that are already live can use.
+   */
   fallback: string | null;
 }
 
-/** Names the folder for what an app saves. */
+/** The environment variable with the path of the folder in which an app stores data. */
 export const DATA_FOLDER_VARIABLE = 'DATA_DIR';
-/** What every app gets from the service itself, whatever its files say. */
-export const SERVICE_VARIABLES: readonly string[] = [DATA_FOLDER_VARIABLE, 'HOST', 'NODE_ENV', 'PATH', 'PORT'];
+/** Variables that the service sets for every app, whatever the app's files declare. */
+export const SERVICE_VARIABLES: readonly string[] = [
+  DATA_FOLDER_VARIABLE,
+  'HOST',
+  'NODE_ENV',
+  'PATH',
+  'PORT',
+];
 
-/** What is written where everybody has a value of his own. */
+/** Matches placeholders that users have to replace by their own value, such as “your-api-key”. */
 const PLACEHOLDER = new RegExp(
   [
     /^<[^<>]+>$|:\/\/\S*<[\w-]+>/,
@@ -30,7 +39,10 @@ const PLACEHOLDER = new RegExp(
 
 const OPTIONAL = /^#\s*([A-Za-z_]\w*)=/gm;
 
-/** `NAME=` has to get a value, `NAME=value` has one unless that is a mere placeholder, `# NAME=` can do without. */
+/**
+ * Parses `.env.example`: `NAME=` needs a value, `NAME=value` has a default unless it is a placeholder, and `# NAME=` is
+ * optional.
+ */
 export function parseDeclaredVariables(text: string): DeclaredVariable[] {
   const declared = new Map<string, DeclaredVariable>();
   for (const [name, value] of parseDotenv(text)) {
@@ -43,6 +55,6 @@ export function parseDeclaredVariables(text: string): DeclaredVariable[] {
   return [...declared.values()].filter(({ name }) => !SERVICE_VARIABLES.includes(name));
 }
 
-/** What a version says about its environment, in the file that other people are given as an example. */
+/** Reads the environment variables that a version declares in `.env.example`. */
 export const readDeclaredVariables = async (folder: string): Promise<DeclaredVariable[]> =>
   parseDeclaredVariables(await readFile(join(folder, '.env.example'), 'utf8').catch(() => ''));

@@ -11,22 +11,25 @@ it.each([
   ["process.env.BASE_URL ?? 'http://localhost:3000'", {}, 'BASE_URL'],
   ['process.env["SITE_URL"] || "http://localhost:3000/"', {}, 'SITE_URL'],
   ["process.env.BASE_URL ?? 'http://localhost:3000'", { BASE_URL: 'http://links.localhost' }, null],
-  // Another server, such as a database or a model.
+  // The address of another server, such as a database or a model.
   ["process.env.MODEL_URL ?? 'http://localhost:11434'", {}, null],
-])('advises on the default address in %s with %o: %s', async (code, variables, name) => {
-  const folder = mkdtempSync(join(tmpdir(), 'address-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  writeFileSync(join(folder, 'server.ts'), `const address = ${code};\n${LISTEN}`);
-  writeFileSync(
-    join(folder, 'playwright.config.ts'),
-    "export default { baseURL: process.env.TEST_URL ?? 'http://localhost:3000' };",
-  );
-  execFileSync('git', ['init', '--quiet'], { cwd: folder });
-  execFileSync('git', ['add', '.'], { cwd: folder });
-  const advice = await adviseOnDefaultAddress(folder, variables, 'http://links.localhost:21234');
-  if (name === null) expect(advice).toBeNull();
-  else
-    expect(advice).toContain(
-      `Add the variable ${name} with the value http://links.localhost:21234`,
+])(
+  'for the code %s and the variables %o, advises to set the variable: %s',
+  async (code, variables, name) => {
+    const folder = mkdtempSync(join(tmpdir(), 'address-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    writeFileSync(join(folder, 'server.ts'), `const address = ${code};\n${LISTEN}`);
+    writeFileSync(
+      join(folder, 'playwright.config.ts'),
+      "export default { baseURL: process.env.TEST_URL ?? 'http://localhost:3000' };",
     );
-});
+    execFileSync('git', ['init', '--quiet'], { cwd: folder });
+    execFileSync('git', ['add', '.'], { cwd: folder });
+    const advice = await adviseOnDefaultAddress(folder, variables, 'http://links.localhost:21234');
+    if (name === null) expect(advice).toBeNull();
+    else
+      expect(advice).toContain(
+        `Add the variable ${name} with the value http://links.localhost:21234`,
+      );
+  },
+);

@@ -4,12 +4,12 @@ import { getHostGitPath } from '../git-host/host-git';
 /** A port or local address that applies if a variable isn't set, such as `process.env.PORT ?? 3000`. */
 const DEFAULT = String.raw`env(\.|\[.)[A-Z][A-Z0-9_]*(.\])? *(\?\?|\|\|) *['"]?(http://localhost:)?[0-9]+`;
 const PARTS = /([A-Z][A-Z\d_]*)\W+(http:\/\/localhost:)?(\d+)$/;
-/** Tests and settings of development tools don't run with the published app. */
+/** Leaves out tests and settings of development tools, because they don't run with the published app. */
 const OTHERS = ['test', 'spec', 'e2e', '.config.'].map((name) => `:!*${name}*`);
 
 /**
- * Advises on a variable whose default is the app's address during development, as in `BASE_URL ?? 'http://localhost:3000'`.
- * The app may write such links only after visitors have used it, so the first page doesn't show them.
+ * Advises the user to set a variable whose default is the app's address during development, as in `BASE_URL ??
+ * 'http://localhost:3000'`. The check of the first page can't find this, because many apps write such links only later.
  */
 export async function adviseOnDefaultAddress(
   folder: string,

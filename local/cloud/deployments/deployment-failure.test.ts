@@ -36,7 +36,7 @@ it.each([
     "npm warn EBADENGINE   required: { node: '>=200' },",
     'npm run build ended with exit code 2: a.ts(1,1): error TS2304: Cannot find x.',
   ],
-])('tells the user: %s', async (error, log, text) => {
+])('describes the failure for the user: %s', async (error, log, text) => {
   const failed = { folder: folderWith({}), log, given: [], live: null };
   expect(await describeDeploymentFailure(error, failed)).toBe(text);
 });
@@ -44,13 +44,13 @@ it.each([
 const ENDED = 'The app ended before it answered. The log says more.';
 
 it.each([
-  // By the package itself, which knows its usual name.
+  // The package names the variable in its error message.
   [
     '',
     'OpenAIError: Missing credentials. Set the `OPENAI_API_KEY` or `OPENAI_ADMIN_KEY` environment variable.',
     '“OPENAI_API_KEY=”',
   ],
-  // By the app, or by a package that can't know its name there.
+  // The app names the variable, or a package can't know the variable's name.
   [
     'if (!process.env.DB) stop()\nuse(process.env.SHOP_ID)',
     'Error: SHOP_ID is not set',
@@ -63,17 +63,14 @@ it.each([
   ],
   ['use(process.env.API_KEY)', 'SyntaxError: Unexpected token', null],
   ['', "Error [ERR_MODULE_NOT_FOUND]: Cannot find package 'x'", null],
-])(
-  'names what an app seems to lack, by its code %j and its words %j',
-  async (code, words, named) => {
-    const folder = folderWith({ 'server.js': code });
-    const failed = { folder, log: `${words}\n    at x\n`, given: ['GIVEN_KEY'], live: null };
-    const text = await describeDeploymentFailure(new Error(ENDED), failed);
-    if (named) expect(text).toContain(named);
-    else expect(text).toBe(ENDED);
-    expect(text).not.toMatch(/GIVEN_KEY|GREETING|ADMIN/);
-  },
-);
+])('suggests the missing variable for the code %j and the error %j', async (code, words, named) => {
+  const folder = folderWith({ 'server.js': code });
+  const failed = { folder, log: `${words}\n    at x\n`, given: ['GIVEN_KEY'], live: null };
+  const text = await describeDeploymentFailure(new Error(ENDED), failed);
+  if (named) expect(text).toContain(named);
+  else expect(text).toBe(ENDED);
+  expect(text).not.toMatch(/GIVEN_KEY|GREETING|ADMIN/);
+});
 
 it.each([
   ['>=200', '', 'Node.js 200 or newer'],
@@ -83,22 +80,25 @@ it.each([
     'Node.js 201.2 or newer',
   ],
   ['>=18', "npm warn EBADENGINE   required: { node: '>=18' },", null],
-])('says that an app for Node.js %s needs a newer one', async (node, log, named) => {
-  const folder = folderWith({ 'package.json': JSON.stringify({ engines: { node } }) });
-  const failed = { folder, log, given: [], live: null };
-  const text = await describeDeploymentFailure(new Error(ENDED), failed);
-  if (named) expect(text).toContain(named);
-  else expect(text).toBe(ENDED);
-  // The live version does without.
-  const live = { folder, log };
-  expect(await describeDeploymentFailure(new Error(ENDED), { ...failed, live })).toBe(ENDED);
-});
+])(
+  'for an app that requires Node.js %s and prints %j, recommends: %s',
+  async (node, log, named) => {
+    const folder = folderWith({ 'package.json': JSON.stringify({ engines: { node } }) });
+    const failed = { folder, log, given: [], live: null };
+    const text = await describeDeploymentFailure(new Error(ENDED), failed);
+    if (named) expect(text).toContain(named);
+    else expect(text).toBe(ENDED);
+    // The live version works without a newer Node.js.
+    const live = { folder, log };
+    expect(await describeDeploymentFailure(new Error(ENDED), { ...failed, live })).toBe(ENDED);
+  },
+);
 
 it.each([
   ['sqlite.js', "require('node:sqlite')", 'Node.js 22.13 or newer'],
   ['module.ts', "import 'node:fs'; const port: number = 1", 'Node.js 22.18 or newer'],
   ['script.ts', "require('node:fs'); const port: number = 1", 'Node.js 22.18 or newer'],
-])('says what the installed Node.js lacks for %s', async (name, code, needed) => {
+])('suggests a newer Node.js if the installed one cannot run %s', async (name, code, needed) => {
   const folder = folderWith({ [name]: code });
   const { status, stderr } = spawnSync('node', [join(folder, name)], { encoding: 'utf8' });
   const failed = { folder, log: stderr, given: [], live: null };
@@ -112,7 +112,7 @@ it.each([
   ["Error: ENOENT: no such file or directory, open 'data/guests/ann'", '“data/guests”'],
   ['node: .env: not found', 'The file .env is not published'],
   ["Error: ENOENT: no such file or directory, open '/etc/own'", null],
-])('names what an app looks for that git leaves out: %s', async (words, named) => {
+])('names the missing file or folder for the error: %s', async (words, named) => {
   const folder = folderWith({});
   mkdirSync(join(folder, 'data'));
   const log = words.replace('@', folder);
@@ -122,7 +122,7 @@ it.each([
   else expect(text).toBe(ENDED);
 });
 
-it('says how a program comes about that nothing has built', async () => {
+it('explains how to build a program that the start script needs', async () => {
   const manifest = { devDependencies: { typescript: '5' }, engines: { node: '>=200' } };
   const folder = folderWith({ 'package.json': JSON.stringify(manifest) });
   const { stderr } = spawnSync('node', ['lib/'], { cwd: folder, encoding: 'utf8' });
@@ -143,7 +143,7 @@ it('says how to start a program that the build puts into the folder "build"', as
   expect(text).toContain('write "start": "cd build && node bin/server.js" into the scripts');
 });
 
-it('names the value that an empty first page needs, by the error in the browser', async () => {
+it('suggests the missing variable if the first page is empty, based on the error in the browser', async () => {
   const folder = folderWith({ 'main.js': 'createClient(import.meta.env.VITE_SUPABASE_URL)' });
   const failed = { folder, log: 'Error: API_TOKEN is missing', given: [], live: null };
   const error = new Error('The first page is empty. Error: supabaseUrl is required.');

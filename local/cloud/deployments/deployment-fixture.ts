@@ -20,19 +20,19 @@ export interface Run {
   input_names?: string[];
 }
 
-/** A server that says who it is, in plain Node. */
-export const createServerFiles = (words: string) => ({
+/** Returns the files of a Node.js server that responds with a text, its process ID and the requested path. */
+export const createServerFiles = (responseText: string) => ({
   'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
   'server.js': `require('node:http').createServer((request, response) => {
     response.setHeader('Content-Type', 'text/plain');
-    response.end(${JSON.stringify(words)} + ' ' + process.pid + ' ' + request.url);
+    response.end(${JSON.stringify(responseText)} + ' ' + process.pid + ' ' + request.url);
   }).on('upgrade', (request, socket) => {
     socket.write('HTTP/1.1 101 Switching Protocols\\r\\nUpgrade: echo\\r\\nConnection: Upgrade\\r\\n\\r\\n');
     socket.pipe(socket);
   }).listen(process.env.PORT, process.env.HOST);`,
 });
 
-/** A project with a folder on this computer, of which commits can be published. */
+/** Creates a project with a repository on this computer, whose commits can be published. */
 export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, name: string) {
   const folder = mkdtempSync(join(tmpdir(), 'published-'));
   const git = (...args: string[]) =>
@@ -54,7 +54,7 @@ export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, 
     folder,
     git,
     list,
-    /** Commits these files, and nothing else; a name that ends with "@" is a link to its text. */
+    /** Commits only these files. If a name ends with "@", a symbolic link is created, and the content is its target. */
     commit(files: Record<string, string>): string {
       git('rm', '-r', '--quiet', '--ignore-unmatch', '.');
       for (const [file, content] of Object.entries(files)) {
@@ -74,7 +74,7 @@ export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, 
         branch: 'main',
         repository_full_name: 'ann/app',
       }),
-    /** The run, once it is in one of these states. */
+    /** Waits until a deployment has one of these states, and returns it. */
     async until(run: { id: string }, ...statuses: string[]): Promise<Run> {
       for (;;) {
         const found = (await list()).find((other) => other.id === run.id);
@@ -89,7 +89,7 @@ export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, 
   };
 }
 
-/** A service whose host publishes projects, and somebody who has no part in them. */
+/** Starts a cloud service with two users: `host`, who publishes projects, and `stranger`, who has no access to them. */
 export async function startPublishingService({ checksPages = false } = {}) {
   // Starting a browser for each publish would take most of the time of these tests.
   if (!checksPages) process.env[BROWSER_SETTING] = 'none';
@@ -119,8 +119,11 @@ export interface BrowserResponse {
   headers: Record<string, unknown>;
 }
 
-/** What a browser gets: it finds such names on this computer by itself, which Node does not. */
-export function requestLikeBrowser(url: string, headers: Record<string, string> = {}): Promise<BrowserResponse> {
+/** Requests a page like a browser. Unlike browsers, Node.js can't resolve names such as “shop.localhost”. */
+export function requestLikeBrowser(
+  url: string,
+  headers: Record<string, string> = {},
+): Promise<BrowserResponse> {
   const { host, port, pathname } = new URL(url);
   return new Promise((resolve, reject) => {
     request(
@@ -142,18 +145,18 @@ export function requestLikeBrowser(url: string, headers: Record<string, string> 
   });
 }
 
-/** Says something to an app over a connection that both keep open; answers what comes back. */
-export function sendOverUpgradedConnection(url: string, words: string): Promise<string> {
+/** Sends a text to an app over a connection that both keep open, and returns the reply. */
+export function sendOverUpgradedConnection(url: string, message: string): Promise<string> {
   const { host, port } = new URL(url);
   const headers = { Host: host, Connection: 'Upgrade', Upgrade: 'echo' };
   return new Promise((resolve, reject) => {
     request({ host: '127.0.0.1', port, headers })
       .once('error', reject)
       .once('upgrade', (_answer, socket) => {
-        socket.write(words);
-        socket.once('data', (heard: Buffer) => {
+        socket.write(message);
+        socket.once('data', (reply: Buffer) => {
           socket.destroy();
-          resolve(String(heard));
+          resolve(String(reply));
         });
       })
       .end();

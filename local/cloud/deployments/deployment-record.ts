@@ -2,18 +2,21 @@ import type { Deployment } from './deployment-store';
 
 interface DeploymentView {
   projectName: string;
-  /** Where the project is published. */
+  /** The address at which the project is published. */
   address: string | null;
   log: string;
-  /** Where that is which the version had saved beside its code, and where what it saves lasts. */
+  /**
+   * `folder` contains the files that this version stored beside its code, and `data_folder` those that all versions
+   * share.
+   */
   savedFiles?: { folder: string; data_folder: string } | undefined;
 }
 
-const LONGEST_LOG = 64 * 1024;
-/** A live app has printed more, of which the cause of a crash may be far from the end. */
-const LONGEST_LIVE_LOG = 256 * 1024;
+const MAX_LOG_LENGTH = 64 * 1024;
+/** A live app prints more than a build, and the cause of a crash may be far from the end of the log. */
+const MAX_LIVE_LOG_LENGTH = 256 * 1024;
 
-/** A run as the project's members see it. */
+/** Returns a deployment in the form in which the project's members receive it. */
 export const createDeploymentRecord = (
   deployment: Deployment,
   { projectName, address, log, savedFiles }: DeploymentView,
@@ -26,7 +29,7 @@ export const createDeploymentRecord = (
   failure_stage: deployment.failure_stage,
   error: deployment.error,
   stage_detail: deployment.missing,
-  runner_output: log.slice(deployment.is_deployed ? -LONGEST_LIVE_LOG : -LONGEST_LOG) || null,
+  runner_output: log.slice(deployment.is_deployed ? -MAX_LIVE_LOG_LENGTH : -MAX_LOG_LENGTH) || null,
   cloud_run_uri: deployment.is_deployed ? address : null,
   deployed: deployment.is_deployed === 1,
   ...(deployment.awaited_names && {

@@ -4,17 +4,22 @@ import { getProjectFiles } from '../../../base/node/project/project-files';
 import { retryWhileLocked } from '../locked-database';
 import type { AppEnvironments } from './app-environments';
 import type { AppOutput } from './app-output';
+import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './app-runner';
 import { buildVersion } from './build-version';
-import { getFilesOfBuild, findBuiltFiles, recordBuiltFiles, recordFilesOfFirstStart } from './built-files';
+import {
+  findBuiltFiles,
+  getFilesOfBuild,
+  recordBuiltFiles,
+  recordFilesOfFirstStart,
+} from './built-files';
 import type { createRepositoryFinder } from './commit-source';
 import { adviseOnDefaultAddress } from './default-address';
+import { describeDeploymentFailure } from './deployment-failure';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { checkOutCommitWithSubmodules } from './fetch-version';
 import { prepareFirstPageCheck } from './first-page-check';
-import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './app-runner';
 import { adviseOnLostSessions } from './lost-session-advice';
 import { replaceVersion } from './replace-version';
-import { describeDeploymentFailure } from './deployment-failure';
 import { RunLog } from './run-log';
 import { type Site, startVersion } from './site';
 import { adviseOnUnstartedServer } from './unstarted-server';
@@ -28,11 +33,11 @@ interface DeploymentRunOptions {
   environments: AppEnvironments;
   folders: VersionFolders;
   output: AppOutput;
-  /** Where the commit is; fails with a sentence for the user. */
+  /** Finds the repository with the commit, or throws an error with a text for the user. */
   findSource: ReturnType<typeof createRepositoryFinder>;
-  /** The name and port under which the app will be found. */
+  /** Returns the host name and port at which a project's app is published. */
   getAppHost(projectId: string): string;
-  /** Keeps the service from ending; answers how to give that up. */
+  /** Keeps the service from ending until the returned function is called. */
   holdService(): () => void;
 }
 
@@ -44,13 +49,13 @@ interface RunUnderWay {
   ended: Promise<void>;
 }
 
-const MOST_ATTEMPTS = 2;
+const MAX_ATTEMPTS = 2;
 const RETRY_MS = 5000;
 const WAITING = 'Another publish is being built on this computer. This one follows.\n';
 const INTERRUPTED =
   'The publish was interrupted twice. Publish again when this computer has less to do.';
 
-async function orEnd(site: Site, work: () => Promise<void>): Promise<Site> {
+async function endSiteOnError(site: Site, work: () => Promise<void>): Promise<Site> {
   try {
     await work();
     return site;
@@ -60,38 +65,44 @@ async function orEnd(site: Site, work: () => Promise<void>): Promise<Site> {
   }
 }
 
-/** Takes runs from their commits to their addresses. One is built at a time, while others start. */
+/**
+ * Runs deployments: builds their commits, and publishes the new versions. Only one is built at a time, but others can
+ * be starting meanwhile.
+ */
 export function createDeploymentRunner(options: DeploymentRunOptions) {
   const { store, sites, startCommand, environments, folders, output } = options;
-  /** One for each project, so that its runs keep their order. */
+  /**
+   * The deployments in progress, by project. Each project has only one at a time, so that its versions are published in
+   * order.
+   */
   const underWay = new Map<string, RunUnderWay>();
-  /** Two builds at once would leave the user little of his computer. */
-  let builder: RunUnderWay | null = null;
-  const leaving = new SharedFlights<void>();
+  /** The deployment that is being built. Two builds at once would slow the user's computer down too much. */
+  let beingBuilt: RunUnderWay | null = null;
+  const removals = new SharedFlights<void>();
   let isClosed = false;
 
   function letOthersBuild(started: RunUnderWay): void {
-    if (builder !== started) return;
-    builder = null;
+    if (beingBuilt !== started) return;
+    beingBuilt = null;
     wake();
   }
 
-  async function build(run: Deployment, running: RunUnderWay): Promise<void> {
+  async function buildAndPublish(run: Deployment, running: RunUnderWay): Promise<void> {
     const { log, controller } = running;
     const { signal } = controller;
     const version = folders.of(run.id);
-    const enter = async (status: Stage) => {
+    const enterStage = async (status: Stage) => {
       signal.throwIfAborted();
       await retryWhileLocked(() => store.change(run.id, { status }));
     };
-    await enter('preparing');
+    await enterStage('preparing');
     const host = options.getAppHost(run.project_id);
     await using firstPage = await prepareFirstPageCheck(host, folders.of(`${run.id}.browser`));
     const { repository, folders: ownFolders } = await options.findSource(run);
     await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
-      // It waits for the user.
+      // The deployment waits for values from the user, or was deleted.
       await removeVersion(run.id);
       signal.throwIfAborted();
       return;
@@ -99,28 +110,28 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     log.hide(environment.secrets);
     const started = { folder: version, variables: environment.variables, startCommand };
 
-    await enter('building');
-    const brought = await findBuiltFiles(version);
+    await enterStage('building');
+    const filesBeforeBuild = await findBuiltFiles(version);
     await buildVersion({ ...started, log, signal });
-    await recordBuiltFiles(version, brought);
+    await recordBuiltFiles(version, filesBeforeBuild);
 
-    await enter('deploying');
-    // An app may take minutes to answer.
+    await enterStage('deploying');
+    // Lets other deployments begin, because an app may take minutes until it responds.
     letOthersBuild(running);
     const former = store.deployedOf(run.project_id);
     let missing: string | null = null;
-    let printed = log;
+    let currentLog = log;
     await replaceVersion(sites, former, {
       signal,
       log,
-      async start(hear, limit) {
+      async start(onTextOfStart, limit) {
         const onOutput: OnOutput = (...text) => {
-          printed.append(...text);
-          hear(...text);
+          currentLog.append(...text);
+          onTextOfStart(...text);
         };
         const site = await startVersion({ ...started, signal: limit, onOutput });
-        return orEnd(site, async () => {
-          await enter('verifying');
+        return endSiteOnError(site, async () => {
+          await enterStage('verifying');
           await recordFilesOfFirstStart(version, former && folders.of(former.id));
           const files = getProjectFiles(version);
           const found = [
@@ -133,15 +144,15 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
         });
       },
       async goLive(site) {
-        await orEnd(site, () =>
+        await endSiteOnError(site, () =>
           retryWhileLocked(() => {
             signal.throwIfAborted();
             store.goLive(run.id, log.text, missing);
           }),
         );
-        // What it prints from here on is no publish's any more.
-        printed = output.of(run.id);
-        printed.hide(environment.secrets);
+        // From here on, the output belongs to the log of the live app, not to that of the deployment.
+        currentLog = output.of(run.id);
+        currentLog.hide(environment.secrets);
         sites.take(run.id, site);
         if (former) void removeVersion(former.id, REPLACED_VERSION_TIMEOUT_MS);
       },
@@ -149,20 +160,20 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
   }
 
   const removeVersion = (id: string, patienceMs?: number): Promise<void> =>
-    leaving.run(id, async () => {
+    removals.run(id, async () => {
       await sites.retire(id, patienceMs);
       await folders.remove(id);
       output.forget(id);
     });
 
-  async function follow(run: Deployment, running: RunUnderWay): Promise<void> {
+  async function runDeployment(run: Deployment, running: RunUnderWay): Promise<void> {
     const { log, controller } = running;
     try {
-      if (run.attempts >= MOST_ATTEMPTS) throw new Error(INTERRUPTED);
+      if (run.attempts >= MAX_ATTEMPTS) throw new Error(INTERRUPTED);
       await retryWhileLocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
-      await build(run, running);
+      await buildAndPublish(run, running);
     } catch (error) {
-      // The next start begins it anew, and in an empty folder.
+      // The service is ending. When it starts again, it repeats this deployment in an empty folder.
       if (isClosed) return;
       log.endLine();
       const isCancelled = controller.signal.aborted;
@@ -185,7 +196,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
   }
 
   function wake(): void {
-    if (builder || isClosed) return;
+    if (beingBuilt || isClosed) return;
     const next = store.waiting().find(({ project_id }) => !underWay.has(project_id));
     if (!next) return;
     const release = options.holdService();
@@ -196,20 +207,20 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       controller: new AbortController(),
       ended: Promise.resolve(),
     };
-    // The service ended before the run did.
+    // The user canceled the deployment, but the service ended before the deployment did.
     if (next.is_cancelled) running.controller.abort();
-    builder = running;
+    beingBuilt = running;
     underWay.set(next.project_id, running);
-    running.ended = follow(next, running)
+    running.ended = runDeployment(next, running)
       .catch(async (error) => {
         console.error('[deployments] a run could not be recorded', error);
         await wait(RETRY_MS);
       })
       .finally(() => {
         underWay.delete(running.projectId);
-        // The project may have been removed while the run was ending.
+        // The project may have been deleted while the deployment was ending.
         if (!isClosed && !store.read(running.id)) void removeVersion(running.id);
-        if (builder === running) builder = null;
+        if (beingBuilt === running) beingBuilt = null;
         release();
         wake();
       });
@@ -217,23 +228,26 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
 
   const runningOf = (id: string) => [...underWay.values()].find((running) => running.id === id);
 
-  /** Ends and removes what no record knows any more, and what a killed build left behind. */
+  /**
+   * Cancels the deployments of deleted projects, and deletes versions that are neither live nor in progress, as after a
+   * crash.
+   */
   async function tidy(): Promise<void> {
     store.forgetAddresses();
     for (const { id, controller } of underWay.values()) if (!store.read(id)) controller.abort();
-    const settle = async (id: string) => {
+    const removeIfUnused = async (id: string) => {
       const run = store.read(id);
       if (run?.is_deployed) await folders.completeNote(run);
       else if (!runningOf(id)) await removeVersion(id);
     };
-    await Promise.all((await folders.all()).map(settle));
+    await Promise.all((await folders.all()).map(removeIfUnused));
   }
 
   return {
     wake,
     removeVersion,
     tidy,
-    /** What the run has printed so far, or why it hasn't begun. */
+    /** Returns the output of the deployment so far, or the reason why it hasn't begun. */
     logOf(run: Deployment): string {
       const running = runningOf(run.id);
       if (running) return running.log.text;

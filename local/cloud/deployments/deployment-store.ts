@@ -2,39 +2,42 @@ import { randomBytes } from 'node:crypto';
 import type Database from 'libsql';
 import { createStatements } from '../statements';
 
-/** The stages that a run goes through, in their order. */
+/** The stages of a deployment, in order. */
 const STAGES = ['queued', 'preparing', 'building', 'deploying', 'verifying'] as const;
 export type Stage = (typeof STAGES)[number];
 
 export interface Deployment {
   id: string;
   project_id: string;
-  /** Who published it. */
+  /** The user who published the version. */
   account_id: string;
-  /** "vostrel" where Vostrel Git has the commit; else it lies in the user's own folder. */
+  /** “vostrel” if the commit is in Vostrel Git, “github” if it is in the user's project folder. */
   source_provider: 'vostrel' | 'github';
   commit_sha: string;
-  /** "live" also when the version was replaced or taken offline since. */
+  /** Remains “live” when the version is replaced or taken offline. */
   status: Stage | 'live' | 'failed' | 'cancelled';
   failure_stage: Stage | null;
-  /** A sentence for the user. */
+  /** Explains to the user why the deployment failed. */
   error: string | null;
-  /** Of a live version: what does not work all the same, for the user. */
+  /** Explains to the user what doesn't work in a live version. */
   missing: string | null;
-  /** What the run printed, once it has ended. */
+  /** The output of the deployment. Stored when it has ended. */
   log: string;
-  /** The project's address leads to this version. */
+  /** Whether the project's address leads to this version. */
   is_deployed: 0 | 1;
-  /** The user wants it cancelled; it may not have ended yet. */
+  /** Whether the user has canceled the deployment. It may not have ended yet. */
   is_cancelled: 0 | 1;
   attempts: number;
-  /** Grows with each change of the app's values; 0 until the run has got them. */
+  /** Increases with each change of the app's values. 0 until the deployment has its values. */
   environment_version: number;
-  /** Encrypted values. Kept for runs under way, the version that went live last, and the newest run if it failed. */
+  /**
+   * The encrypted values. Kept only for deployments in progress, the version that went live last, and the newest
+   * deployment if it failed.
+   */
   environment: string | null;
-  /** JSON of the variables that the version's own files declare, once the run has its values. */
+  /** The variables that the version's files declare, as JSON. Null until the deployment has its values. */
   declared_names: string | null;
-  /** JSON of the names for whose values the run waits. */
+  /** The names of the variables for whose values the deployment waits, as JSON. */
   awaited_names: string | null;
   created_at: string;
   updated_at: string;
@@ -77,7 +80,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
   const forgetFailedValues = run(
     `UPDATE deployments SET environment = NULL WHERE project_id = ? AND status = 'failed'`,
   );
-  /** What has not ended, the oldest first. */
+  /** Returns the deployments of a project that haven't ended, oldest first. */
   const underWayOf = all<Deployment>(
     `SELECT * FROM deployments WHERE project_id = ? AND ${UNDER_WAY} ORDER BY rowid`,
   );
@@ -104,7 +107,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
   );
   const deployedByLabel = new Map<string, Deployment>();
 
-  /** Null when the run has gone with its project. */
+  /** Returns null if the deployment was deleted with its project. */
   function change(id: string, changes: Partial<Deployment>): Deployment | null {
     const before = read(id);
     if (!before) return null;
@@ -133,7 +136,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
     read,
     change,
 
-    /** What `complete` adds to the new run is there from its beginning, or there is no run. */
+    /** Adds a deployment. `complete` runs in the same transaction, so if it fails, no deployment is added. */
     add: (
       { project_id, account_id, source_provider, commit_sha }: NewDeployment,
       complete: (id: string) => unknown = () => {},
@@ -146,21 +149,24 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
         return read(id) as Deployment;
       })(),
 
-    /** The newest runs of a project, and the one that was live last however old it is; only the very newest bring their log. */
+    /**
+     * Returns the newest deployments of a project, and the version that went live last, even if it is older. Only the
+     * newest ones include their log.
+     */
     shown(projectId: string): Deployment[] {
       return newest(projectId).map((deployment, place) => ({
         ...deployment,
         log: place < RUNS_WITH_LOG ? (read(deployment.id)?.log ?? '') : '',
       }));
     },
-    /** What is to be built, the oldest first: whoever waits for values holds up nobody. */
+    /** Returns all deployments that haven't ended, oldest first, except those that wait for values from the user. */
     waiting: all<Deployment>(
       `SELECT * FROM deployments WHERE ${UNDER_WAY} AND awaited_names IS NULL ORDER BY rowid`,
     ),
-    /** The version to which a project's address leads. */
+    /** Returns the version to which a project's address leads. */
     deployedOf: one<Deployment>('SELECT * FROM deployments WHERE project_id = ? AND is_deployed'),
 
-    /** From here on the project's address leads to this version. */
+    /** Makes the project's address lead to this version. */
     goLive: (id: string, log: string, missing: string | null): Deployment | null =>
       database.transaction(() => {
         const live = change(id, { status: 'live', is_deployed: 1, log, missing });
@@ -170,25 +176,30 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
         return live;
       })(),
 
-    /** Something is built for the project, or will be without anybody's doing. */
+    /** Returns whether the project has a deployment that hasn't ended, and doesn't wait for values from the user. */
     isBusy: (projectId: string) =>
       underWayOf(projectId).some(({ awaited_names }) => awaited_names === null),
     underWayOf,
 
     label: (projectId: string) => readLabel(projectId)?.label ?? null,
-    /** False when another project has the label. */
+    /** Reserves the label, which becomes the host name of the app. Returns false if another project has it. */
     takeLabel: (projectId: string, label: string) => insertLabel(projectId, label) > 0,
-    /** The version that a label leads to; every request to an app asks for it. */
+    /**
+     * Returns the version to which the address with this label leads. The result is cached, because every request to an
+     * app needs it.
+     */
     deployedAt(label: string): Deployment | null {
       const known = deployedByLabel.get(label) ?? readDeployedAt(label);
       if (known) deployedByLabel.set(label, known);
       return known;
     },
-    /** Somebody uses the project's app. */
+    /** Records that the project's app is being used. */
     noteVisit: (projectId: string) => void noteVisit(time(), projectId),
-    /** The live versions, the one that was visited last first. Going live counts as a visit. */
+    /** Returns the IDs of all live versions, most recently visited first. Going live counts as a visit. */
     deployedByVisit: () => deployedByVisit().map(({ id }) => id),
-    /** After projects were removed, whose runs go with them. */
+    /**
+     * Clears the cached versions. Called after projects were deleted, because their deployments are deleted with them.
+     */
     forgetAddresses: () => deployedByLabel.clear(),
   };
 }

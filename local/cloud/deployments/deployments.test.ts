@@ -17,11 +17,11 @@ import { afterAll, expect, it, onTestFinished } from 'vitest';
 import { isAlive } from '../../../tests/find-processes';
 import { createCheckoutFacts } from '../test-service';
 import {
-  sendOverUpgradedConnection,
   createPublishableProject,
   createServerFiles,
-  startPublishingService,
   requestLikeBrowser,
+  sendOverUpgradedConnection,
+  startPublishingService,
 } from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService({
@@ -35,10 +35,13 @@ async function untilGone(pid: number) {
 }
 const versions = () => readdirSync(join(service.dataFolder, 'deployments'));
 
-it('an app keeps its address from version to version, and goes offline when asked to', async () => {
+it('an app keeps its address when a new version is published, and can be taken offline', async () => {
   const shop = await open('Café & Söhne');
   const port = new URL(service.address).port;
-  const first = await shop.until(await shop.publish(shop.commit(createServerFiles('first'))), 'live');
+  const first = await shop.until(
+    await shop.publish(shop.commit(createServerFiles('first'))),
+    'live',
+  );
   expect(first).toMatchObject({
     deployed: true,
     cloud_run_uri: `http://cafe-sohne.localhost:${port}`,
@@ -48,7 +51,7 @@ it('an app keeps its address from version to version, and goes offline when aske
   expect(seen.text).toMatch(/^first \d+ \/basket$/);
   expect(await sendOverUpgradedConnection(address, 'Anybody there?')).toBe('Anybody there?');
 
-  // A version that doesn't build, and one that doesn't start, leave the old one where it is.
+  // The live version stays online if a new one can't be built, or doesn't start.
   const unbuilt = {
     ...createServerFiles('second'),
     'package.json': JSON.stringify({
@@ -67,12 +70,15 @@ it('an app keeps its address from version to version, and goes offline when aske
   });
   expect((await requestLikeBrowser(address)).text).toContain('first');
 
-  const second = await shop.until(await shop.publish(shop.commit(createServerFiles('second'))), 'live');
+  const second = await shop.until(
+    await shop.publish(shop.commit(createServerFiles('second'))),
+    'live',
+  );
   expect(second.cloud_run_uri).toBe(address);
   expect((await requestLikeBrowser(address)).text).toContain('second');
   await untilGone(pidIn(seen.text));
 
-  // After a restart the program is started by the first visitor.
+  // After the service has restarted, the first visitor starts the app.
   await service.restart();
   const again = await requestLikeBrowser(address);
   expect(again.text).toContain('second');
@@ -89,7 +95,7 @@ it('an app keeps its address from version to version, and goes offline when aske
   ]);
 });
 
-it('serves the files of a project without a server, and only those', async () => {
+it('serves the pages of a project without a server, but no files outside of their folder', async () => {
   const elsewhere = mkdtempSync(join(tmpdir(), 'secret-'));
   onTestFinished(() => rmSync(elsewhere, { recursive: true }));
   const secret = join(elsewhere, 'key.txt');
@@ -111,7 +117,7 @@ it('serves the files of a project without a server, and only those', async () =>
     ['/style.css', 200, 'h1 { color: red }'],
     ['/guide/', 200, 'Guide'],
     ['/guide', 301, ''],
-    // The page's own addresses.
+    // An address that only the page's own script knows.
     ['/products/7', 200, '<h1>Hello</h1>'],
     ['/missing.png', 404, 'Not found.\n'],
     ['/.env', 404, 'Not found.\n'],
@@ -121,7 +127,9 @@ it('serves the files of a project without a server, and only those', async () =>
   for (const [path, status, text] of cases) {
     expect(await requestLikeBrowser(address + path), path).toMatchObject({ status, text });
   }
-  expect((await requestLikeBrowser(`${address}/style.css`)).headers['content-type']).toContain('text/css');
+  expect((await requestLikeBrowser(`${address}/style.css`)).headers['content-type']).toContain(
+    'text/css',
+  );
   const part = await requestLikeBrowser(`${address}/style.css`, { Range: 'bytes=3-5' });
   expect(part).toMatchObject({ status: 206, text: '{ c' });
 
@@ -131,11 +139,11 @@ it('serves the files of a project without a server, and only those', async () =>
   );
 });
 
-it('refuses a page with a server beside it, and goes on to show one that is live already', async () => {
+it('refuses to publish a project with a server as static pages, but keeps live pages online', async () => {
   const page = await open('both');
   const server = "app = Flask(__name__)\n@app.get('/api/guests')\ndef guests(): ...";
   const first = await page.until(await page.publish(page.commit({ 'index.html': 'Hi' })), 'live');
-  // As an earlier version of the service has taken it.
+  // Simulates a version that an older service has published.
   writeFileSync(join(service.dataFolder, 'deployments', first.id, 'main.py'), server);
   await service.restart();
   const both = page.commit({ 'index.html': 'Hi', 'main.py': server });
@@ -147,7 +155,7 @@ it('refuses a page with a server beside it, and goes on to show one that is live
   expect(await requestLikeBrowser(`${address}/main.py`)).toMatchObject({ status: 404 });
 });
 
-it('takes what the build left before what shows it, and before older pages', async () => {
+it('prefers the files that the build has created to the start script and to older pages', async () => {
   const site = await open('site');
   const seen = async (files: Record<string, string>, scripts: object) => {
     const commit = site.commit({ ...files, 'package.json': JSON.stringify({ scripts }) });
@@ -158,10 +166,10 @@ it('takes what the build left before what shows it, and before older pages', asy
   const write = (file: string) => `mkdir -p $(dirname ${file}) && mv next ${file}`;
   const build = write('dist/shop/browser/index.html');
   expect(await seen({ next: 'New' }, { build, start: 'ng serve' })).toBe('New');
-  // However old a copy says it is.
+  // The copied page has an old modification time.
   const copy = 'mkdir _site && cp -p index.html _site && touch -d 2001-01-01 _site/index.html';
   expect(await seen(old, { build: copy })).toBe('Source');
-  // Also where the version is itself a copy, put back in any order.
+  // The version can also be a copy, whose files were written in any order.
   const [version = ''] = (await site.list()).filter(({ deployed }) => deployed).map(({ id }) => id);
   const folder = join(service.dataFolder, 'deployments', version);
   await service.restart();
@@ -169,22 +177,22 @@ it('takes what the build left before what shows it, and before older pages', asy
   rmSync(folder, { recursive: true });
   renameSync(`${folder}.copy`, folder);
   utimesSync(join(folder, '.git/HEAD'), new Date(), new Date());
-  expect((await requestLikeBrowser(`http://site.localhost:${new URL(service.address).port}`)).text).toBe(
-    'Source',
-  );
+  expect(
+    (await requestLikeBrowser(`http://site.localhost:${new URL(service.address).port}`)).text,
+  ).toBe('Source');
 
   const next = `import { createServer } from 'node:http';
     createServer((_, answer) => answer.end('Served')).listen(process.env.PORT);`;
   expect(await seen({ next }, { build: write('.output/server/index.mjs') })).toBe('Served');
 });
 
-it('brings submodules and large files from the folders of the user alone', async () => {
+it('copies submodules and Git LFS files only from folders of the user', async () => {
   const [page, part] = [await open('whole'), await open('part')];
   part.commit({ 'index.html': 'The part' });
   page.commit({ 'index.html': 'x' });
   const allowed = ['-c', 'protocol.file.allow=always'];
   page.git(...allowed, 'submodule', '--quiet', 'add', part.folder, 'part');
-  // Nobody has fetched this one here.
+  // A submodule that was never fetched on this computer.
   const elsewhere = ['160000', page.git('rev-parse', 'HEAD'), 'unknown'].join(',');
   page.git('update-index', '--add', '--cacheinfo', elsewhere);
   const large = 'A film';
@@ -199,7 +207,7 @@ it('brings submodules and large files from the folders of the user alone', async
   writeFileSync(join(page.folder, 'lost.txt'), pointer('0'.repeat(64)));
   page.git('add', '.gitattributes', 'film.txt', 'lost.txt');
   page.git('commit', '--quiet', '--message', 'Show a film');
-  // The address that the commit names leads nowhere any more.
+  // The address of the submodule no longer exists.
   part.remove();
   const run = await page.publish(page.git('rev-parse', 'HEAD'));
   const address = String((await page.until(run, 'live')).cloud_run_uri);
@@ -208,7 +216,7 @@ it('brings submodules and large files from the folders of the user alone', async
   expect((await requestLikeBrowser(`${address}/lost.txt`)).text).toBe(pointer('0'.repeat(64)));
 });
 
-it("publishes nothing of the host's for somebody else, who may name any folder as his", async () => {
+it("does not publish the host's files for another user who registers the host's folder", async () => {
   const shop = await open('own');
   const commit = shop.commit({ 'index.html': 'For the host', 'src/a.txt': 'a' });
   const worktree = join(shop.folder, '.git/chat');
@@ -227,11 +235,11 @@ it("publishes nothing of the host's for somebody else, who may name any folder a
   }
   await name(other.folder);
   await other.until(await other.publish(other.commit({ 'index.html': 'Mine' })), 'live');
-  // Nor does the other keep the host from publishing.
+  // The other user's project doesn't keep the host from publishing.
   await shop.until(await shop.publish(commit), 'live');
 });
 
-it('builds other projects while an app takes its time to start', async () => {
+it('builds other projects while an app is starting slowly', async () => {
   const [slow, quick] = [await open('late'), await open('quick')];
   const go = join(slow.folder, '..', `${slow.id}.go`);
   const server = `const { existsSync } = require('node:fs');
@@ -244,7 +252,7 @@ it('builds other projects while an app takes its time to start', async () => {
   const second = await slow.publish(slow.commit({ 'index.html': 'second' }));
   const live = await quick.until(await quick.publish(quick.commit({ 'index.html': 'x' })), 'live');
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('x');
-  // Its own next version comes after it.
+  // The next version of the same project has to wait.
   expect((await slow.list()).map(({ status }) => status)).toEqual(['queued', 'deploying']);
   writeFileSync(go, '');
   await slow.until(first, 'live');
@@ -252,24 +260,27 @@ it('builds other projects while an app takes its time to start', async () => {
   rmSync(go);
 });
 
-it('a cancelled build leaves no process, and the next run begins', async () => {
+it('a canceled build leaves no processes, and the next deployment begins', async () => {
   const slow = await open('slow');
   const note = join(slow.folder, '..', `${slow.id}.pid`);
   const build = `echo $$ > ${note}; sleep 1000 & sleep 1000`;
-  const endless = { ...createServerFiles('x'), 'package.json': JSON.stringify({ scripts: { build } }) };
+  const endless = {
+    ...createServerFiles('x'),
+    'package.json': JSON.stringify({ scripts: { build } }),
+  };
   const commit = slow.commit(endless);
   const run = await slow.publish(commit);
-  // Whoever did not hear the answer asks again.
+  // A client that received no response repeats its request, and gets the same deployment.
   expect((await slow.publish(commit)).id).toBe(run.id);
   const next = await slow.publish(slow.commit(createServerFiles('next')));
   while (!existsSync(note)) await wait(20);
 
-  // Others neither see nor end it.
+  // Other users can neither see nor cancel the deployment.
   const foreign = await stranger.request('GET', `/deployments?project_id=${slow.id}`);
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
-  // What is cut off begins anew, once.
+  // An interrupted deployment is repeated only once.
   rmSync(note);
   await service.restart();
   while (!existsSync(note)) await wait(20);
@@ -284,7 +295,7 @@ it('a cancelled build leaves no process, and the next run begins', async () => {
   await host.json('POST', `/deployments/${third.id}/cancel`);
   expect(await slow.until(third, 'cancelled')).toMatchObject({ failure_stage: 'building' });
 
-  // Also when the service ends before the build has.
+  // A canceled deployment also ends if the service ends before the build does.
   const fourth = await slow.publish(commit);
   await slow.until(fourth, 'building');
   await host.json('POST', `/deployments/${fourth.id}/cancel`);
@@ -293,7 +304,7 @@ it('a cancelled build leaves no process, and the next run begins', async () => {
   rmSync(note);
 });
 
-it('always lists the live version, however much was tried since', async () => {
+it('lists the live version even if there are more than 50 newer deployments', async () => {
   const shop = await open('Old');
   const commit = shop.commit({ 'index.html': 'x' });
   const live = await shop.until(await shop.publish(commit), 'live');
@@ -305,7 +316,7 @@ it('always lists the live version, however much was tried since', async () => {
   expect([listed.length, listed.at(-1)]).toMatchObject([51, { id: live.id, deployed: true }]);
 });
 
-it('an app can not use the service in the name of its visitor', async () => {
+it('a published app cannot send requests to the cloud service as its visitor', async () => {
   const app = await open('app');
   const run = await app.publish(app.commit({ 'index.html': 'x' }));
   const origin = String((await app.until(run, 'live')).cloud_run_uri);
@@ -313,7 +324,7 @@ it('an app can not use the service in the name of its visitor', async () => {
     headers: { Origin: origin, Authorization: `Bearer ${host.token}` },
   });
   expect(asked.status).toBe(403);
-  // Nor does the service answer under the app's name.
+  // The service doesn't respond at the app's address either.
   expect((await requestLikeBrowser(`${origin}/health`, { Accept: '*/*' })).status).toBe(404);
 
   await host.json('DELETE', `/projects/${app.id}`);
@@ -321,7 +332,7 @@ it('an app can not use the service in the name of its visitor', async () => {
   while (versions().includes(run.id)) await wait(20);
 });
 
-it('gives the address of a removed project to none that comes after it', async () => {
+it('never uses the address of a deleted project again', async () => {
   const addressOfNext = async () => {
     const bank = await open('Bank');
     const run = await bank.publish(bank.commit({ 'index.html': 'x' }));

@@ -3,37 +3,37 @@ import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import type { Context } from 'hono';
 import { z } from 'zod';
+import type { ProjectStore } from '../projects/project-store';
+import { readBody, readQuery } from '../request-body';
 import {
-  type CloudServiceModule,
   type CloudContext,
   type CloudEnvironment,
   CloudError,
+  type CloudServiceModule,
   type ProjectRole,
 } from '../service-module';
-import type { ProjectStore } from '../projects/project-store';
-import { readBody, readQuery } from '../request-body';
 import type { AccountStore } from '../sign-in/accounts';
 import { createAppEnvironments } from './app-environments';
 import { createAppOutput } from './app-output';
+import { createAppRunner } from './app-runner';
 import { createRepositoryFinder } from './commit-source';
 import { createDeploymentRecord } from './deployment-record';
 import { createDeploymentRunner } from './deployment-runs';
 import { createDeploymentStore, type Deployment, isInProgress } from './deployment-store';
 import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentStore } from './environment-store';
-import { createAppRunner } from './app-runner';
-import { watchWindowRequests } from './window-requests';
 import { startVersion } from './site';
 import { createAppLabel, parseAppLabel } from './site-label';
 import { createVersionCommands } from './version-commands';
 import { createVersionFolders } from './version-folders';
+import { watchWindowRequests } from './window-requests';
 
 interface DeploymentServices {
   context: CloudContext;
   accounts: AccountStore;
   projects: ProjectStore;
   dataFolder: string;
-  /** Keeps the service from ending; answers how to give that up. */
+  /** Keeps the service from ending until the returned function is called. */
   holdService(): () => void;
 }
 
@@ -44,7 +44,10 @@ const publishBody = z.object({
   source_provider: z.literal('vostrel').optional(),
 });
 
-/** Builds projects, and brings them to addresses of their own on this computer. */
+/**
+ * Creates the part of the cloud service that builds projects, and publishes each at an address of its own on this
+ * computer.
+ */
 export function createDeploymentModule(services: DeploymentServices) {
   const { context, accounts, projects, dataFolder, holdService } = services;
   const store = createDeploymentStore(context.database, context.now);
@@ -91,8 +94,8 @@ export function createDeploymentModule(services: DeploymentServices) {
     findSource: createRepositoryFinder(dataFolder, projects, accounts.byProfile('host').id),
   });
 
-  /** The address stays the same whatever the project is called later. */
-  function settleAddress(projectId: string): void {
+  /** Reserves an address for the project's app. It stays the same if the project is renamed. */
+  function reserveAddress(projectId: string): void {
     if (store.label(projectId)) return;
     const label = createAppLabel(projects.project(projectId)?.name ?? '');
     for (let count = 1; ; count += 1) {
@@ -116,7 +119,10 @@ export function createDeploymentModule(services: DeploymentServices) {
     throw new CloudError(404, 'project_not_found', 'Project not found.');
   }
 
-  /** An app is built and runs on its owner's computer, so that nobody else decides what it does. */
+  /**
+   * Throws an error if the caller isn't the project's owner. Apps run on the owner's computer, so only the owner may
+   * decide what they do.
+   */
   function requireOwner(c: Context<CloudEnvironment>, projectId: string): void {
     if (requireMember(c, projectId) === 'owner') return;
     throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
@@ -128,7 +134,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     throw new CloudError(404, 'deployment_not_found', 'This publish was not found.');
   }
 
-  /** The apps of projects that are no more end before what they have saved goes. */
+  /** Ends the apps of deleted projects, then deletes the files that these apps have stored. */
   async function tidy(): Promise<void> {
     await runs.tidy();
     const isKnown = (projectId: string) => projects.project(projectId) !== null;
@@ -173,13 +179,13 @@ export function createDeploymentModule(services: DeploymentServices) {
       app.get('/deployments', async (c) => {
         const { project_id } = readQuery(c, listQuery);
         const role = requireMember(c, project_id);
-        // Others could not open these folders.
+        // Other members can't open these folders, because they are on the owner's computer.
         const saved = role === 'owner' ? await folders.savedBefore(project_id) : null;
         const runs = store.shown(project_id);
         return c.json({ runs: runs.map((run) => describe(run, saved?.get(run.id))) });
       });
 
-      // What the next version will begin without.
+      // Lists the files that the live version has stored beside its code. The next version begins without them.
       app.get('/deployments/saved-files', async (c) => {
         const { project_id } = readQuery(c, listQuery);
         requireOwner(c, project_id);
@@ -190,13 +196,13 @@ export function createDeploymentModule(services: DeploymentServices) {
       app.post('/deployments', (c) => {
         const { project_id, expected_sha, source_provider = 'github' } = readBody(c, publishBody);
         requireOwner(c, project_id);
-        // Whoever did not hear the answer asks again.
+        // Returns the same deployment if the client repeats a request whose response was lost.
         const underWay = store.underWayOf(project_id).filter((run) => !run.is_cancelled);
         const known = underWay.find((run) => run.commit_sha === expected_sha);
         if (known) return c.json(describe(known));
-        // Whoever still waits for values would later bring back what is old by now.
+        // Cancels deployments that wait for values. If they continued later, they would replace this newer version.
         for (const run of underWay) if (run.awaited_names) runs.cancel(run);
-        settleAddress(project_id);
+        reserveAddress(project_id);
         const run = store.add({
           project_id,
           source_provider,
@@ -235,9 +241,9 @@ export function createDeploymentModule(services: DeploymentServices) {
 
   return {
     area,
-    /** After a project was removed: what ran of it ends. */
+    /** Ends the apps of deleted projects, and deletes their files. */
     tidy: () => void tidy(),
-    /** False for requests to the service itself. */
+    /** Returns false if the request is for the service itself, and not for an app. */
     answer(request: IncomingMessage, response: ServerResponse): boolean {
       const label = parseAppLabel(request.headers.host, port());
       if (label) void sites.answer(label, request, response);

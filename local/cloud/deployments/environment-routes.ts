@@ -1,8 +1,8 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
 import { MAX_SECRET_BYTES, MAX_SECRETS } from '../../../base/node/redaction';
-import { type CloudEnvironment, CloudError } from '../service-module';
 import { readBody, readQuery } from '../request-body';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import type { AppEnvironments, AppValues } from './app-environments';
 import { SERVICE_VARIABLES } from './declared-variables';
 import { type Deployment, type DeploymentStore, isInProgress } from './deployment-store';
@@ -13,41 +13,44 @@ interface EnvironmentRouteOptions {
   known: EnvironmentStore;
   environments: AppEnvironments;
   requireMember(c: Context<CloudEnvironment>, projectId: string): unknown;
-  /** Fails for all who may not change what the app does. */
+  /** Throws an error if the caller isn't the project's owner. */
   requireOwner(c: Context<CloudEnvironment>, projectId: string): void;
   requestedRun(c: Context<CloudEnvironment>): Deployment;
   describe(run: Deployment): unknown;
-  /** Lets the next run begin. */
+  /** Starts the next deployment if none is being built. */
   wake(): void;
 }
 
-/** All apps have one part so far. */
+/** The name under which the API lists an app. Each project has only one. */
 const SERVICE = 'app';
 
 const refuse = (code: string, message: string) => new CloudError(422, code, message);
 
-/** Why a variable can't have this name; null for one that can. */
-function nameFault(name: string): string | null {
+/** Returns why a variable can't have this name, or null if it can. */
+function explainInvalidName(name: string): string | null {
   if (SERVICE_VARIABLES.includes(name)) return `Vostrel sets ${name} itself.`;
   if (/^[A-Za-z_]\w{0,255}$/.test(name)) return null;
   return 'Use letters, numbers, and underscores in the names of variables.';
 }
 
-/** No sentence has the value: it may be shown and logged. */
-function valueFault(name: string, value: string): string | null {
+/**
+ * Returns why a variable can't have this value, or null if it can. The text never contains the value, because it may be
+ * shown and logged.
+ */
+function explainInvalidValue(name: string, value: string): string | null {
   if (value === '') return `${name} has no value.`;
   if (Buffer.byteLength(value) > MAX_SECRET_BYTES) return `The value of ${name} is over 8 KB.`;
   if (/[\r\n]/.test(value)) return `${name} has several lines. Encode its value with base64.`;
-  // No program can be given one, and the refusal of the system would quote the value.
+  // Programs can't receive this character, and the system's error message would contain the value.
   return value.includes('\0') ? `The value of ${name} has a character that can’t be used.` : null;
 }
 
-function requireUsable(given: AppValues): void {
+function requireValidValues(given: AppValues): void {
   const all = Object.entries(given);
   if (all.length === 0) throw refuse('value_missing', 'Give at least one value.');
   for (const [name, value] of all) {
-    const fault = nameFault(name) ?? valueFault(name, value);
-    if (fault) throw refuse('invalid_value', fault);
+    const problem = explainInvalidName(name) ?? explainInvalidValue(name, value);
+    if (problem) throw refuse('invalid_value', problem);
   }
 }
 
@@ -65,7 +68,7 @@ const updateBody = z.object({
   additions: z.array(z.object({ service: z.literal(SERVICE), name: z.string() })).default([]),
 });
 
-/** What the members of a project say about the environment of its app. No answer has a value. */
+/** Adds the routes for the environment variables of published apps. No response contains a value. */
 export function addEnvironmentRoutes(
   app: Hono<CloudEnvironment>,
   options: EnvironmentRouteOptions,
@@ -73,7 +76,7 @@ export function addEnvironmentRoutes(
   const { store, known, environments, requireMember, requireOwner, requestedRun } = options;
   const { describe, wake } = options;
 
-  /** The version that is live, or was so last: a value can be replaced before the app is online again. */
+  /** Returns the live version, or the one that went live last. Its values can be changed while the app is offline. */
   const lastVersion = (projectId: string) =>
     store.deployedOf(projectId) ?? known.lastLive(projectId);
 
@@ -86,7 +89,7 @@ export function addEnvironmentRoutes(
   /** Returns the newest version if it failed and its error names one of the variables, otherwise the live one. */
   function versionToPublish(live: Deployment, given: AppValues): Deployment {
     const runs = store.shown(live.project_id);
-    // After the newest version failed, the live one may have been published again with another new value.
+    // Skips deployments of the live commit. It may have been published again after the newest version failed.
     const isLive = ({ commit_sha }: Deployment) => commit_sha === live.commit_sha;
     const newerRuns = runs.slice(0, runs.findLastIndex(isLive));
     const newest = newerRuns.find((run) => !isLive(run)) ?? live;
@@ -94,7 +97,10 @@ export function addEnvironmentRoutes(
     return Object.keys(given).some((name) => words?.includes(name)) ? newest : live;
   }
 
-  /** Names that the project has not known come only on purpose. */
+  /**
+   * Throws an error if a value belongs to an unknown variable that the user hasn't explicitly added, or if there would
+   * be too many values.
+   */
   async function requireKnown(live: Deployment, given: AppValues, added: string[]): Promise<void> {
     const declared = (await environments.describe(live)).map((one) => one.name);
     const repeated = added.find((one) => declared.includes(one));
@@ -122,15 +128,15 @@ export function addEnvironmentRoutes(
   app.put('/deployments/environment', async (c) => {
     const { project_id, base_version, values: given, additions } = readBody(c, updateBody);
     requireOwner(c, project_id);
-    requireUsable(given);
+    requireValidValues(given);
     const { id } = liveVersion(project_id);
     const added = additions.map((one) => one.name);
     await requireKnown(liveVersion(project_id), given, added);
-    // From here on nothing waits: what is seen is what the new run is made from.
+    // No `await` follows, so that nothing can change between these checks and the creation of the deployment.
     const live = liveVersion(project_id);
     const answer = (run: Deployment) =>
       c.json({ configured_names: Object.keys(given), deployment: describe(run) });
-    // Whoever did not hear the answer asks again.
+    // Returns the same deployment if the client repeats a request whose response was lost.
     const saved = store
       .underWayOf(project_id)
       .find((run) => !run.is_cancelled && environments.has(run, given));
@@ -158,8 +164,8 @@ export function addEnvironmentRoutes(
   app.post('/deployments/environment/names', (c) => {
     const { project_id, names } = readBody(c, namesBody);
     requireMember(c, project_id);
-    const fault = names.map(nameFault).find(Boolean);
-    if (fault) throw refuse('invalid_name', fault);
+    const problem = names.map(explainInvalidName).find(Boolean);
+    if (problem) throw refuse('invalid_name', problem);
     for (const one of names) known.addName(project_id, one);
     return c.json({ names, is_published: lastVersion(project_id) !== null });
   });
@@ -168,7 +174,7 @@ export function addEnvironmentRoutes(
     const { values: given } = readBody(c, inputBody);
     const run = requestedRun(c);
     requireOwner(c, run.project_id);
-    requireUsable(given);
+    requireValidValues(given);
     const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
     if (awaited.length === 0) {
       if (isInProgress(run) && environments.has(run, given)) return c.json(describe(run));

@@ -2,7 +2,7 @@ import type Database from 'libsql';
 import { createStatements } from '../statements';
 import type { Deployment } from './deployment-store';
 
-/** Whose values count for a project, and which names its agents have added. */
+/** Finds out which values of a project's app are current, and stores the names of variables that agents have added. */
 export function createEnvironmentStore(database: Database.Database) {
   const { one, all, run } = createStatements(database);
   const highest = one<{ version: number | null }>(
@@ -17,12 +17,14 @@ export function createEnvironmentStore(database: Database.Database) {
     'INSERT INTO deployment_variables (project_id, name) VALUES (?, ?) ON CONFLICT DO NOTHING',
   );
   return {
-    /** Also when it was taken offline since: the next version begins with its values. */
+    /**
+     * Returns the version that went live last, even if it is offline now. The next deployment begins with its values.
+     */
     lastLive: one<Deployment>(
       `SELECT * FROM deployments WHERE project_id = ? AND status = 'live' AND environment IS NOT NULL`,
     ),
     highestVersion: (projectId: string) => highest(projectId)?.version ?? 0,
-    /** The newest values with which the app did not go live; null when it has gone live since. */
+    /** Returns the version number of the newest values if the app couldn't go live with them, otherwise null. */
     failedVersion: ({ project_id, environment_version }: Deployment) =>
       failed(project_id, environment_version)?.version ?? null,
     addedNames: (projectId: string) => names(projectId).map(({ name }) => name),

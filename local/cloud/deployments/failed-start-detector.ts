@@ -1,29 +1,32 @@
-import { getPortsOfProcessTree } from './process-tree-ports';
 import { IdleTimer } from './idle-time';
+import { getPortsOfProcessTree } from './process-tree-ports';
 
 interface StartingApp {
   pid: number | undefined;
-  /** On which it is expected. */
+  /** The port on which the app should listen. */
   port: number;
-  /** How long it may look lost, as it may still be on its way. */
+  /** How long the app may seem to have failed before it is given up. It may still be starting. */
   patienceMs: number;
 }
 
-const LOOK_EVERY_MS = 1000;
-/** As programs say it that start an app anew with each change of its files. */
-const WAITS_FOR_CHANGES =
+const CHECK_INTERVAL_MS = 1000;
+/** Messages of programs that restart an app whenever its files change. */
+const WAITS_FOR_FILE_CHANGES =
   /app crashed|waiting for file changes before (?:re)?starting|^Failed running /im;
-const GOES_ON = /\b(?:re)?starting\b/i;
-/** With the port, as in "listen EADDRINUSE: address already in use :::3000". */
+const RESTARTS = /\b(?:re)?starting\b/i;
+/** Matches the port in messages such as “listen EADDRINUSE: address already in use :::3000”. */
 const PORT_TAKEN = /EADDRINUSE.*:(\d+)\s*$/m;
-/** The reason takes its place where the log names one. */
+/** The end of error messages. It is replaced by the reason if the log contains one. */
 export const REASON_IN_LOG = 'The log says more.';
 const HAS_CRASHED = `The app crashed, and what started it waits for changes of its files. ${REASON_IN_LOG}`;
 
 const IS_IDLE =
   'The app has stopped doing anything, but accepts no connections. Only websites and web servers can be published: the "start" script has to start a server that listens on the port in the variable PORT.';
 
-/** Finds out why an app that doesn’t respond never will. A silent one may be busy with installing packages. */
+/**
+ * Finds out why a starting app will never respond. An app without output isn't given up while it uses the processor,
+ * because it may be installing packages.
+ */
 export class FailedStartDetector {
   private hasCrashed = false;
   private lostSince: number | null = null;
@@ -35,25 +38,25 @@ export class FailedStartDetector {
     this.idleTime = new IdleTimer(app.pid);
   }
 
-  /** The app's own last words may come after those of the program that has started it. */
+  /** Reads the app's output. A restart after a crash counts as a new start. */
   readOutput(text: string): void {
     this.idleTime.noteOutput();
-    if (WAITS_FOR_CHANGES.test(text)) this.hasCrashed = true;
-    else if (GOES_ON.test(text)) this.hasCrashed = false;
+    if (WAITS_FOR_FILE_CHANGES.test(text)) this.hasCrashed = true;
+    else if (RESTARTS.test(text)) this.hasCrashed = false;
     this.takenPort = PORT_TAKEN.exec(text)?.[1] ?? this.takenPort;
   }
 
-  /** Why it has ended. */
-  get describeEnd(): string {
+  /** Explains why the app has ended. */
+  get endDescription(): string {
     return this.takenPort
       ? `The app wants port ${this.takenPort}, which another program uses, such as its own preview. It has to listen on the port that the variable PORT names.`
       : `The app ended before it answered. ${REASON_IN_LOG}`;
   }
 
-  /** Null while there is hope. */
+  /** Returns why the app will never respond, or null if it still may. */
   async reason(): Promise<string | null> {
     const now = performance.now();
-    if (now - this.lookedAt < LOOK_EVERY_MS) return null;
+    if (now - this.lookedAt < CHECK_INTERVAL_MS) return null;
     this.lookedAt = now;
     const sign = this.hasCrashed ? HAS_CRASHED : await this.describeWrongPort();
     this.lostSince = sign ? (this.lostSince ?? now) : null;

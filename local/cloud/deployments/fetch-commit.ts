@@ -6,7 +6,10 @@ import { createHostGitEnvironment, getHostGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
 
-/** A repository without files has to be named outright. */
+/**
+ * Returns whether a repository contains a commit. A bare repository needs the option `--git-dir`, because git may
+ * refuse to find it by itself.
+ */
 export async function hasCommit(
   repository: string,
   commit: string,
@@ -17,7 +20,7 @@ export async function hasCommit(
   return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getHostGitPath() }));
 }
 
-/** Puts the files of one commit into a new folder. Nobody's hooks, filters or settings take part. */
+/** Checks out a commit in a new folder, without any user's git hooks, filters and settings. */
 export async function checkOutCommit(
   repository: string,
   commit: string,

@@ -15,7 +15,7 @@ import { checkOutCommit, hasCommit } from './fetch-commit';
 
 const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1';
 
-/** A project's folders on this computer, with those of its chats. */
+/** Lists a project's folders on this computer, and all their worktrees. */
 async function withWorktrees(folders: readonly string[]): Promise<string[]> {
   const listed = folders.filter(hasGitEntry).map(async (folder) => {
     const args = ['worktree', 'list', '--porcelain', '-z'];
@@ -30,7 +30,7 @@ async function listPointers(version: string): Promise<string[]> {
     const args = ['grep', '-l', '-z', '--fixed-strings', text, '--', ...files];
     const found = await runCommand(getHostGitPath(), args, version);
     const { code, stdout, stderr, spawnError } = found;
-    // 1 stands for nothing found.
+    // Exit code 1 means that nothing was found.
     if (spawnError || code > 1) throw new Error(stderr.trim() || 'git grep failed.');
     return stdout.split('\0').filter(Boolean);
   };
@@ -38,8 +38,11 @@ async function listPointers(version: string): Promise<string[]> {
   return rules.length > 0 ? search(LFS_POINTER) : [];
 }
 
-/** Puts the files of Git LFS in the place of what stands for them in the commit. */
-async function bringLargeFiles(version: string, checkouts: readonly string[]): Promise<void> {
+/**
+ * Replaces the pointers that Git LFS stores in a commit by the large files themselves, as far as the user has fetched
+ * them.
+ */
+async function copyLargeFiles(version: string, checkouts: readonly string[]): Promise<void> {
   const pointers = await listPointers(version);
   if (pointers.length === 0) return;
   const stores = await Promise.all(
@@ -61,20 +64,19 @@ async function bringLargeFiles(version: string, checkouts: readonly string[]): P
 }
 
 /**
- * Puts the files of one commit into a new folder, with all that git keeps apart: submodules and large files
- * come from the user's own checkouts, as the addresses that a commit names may be anybody's. What was never
- * fetched there isn't missed.
+ * Checks out a commit in a new folder, with its submodules and Git LFS files. These are copied from the user's own
+ * checkouts, because anyone may control the addresses in a commit. Those that the user has never fetched are left out.
  */
 export async function checkOutCommitWithSubmodules(
   repository: string,
   commit: string,
   folder: string,
-  ownFolders: readonly string[],
+  projectFolders: readonly string[],
   signal: AbortSignal,
 ): Promise<void> {
   await checkOutCommit(repository, commit, folder, signal);
-  const checkouts = await withWorktrees(ownFolders);
-  await bringLargeFiles(folder, checkouts);
+  const checkouts = await withWorktrees(projectFolders);
+  await copyLargeFiles(folder, checkouts);
   for (const entry of await listWithGit(['ls-tree', '-r', '-z', 'HEAD'], folder)) {
     const [, inner = '', path = ''] = /^160000 commit ([0-9a-f]+)\t(.+)$/s.exec(entry) ?? [];
     if (!path) continue;
@@ -82,7 +84,13 @@ export async function checkOutCommitWithSubmodules(
     const found = await Promise.all(fetched.map((place) => hasCommit(place, inner, false)));
     const source = fetched[found.indexOf(true)];
     if (source)
-      await checkOutCommitWithSubmodules(await realpath(source), inner, join(folder, path), fetched, signal);
+      await checkOutCommitWithSubmodules(
+        await realpath(source),
+        inner,
+        join(folder, path),
+        fetched,
+        signal,
+      );
     else if (fetched.length > 0) {
       throw new Error(
         `The submodule ${path} lacks the commit that this version uses. Run git submodule update in the project's folder, then publish again.`,

@@ -80,35 +80,39 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
       { '/index.html': page(`${draw} setInterval(() => fetch("/api"), 100)`), '/api': '{}' },
     ],
     ['is data', { '/index.html': '/api.json', '/api.json': ' ' }],
-  ])('has no remark if the page %s', async (_kind, files) => {
+  ])('finds no problem if the page %s', async (_kind, files) => {
     expect(await check(files)).toBeNull();
   });
 
   it.each<[string, Files, string]>([
     [
-      'a data file that the build left out',
+      'requests a data file that the build left out',
       { '/index.html': page(`${draw} fetch("/data/sales.csv")`) },
       'can’t load /data/sales.csv. If everyone may read such files, move them to the folder “public”, for example to public/data/sales.csv.',
     ],
     [
-      'an image, for which the app sends its first page',
+      'has an image for which the app sends its first page',
       { '/index.html': '<p>Hello</p><img src="a.png">', '*': '<p>Hello</p>' },
       'can’t load /a.png.',
     ],
     [
-      'a script in the folder for which the page was built',
+      'expects its script in another folder',
       { '/index.html': '<p>Hello</p><script src="/repo/a.js"></script>', '/a.js': '' },
       'can’t load /repo/a.js. Check these paths. If a build has added a folder to them, set its base path',
     ],
     [
-      'a build',
+      'was not built',
       { '/index.html': `<p>Hello</p>${page('import "react"')}` },
       'has to be built first',
     ],
-    ['an end of its redirects', { '/index.html': '/' }, 'redirects without end'],
-    ['its target', { '/index.html': '/start' }, 'no page at /start (error 404)'],
+    ['redirects without end', { '/index.html': '/' }, 'redirects without end'],
     [
-      'data that it requests only after it has been busy',
+      'redirects to an address without a page',
+      { '/index.html': '/start' },
+      'no page at /start (error 404)',
+    ],
+    [
+      'requests missing data only after it has been busy',
       {
         '/index.html': page(`${draw}
           const { port1, port2 } = new MessageChannel();
@@ -120,7 +124,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
       },
       'can’t load /data/sales.csv',
     ],
-  ])('has a remark if the page lacks %s', async (_kind, files, remark) => {
+  ])('reports a problem if the page %s', async (_kind, files, remark) => {
     expect(await check(files)).toContain(remark);
   });
 
@@ -136,7 +140,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
       'http://localhost:5000',
     ],
   ])(
-    'has a remark if the page uses another port of this computer %s',
+    'reports a problem if the page sends a request to another port of this computer %s',
     async (_when, script, origin) => {
       const form = '<form><input required><button>Book</button></form>';
       const remark = await check({ '/index.html': form + page(script) });
@@ -209,7 +213,7 @@ it('The check of the first page leaves no files behind', { timeout: 60_000 }, as
   expect(await readdir(folder)).toEqual([]);
 });
 
-describe('Without a useful browser, the check of the first page', () => {
+describe('Without a usable browser, the check of the first page', () => {
   it('finds only errors and wrong redirects', async () => {
     vi.stubEnv(BROWSER_SETTING, '/nowhere');
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -247,7 +251,7 @@ it('A version with an empty first page does not replace the live one', {
   );
 });
 
-it('A publish fails with the reason if the app crashes when its first page is requested', {
+it('A deployment fails with the reason if the app crashes when its first page is requested', {
   timeout: 60_000,
 }, async () => {
   const service = await startPublishingService();

@@ -4,39 +4,39 @@ import { withDeadline } from '../../../base/common/deadline';
 import { BrowserProcess } from '../../../base/node/browser-process';
 import { findBrowser } from '../../../base/node/find-browser';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
-import { LOOPBACK_ADDRESS } from './request-forwarding';
 import { REASON_IN_LOG } from './failed-start-detector';
 import { openTab, visitPage } from './page-visit';
 import { tryRemoveFolder } from './remove-folder';
+import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
 
 export const EMPTY_PAGE = 'The first page is empty.';
 /** Some apps are slow at first, and a page in an endless loop never replies to the browser. */
 const FIRST_PAGE_MS = 60_000;
 
-/** Many pages fail without the libraries from these sites, which store no data of apps. */
+/** Public sites with libraries that many pages need. They don't store any data of apps. */
 const LIBRARY_SITES =
   'EXCLUDE cdn.jsdelivr.net, EXCLUDE unpkg.com, EXCLUDE esm.sh, EXCLUDE cdn.tailwindcss.com';
 const SWITCHES = [
   '--headless',
   '--no-startup-window',
   '--no-proxy-server',
-  // The rules for host names don't apply to the UDP packets of video calls.
+  // Blocks the UDP packets of video calls, to which the rules for host names don't apply.
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
-/** What browsers report about source code that has to be built. */
+/** Matches the errors of browsers for source code that has to be built first. */
 const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 
 /**
- * Starts the installed browser, which will look at the first page of a version before it goes live. It reaches
- * only that version and public libraries, and can't change anything, because the app's data is real.
+ * Starts the installed browser, which will open the first page of a version before it goes live. The browser reaches
+ * only this version and public libraries, and can't change anything, because the app's data is real.
  */
 export async function prepareFirstPageCheck(host: string, profileFolder: string) {
   const address = new URL(`http://${host}/`);
   const door = createServer();
-  // Without a listener, requests get no response.
+  // Leaves all further requests without a response.
   const holdRequests = () => void door.removeAllListeners('request');
-  // Some servers would open a websocket although its request was forwarded as an ordinary one.
+  // Refuses websockets. Some servers would open one even if its request was forwarded as an ordinary one.
   door.on('upgrade', (_request, socket) => socket.destroy());
   await once(door.listen(0, LOOPBACK_ADDRESS), 'listening');
   const { port } = door.address() as { port: number };
@@ -45,17 +45,17 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
   );
   const opening = launching.then(openTab);
-  // Without a browser, only errors and redirects are found.
+  // If there is no browser, the check finds only errors and redirects.
   opening.catch(() => {});
 
   return {
-    /** Returns a remark on what doesn't work, and throws an error if visitors would see nothing. */
+    /** Returns a remark for the user on what doesn't work, and throws an error if visitors would see nothing. */
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
       door.removeAllListeners('request').on('request', (request, response) => {
         const { method = '', url, headers } = request;
-        // The function "ask" can't send another host, because "fetch" sets it.
+        // Corrects the host of requests from `ask`, because `fetch` always sets it to the address of this server.
         if (headers.host === `${LOOPBACK_ADDRESS}:${port}`) headers.host = host;
-        // The browser requests an icon by itself, but some apps store something at each address.
+        // Refuses the icon, which browsers always request, because some apps store data for each requested address.
         const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';
         if (isRead && headers.host === host)
           version.answer(request, response).catch(() => response.destroy());
@@ -64,12 +64,13 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       const inTime = <Result>(work: () => Promise<Result>) =>
         withDeadline(work, FIRST_PAGE_MS, 'The page took too long.', parent);
       const options = { headers: { accept: 'text/html' }, redirect: 'manual' } as const;
-      const ask = (path: string) => inTime(() => fetch(`http://${LOOPBACK_ADDRESS}:${port}${path}`, options));
+      const ask = (path: string) =>
+        inTime(() => fetch(`http://${LOOPBACK_ADDRESS}:${port}${path}`, options));
       const response = await ask('/').catch(() => null);
       if (!response) throw new Error(`The first page of the app did not load. ${REASON_IN_LOG}`);
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
-        // Unlike a sign-in on another site, a wrong address in the settings keeps the path of each page.
+        // A redirect that keeps the path of each page comes from a wrong address in the settings, not from a sign-in.
         const other = await ask('/about').catch(() => null);
         if (other?.headers.get('location') !== `${target}/about`) return null;
         return `All pages redirect to ${target}, but the app is at ${address.origin}. Change the address in its settings.`;

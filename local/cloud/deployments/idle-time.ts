@@ -1,7 +1,7 @@
 import { getProcessTree } from '../../../base/node/process-tree';
 import { listProcesses } from '../../../base/node/processes';
 
-/** Programs that only wait, and wake up once a second, use less than this share of the time. */
+/** Idle programs, even those that wake up once a second, use less than this share of the processor's time. */
 const WAITING_SHARE = 0.005;
 
 /** Measures how long a program and its child processes have neither printed anything nor used the processor. */
@@ -15,12 +15,12 @@ export class IdleTimer {
     this.since = performance.now();
   }
 
-  /** Whether the program has been idle for so long. */
+  /** Returns whether the program has been idle for this time. */
   async isIdleFor(milliseconds: number): Promise<boolean> {
     const processes = await listProcesses().catch(() => null);
     const tree = processes && this.pid ? getProcessTree(this.pid, processes) : [];
     const processorMs = tree.reduce((sum, one) => sum + one.processorMs, 0);
-    // The sum also falls when a process ends whose time nobody takes over.
+    // The sum decreases when a process ends and its time isn't added to that of its parent.
     const isWaiting = Math.abs(processorMs - this.processorMs) <= milliseconds * WAITING_SHARE;
     if (tree.length > 0 && isWaiting) return performance.now() - this.since >= milliseconds;
     this.since = performance.now();

@@ -6,13 +6,17 @@ import { readMonorepoPackages } from '../../../base/node/project/monorepo-packag
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 
-/** At which frameworks show a project while it is developed. */
-const USUAL_PORTS = ['3000', '5173', '4321'];
+/** The ports that the development servers of common frameworks use by default. */
+const DEFAULT_PORTS = ['3000', '5173', '4321'];
 const IN_SCRIPT = /(?:\bPORT=|--port[ =]|\s-p[ =]?)(\d+)/g;
 const IN_EXAMPLE = /^(?:# *)?PORT=["']?(\d+)/gm;
-const HERE = /\b(http|ws)s?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\]):(\d+)(?!\d)/gi;
+const LOCAL_ADDRESS =
+  /\b(http|ws)s?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\]):(\d+)(?!\d)/gi;
 
-/** Tells addresses at which a project is developed from those of other programs on this computer. */
+/**
+ * Returns a function that replaces the address of the app's development server by its live address. It keeps the
+ * addresses of other programs on this computer.
+ */
 export async function createLiveAddressReplacer(folder: string, liveAddress: string) {
   const files = getProjectFiles(folder);
   const parts = (await readMonorepoPackages(files)).map(({ manifest }) => manifest);
@@ -23,12 +27,11 @@ export async function createLiveAddressReplacer(folder: string, liveAddress: str
     ...scripts.filter(hasText).flatMap((script) => [...script.matchAll(IN_SCRIPT)]),
     ...example.matchAll(IN_EXAMPLE),
   ].map(([, port]) => port);
-  const ports = new Set([...USUAL_PORTS, ...named]);
+  const ports = new Set([...DEFAULT_PORTS, ...named]);
   const { host } = new URL(liveAddress);
 
-  /** The same value, with the live address in place of the project's own. */
   return (value: string): string =>
-    value.replace(HERE, (address, scheme: string, port: string) =>
+    value.replace(LOCAL_ADDRESS, (address, scheme: string, port: string) =>
       ports.has(port) ? `${scheme}://${host}` : address,
     );
 }

@@ -11,7 +11,7 @@ it.each([
   ['sess.cookie.secure = true', true],
   ["cookie: { secure: 'auto' }", false],
   ['cookie: { secure: false }', false],
-])('%s: sessions are lost: %s', async (code, isLost) => {
+])('for the cookie setting “%s”, warns that sessions are lost: %s', async (code, isLost) => {
   const folder = mkdtempSync(join(tmpdir(), 'sessions-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'app.js'), `const session = require('express-session');\n${code}`);

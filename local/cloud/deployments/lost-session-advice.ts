@@ -1,14 +1,15 @@
 import { runCommand } from '../../../base/node/git';
 import { getHostGitPath } from '../git-host/host-git';
 
-const FOR_HTTPS = 'secure *[:=] *(true|[^,;}]*prod)';
+const SECURE_COOKIE = 'secure *[:=] *(true|[^,;}]*prod)';
 
 /**
- * express-session keeps back a cookie for https where it hears of none. No app is told of https: others, such
- * as those of Next.js, would lead their visitors there, where nobody answers.
+ * Advises the user if an app uses express-session and sends its session cookie only over https, because visitors use
+ * http. Apps aren't told that visitors use https: some, such as those with Next.js, would then redirect visitors to
+ * https addresses, where nothing responds.
  */
 export async function adviseOnLostSessions(folder: string): Promise<string | null> {
-  const forms = ['--all-match', '-e', 'express-session', '-e', FOR_HTTPS];
+  const forms = ['--all-match', '-e', 'express-session', '-e', SECURE_COOKIE];
   const args = ['grep', '-lIE', ...forms, '--', '*.js', '*.mjs', '*.cjs', '*.ts'];
   const { code, stdout } = await runCommand(getHostGitPath(), args, folder);
   const [file] = stdout.split('\n');

@@ -10,18 +10,24 @@ import {
 } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 
-/** As Node.js says it. */
-const NOT_THERE = /ENOENT: no such file or directory, \w+ '([^'\n]+)'/g;
-const NO_ENVIRONMENT_FILE = /^node: (\S+): not found$/m;
-/** The program itself, and not a part of it. */
-const NO_PROGRAM = /Cannot find module '([^'\n]+)'\n(?:.*\n)*?\s*requireStack: \[\]/;
+/** The error message of Node.js for a missing file or folder. */
+const FILE_NOT_FOUND = /ENOENT: no such file or directory, \w+ '([^'\n]+)'/g;
+const ENVIRONMENT_FILE_NOT_FOUND = /^node: (\S+): not found$/m;
+/**
+ * The error message of Node.js if the file to start is missing. An empty `requireStack` means that no other file has
+ * imported it.
+ */
+const START_FILE_NOT_FOUND = /Cannot find module '([^'\n]+)'\n(?:.*\n)*?\s*requireStack: \[\]/;
 
-/** Says how to get the program that the "start" script runs, if it is missing. */
+/**
+ * Advises the user if the program that the "start" script runs is missing, because it wasn't built or is in another
+ * folder.
+ */
 export async function adviseOnMissingBuild(folder: string, log: string): Promise<string | null> {
-  const [, program] = NO_PROGRAM.exec(log) ?? [];
+  const [, program] = START_FILE_NOT_FOUND.exec(log) ?? [];
   if (!program) return null;
   const path = relative(await realpath(folder), program);
-  // AdonisJS builds an app that has to run in its own folder.
+  // AdonisJS builds the app into this folder, where it also has to be started.
   if (await readFileStatus(resolve(folder, 'build', path))) {
     return `The build puts “${path}” into the folder “build”: write "start": "cd build && node ${path}" into the scripts of package.json.`;
   }
@@ -32,16 +38,16 @@ export async function adviseOnMissingBuild(folder: string, log: string): Promise
     : null;
 }
 
-/** What to write where an app ended since it looks for something that only its author's own folder has. */
+/** Advises the user if an app ended because it needs a file or folder that wasn't published. */
 export async function adviseOnMissingFile(folder: string, log: string): Promise<string | null> {
-  const [, environment] = NO_ENVIRONMENT_FILE.exec(log) ?? [];
+  const [, environment] = ENVIRONMENT_FILE_NOT_FOUND.exec(log) ?? [];
   if (environment) {
     return `The file ${environment} is not published: take it out of the "start" script, and write the names of its values into the file .env.example. The next publish then asks for them.`;
   }
-  const named = [...log.matchAll(NOT_THERE)].at(-1)?.[1];
-  if (!named) return null;
+  const missingPath = [...log.matchAll(FILE_NOT_FOUND)].at(-1)?.[1];
+  if (!missingPath) return null;
   const root = await realpath(folder);
-  const path = resolve(root, named);
+  const path = resolve(root, missingPath);
   if (!isPathInsideRoot(root, path)) return null;
   const names = relative(root, path).split(sep);
   if (names.includes('node_modules')) return null;

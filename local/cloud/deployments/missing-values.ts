@@ -6,43 +6,45 @@ const IS_MISSING =
   /missing|required|undefined|not (?:set|found|defined|provided|specified)|neither .* provided|must (?:be|have|provide)|invalid|empty/i;
 const FRAME = /^\s*at |^npm |^\s*\^/;
 const VARIABLE = /\b[A-Z][A-Z\d]*(?:_[A-Z\d]+)+\b/g;
-/** Some packages say what they need, and can't know how the app calls it. */
+/** Matches errors of packages that need a value, but can't know the name of the app's variable for it. */
 const NEEDS_VALUE = /key|secret|token|credential|password|ur[il]\b/i;
-const HOLDS_SUCH = /(?:KEY|SECRET|TOKEN|CREDENTIALS|PASSWORD|UR[IL])$/;
+const SECRET_OR_URL_NAME = /(?:KEY|SECRET|TOKEN|CREDENTIALS|PASSWORD|UR[IL])$/;
 const READ = String.raw`(process|import\.meta)\.env(\.|\[.)[A-Z][A-Z0-9_]+`;
 
-async function namesInCode(folder: string): Promise<string[]> {
+async function findNamesInCode(folder: string): Promise<string[]> {
   const args = ['grep', '--no-index', '--exclude-standard', '-hoIE', READ, '--', '.'];
   const { stdout } = await runCommand(getHostGitPath(), [...args, ':!*node_modules*'], folder);
   return stdout.split('\n').flatMap((line) => /[A-Z][A-Z\d_]+$/.exec(line)?.[0] ?? []);
 }
 
-/** The variables for whose lack a version has ended, as far as its last words and its code tell. */
-async function missingNames(folder: string, log: string, given: readonly string[]) {
+/** Returns the environment variables whose absence probably made a version fail, according to its log and its code. */
+async function findMissingNames(folder: string, log: string, givenNames: readonly string[]) {
   const lines = log.split('\n').filter((line) => IS_MISSING.test(line) && !FRAME.test(line));
-  const isLacking = (name: string) => ![...SERVICE_VARIABLES, ...given].includes(name);
-  const read = (await namesInCode(folder)).filter(isLacking);
+  const isLacking = (name: string) => ![...SERVICE_VARIABLES, ...givenNames].includes(name);
+  const read = (await findNamesInCode(folder)).filter(isLacking);
   const named = lines.flatMap((line) => {
     const isOfEnvironment = /environment|\benv\b/i.test(line);
     const names = (line.match(VARIABLE) ?? []).filter(
       (name) => read.includes(name) || (isOfEnvironment && isLacking(name)),
     );
-    // One of them will do.
+    // The message names alternatives, of which one is enough.
     return / or\b/.test(line) ? names.slice(0, 1) : names;
   });
   const guessed = lines.some((line) => NEEDS_VALUE.test(line))
-    ? read.filter((name) => HOLDS_SUCH.test(name))
+    ? read.filter((name) => SECRET_OR_URL_NAME.test(name))
     : [];
   return [...new Set(named.length > 0 ? named : guessed)];
 }
 
-/** What to write so that the next publish asks for the values that this one seems to lack. */
+/**
+ * Advises the user to declare the variables that an app seems to lack, so that the next publish asks for their values.
+ */
 export async function adviseOnMissingValues(
   folder: string,
   log: string,
-  given: readonly string[],
+  givenNames: readonly string[],
 ): Promise<string | null> {
-  const names = await missingNames(folder, log, given);
+  const names = await findMissingNames(folder, log, givenNames);
   if (names.length === 0) return null;
   const lines = names.map((name) => `“${name}=”`).join(' and ');
   return `The app seems to lack ${names.length > 1 ? 'values' : 'a value'}: write ${lines} into the file .env.example${names.length > 1 ? ', each on a line of its own' : ''}. The next publish then asks for ${names.length > 1 ? 'them' : 'it'}.`;

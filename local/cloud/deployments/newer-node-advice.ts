@@ -3,28 +3,30 @@ import { runCommand } from '../../../base/node/git';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 
-/** As npm, pnpm and yarn say which Node.js a package is made for. */
-const ASKED_FOR = [
+/** Messages of npm, pnpm and yarn that name the version of Node.js that a package requires. */
+const REQUIRED_VERSION = [
   /EBADENGINE\s+required: \{[^}]*\bnode: '([^']+)'/g,
   /wanted: \{[^}]*"node":"([^"]+)"/g,
   /engine "node" is incompatible.*?Expected version "([^"]+)"/g,
 ];
 
-/** As Node.js itself says that it lacks something, and the first one that has it. */
-const LACKS: readonly (readonly [RegExp, string])[] = [
+/** Errors that occur if Node.js lacks a feature, and the first version that has it. */
+const MISSING_FEATURES: readonly (readonly [RegExp, string])[] = [
   [/No such built-in module: node:sqlite/, '>=22.13'],
   [/Unknown file extension "\.[cm]?ts"|^\/.*\.[cm]?ts:\d+\n.*\n.*\^\n\nSyntaxError: /m, '>=22.18'],
 ];
 
-/** What a version that did not work asks for, where another Node.js is installed. */
+/** Advises the user to install a newer Node.js if a version that failed requires it. */
 export async function adviseOnNewerNode(folder: string, log: string): Promise<string | null> {
   const { default: semver } = await import('semver');
   const { stdout } = await runCommand('node', ['--version'], folder);
   const installed = semver.clean(stdout);
   if (!installed) return null;
   const { engines } = (await readPackageManifest(getProjectFiles(folder))) ?? {};
-  const printed = ASKED_FOR.flatMap((form) => Array.from(log.matchAll(form), ([, one]) => one));
-  const lacking = LACKS.flatMap(([form, range]) => (form.test(log) ? range : []));
+  const printed = REQUIRED_VERSION.flatMap((form) =>
+    Array.from(log.matchAll(form), ([, one]) => one),
+  );
+  const lacking = MISSING_FEATURES.flatMap(([form, range]) => (form.test(log) ? range : []));
   const wanted = [recordOrEmpty(engines).node, ...printed, ...lacking].flatMap((range) => {
     if (typeof range !== 'string' || !semver.validRange(range)) return [];
     if (semver.satisfies(installed, range)) return [];

@@ -8,7 +8,7 @@ const QUIET_MS = 500;
 const CLICK_MS = 200;
 
 const THIS_COMPUTER = /^(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\])$/;
-/** Waits for pending work, which may request data. Some pages show only shapes that consist of styles. */
+/** Returns whether the page has loaded, and whether it is empty. Waits for pending work, which may request data. */
 const PAGE_STATE = `new Promise((resolve) => requestIdleCallback(() => resolve({
   isLoaded: document.readyState === 'complete',
   isEmpty: document.contentType === 'text/html' && !document.body?.innerText.trim() && ![...document.querySelectorAll('body *')].some((one) =>
@@ -61,9 +61,9 @@ export async function visitPage(tab: ProtocolSession, address: URL, holdRequests
   tab.on('Network.responseReceived', ({ type, frameId, response: { url, status, mimeType } }) => {
     const { host, pathname } = new URL(url);
     if (type === 'Document' && frameId === tab.targetId) Object.assign(visit, { pathname, status });
-    // Addresses of APIs, whose errors may be intended, have no file extension.
+    // Ignores errors at addresses without a file extension. These are usually APIs, whose errors may be intended.
     const expected = /Script|Stylesheet|Image|XHR|Fetch/.test(type) && getMimeType(pathname);
-    // Some apps reply with their first page instead of a 404.
+    // Some apps send their first page instead of error 404.
     const isOtherPage = mimeType === 'text/html' && !`${expected}`.includes('html');
     const isError = status >= 400 && status !== 401 && status !== 403;
     if (host === address.host && expected && (isError || isOtherPage)) visit.missing.add(pathname);
@@ -79,7 +79,7 @@ export async function visitPage(tab: ProtocolSession, address: URL, holdRequests
     tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
-  /** Whether nothing is visible, although no request was blocked that may have brought the content. */
+  /** Returns whether the page is empty. After a blocked request, it doesn't count, because that may be the reason. */
   const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
   const { errorText } = await tab.send('Page.navigate', { url: address.href });
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);

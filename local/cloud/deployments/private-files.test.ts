@@ -65,12 +65,17 @@ async function openSite(files: Record<string, string>) {
   });
   const { port } = door.address() as AddressInfo;
   return async (path: string) => {
-    const { status, text } = await requestLikeBrowser(`http://127.0.0.1:${port}/${path}`, { Accept: '*/*' });
+    const { status, text } = await requestLikeBrowser(`http://127.0.0.1:${port}/${path}`, {
+      Accept: '*/*',
+    });
     return { status, text };
   };
 }
 
-/** As many are written: it shows whatever lies beside it, and says what nobody may read. */
+/**
+ * A server that sends any file in its folder, like those of many beginners. It also has a page at the address of a
+ * private file.
+ */
 const SHOWS_ALL = `const { createServer } = require('node:http');
   const { readFile } = require('node:fs');
   createServer((request, response) => {
@@ -82,9 +87,9 @@ const SHOWS_ALL = `const { createServer } = require('node:http');
   }).listen(process.env.PORT, process.env.HOST); // ${SECRET}`;
 
 it.each([
-  ['mere pages', {}, 404],
+  ['static pages', {}, 404],
   [
-    'a server that shows all that lies beside it',
+    'a server that sends any file in its folder',
     {
       'server.js': SHOWS_ALL,
       '.env.local': SECRET,
@@ -93,7 +98,7 @@ it.each([
     200,
   ],
 ])(
-  '%s show what pages name, and neither secrets nor the source of a server',
+  'with %s, visitors can read files that pages mention, but neither secrets nor server code',
   async (_kind, own, found) => {
     const files = { ...COMMON, ...PRIVATE, ...own };
     const ask = await openSite(files);

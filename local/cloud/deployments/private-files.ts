@@ -7,35 +7,35 @@ import type { ProjectFiles } from '../../../base/node/project/project-files';
 
 /** A name that begins with a dot, such as `.git` or `.env`. Browsers may ask for `.well-known`. */
 export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))/;
-/** Databases, code and settings, which usually belong to a server. Pages name the files that they need. */
+/** Databases, code and settings, which usually belong to a server. Visitors may read them only if a page names them. */
 const SERVER_FILE =
   /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:db|sqlite3?|sql|ini|py|[cm]?ts|go|java|cs|rs|kt)$/i;
 const PROGRAM = /\.(?:inc|rb|pl|cgi|pyc)$/i;
 /** Pages with server code in them. */
 const TEMPLATE = /\.(?:phtml|php\d?|erb|aspx?|jsp)$/i;
 const SERVER_CODE = /<[?%][\s\S]*?(?:[?%]>|$)/g;
-/** What programs append to a file's name for its journal, source map, or copy. */
+/** Endings that programs append to a file's name for its journal, source map, or copy. */
 const APPENDED = /(?:-(?:wal|shm|journal)|\.(?:map|bak|old|orig|tmp|gz|br)|~)+$/i;
 const PAGE = /\.(?:html?|ejs|hbs|njk|pug|m3u8?)$/i;
-/** Languages of both servers and pages. */
+/** Source code that may run in a server or in a page. */
 const SOURCE = /\.(?:[cm]?[jt]sx?|py|go)$/i;
 const DATA = /\.(?:json|jsonl|ndjson|csv|tsv|txt|log|dat|toml|ya?ml|ini|cfg|conf)$/i;
 const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 
 /** A file name in a page, in a page's script, or on a line of a playlist. */
 const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
-/** Unlike other addresses, such as those of APIs, imports may leave out a file's extension. */
+/** An imported file. Unlike other addresses, imports may leave out a file's extension. */
 const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
-/** How many projects write the folder "src" in imports. */
+/** The beginning of imports from the folder “src”, as many projects write it. */
 const SOURCE_ALIAS = /^[@~]\//;
 /** A file name in a server's source, except in HTML that it writes (`src="…"`). */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
-/** In bytes. Films can have the same ending as programs, but are longer. */
+/** In bytes. Longer files aren't searched, such as films, which can have the same extension as programs (`.ts`). */
 const LONGEST_SOURCE = 256 * 1024;
 const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
 
-/** Returns a file's name without the differences that some file systems ignore. */
+/** Returns a file's name in lower case and normalized, because some file systems ignore these differences. */
 export const normalizeFileName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
 
 /** Returns whether a name suggests a secret, or a file that belongs to a server. */
@@ -63,8 +63,8 @@ const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
 
 /**
- * Decides which files of a folder no visitor may read: secrets, and the code and data of servers. `built` has the
- * files that a build has written, and `start` is the script that starts the app's server.
+ * Decides which files of a folder visitors may not read: secrets, and the code and data of servers. `built` contains
+ * the files that a build has created, and `start` is the script that starts the app's server.
  */
 export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, 'has'>, start = '') {
   const started = start.split(/[\s;&|'"]+/).map(normalize);
@@ -80,7 +80,7 @@ export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, '
     const files = new Set(await listFiles(root));
     const servers = new Set<string>();
     const loaded = new Set<string>();
-    /** The names of all data files that servers mention. Some are created later. */
+    /** The names of all data files that servers mention. The files may be created later. */
     const dataNames = new Set<string>();
     const follow = async (path: string, text: string): Promise<void> => {
       for (const name of namesIn(text, LOADED)) {
@@ -114,7 +114,7 @@ export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, '
       const imported = namesIn(text, IMPORTED);
       for (const written of namesIn(text, NAMED)) {
         const name = written.replace(SOURCE_ALIAS, '/src/');
-        // Scripts import from their own folder, and load from the page's, which may be the top one of the site.
+        // Imports are relative to the script, and other addresses to the page or to the top folder of the site.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const path = join(folder, name).replace(/^\//, '');
           const file = (imported.includes(written) && findModule(files, path)) || path;
@@ -131,11 +131,12 @@ export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, '
   }
   let namesInPages: ReturnType<typeof findNamesInPages> | undefined;
 
-  /** Judges a symbolic link by its own path. */
+  /** Returns whether visitors may not read a file. The target of a symbolic link doesn't matter. */
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
-    if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path)) return true;
-    // Pages without any server code can have such names, too.
+    if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path))
+      return true;
+    // Pages without any server code can also have these names.
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const { servers, loaded, dataNames } = await serverParts;
     const isForBrowsers = PUBLIC_FOLDER.test(path) || (await built.has(path));

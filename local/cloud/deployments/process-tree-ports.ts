@@ -2,7 +2,7 @@ import { createProcessFunctions } from '../../../base/node/system/create-operati
 
 const system = createProcessFunctions();
 
-/** On which a program listens, with all that it has started. */
+/** Returns the ports on which a process and its descendants listen. */
 export async function getPortsOfProcessTree(pid: number | undefined): Promise<number[]> {
   if (!pid) return [];
   const listeners = await system.previewListeners().catch(() => []);

@@ -5,8 +5,8 @@ import { createProcessFunctions } from '../../../base/node/system/create-operati
 const system = createProcessFunctions();
 
 /**
- * Throws an error if an app has started the development server of Next.js. Usually, its production server is started
- * instead, but some scripts start other scripts in ways that can't be read from package.json.
+ * Throws an error if an app has started the development server of Next.js. Vostrel starts the production server
+ * instead, but can't do so if the "start" script runs another script that starts the server.
  */
 export async function assertNotNextDevServer(pid: number | undefined): Promise<void> {
   const tree = pid ? getProcessTree(pid, await listProcesses().catch(() => [])) : [];

@@ -13,7 +13,7 @@ vi.mock('node:fs/promises', async (original) => {
   return { ...real, rm: removeUnlessLocked };
 });
 
-it('what an app has locked keeps neither the service nor the other apps from going on', async () => {
+it('deletes the data of other apps even if one folder is locked', async () => {
   const complaint = vi.spyOn(console, 'error').mockReturnValue();
   const appData = await mkdtemp(join(tmpdir(), 'app-data-'));
   for (const name of ['locked', 'other']) await mkdir(join(appData, name));

@@ -1,13 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it } from 'vitest';
 import { findFreePort } from '../../../base/node/free-port';
-import { startPublishingService, requestLikeBrowser } from './deployment-fixture';
+import { requestLikeBrowser, startPublishingService } from './deployment-fixture';
 
 const { service, open, close } = await startPublishingService();
 afterAll(close);
 
-/** Asks without a pause until told to stop, once more even then; answers what came, in its order. */
-function keepAsking(address: string) {
+/** Sends requests until the returned function is called, which returns all different responses in their order. */
+function keepSendingRequests(address: string) {
   const seen = new Set<string>();
   let isOver = false;
   const ask = async () => {
@@ -31,7 +31,7 @@ const app = (start: string, files: Record<string, string>) => ({
   ...files,
 });
 
-it('loses no request while a new version takes the place of one that answers slowly', async () => {
+it('loses no requests while a new version replaces one that responds slowly', async () => {
   const shop = await open('Slow');
   const server = (words: string) =>
     app('node server.js', {
@@ -41,16 +41,18 @@ it('loses no request while a new version takes the place of one that answers slo
     });
   const first = await shop.until(await shop.publish(shop.commit(server('first'))), 'live');
   const address = String(first.cloud_run_uri);
-  const stop = keepAsking(address);
+  const stop = keepSendingRequests(address);
   const long = requestLikeBrowser(`${address}/long`);
   await shop.until(await shop.publish(shop.commit(server('second'))), 'live');
   expect(await stop()).toEqual(['200 first', '200 second']);
   expect(await long).toMatchObject({ status: 200, text: 'first' });
 });
 
-it('ends the live version first where the new one needs its port or database, and brings it back if that was no help', async () => {
+it('ends the live version first if the new one needs its port or database, and restarts it if that fails', async () => {
   const port = await findFreePort();
-  /** Its page asks a second server, which always has the same port, and gives up in silence without it. */
+  /**
+   * An app whose page needs a second server. This always uses the same port, and fails silently if the port is taken.
+   */
   const withApi = (words: string) =>
     app('node api.js & node server.js', {
       'api.js': `setTimeout(() => require('node:http').createServer((_, answer) =>
@@ -62,7 +64,7 @@ it('ends the live version first where the new one needs its port or database, an
         }
       }).listen(process.env.PORT, process.env.HOST);`,
     });
-  /** Only one program at a time can open it. */
+  /** An app whose database can be opened by only one program at a time. */
   const withDatabase = (words: string) =>
     app('node server.js', {
       'server.js': `const { openSync, unlinkSync } = require('node:fs');
@@ -80,12 +82,12 @@ it('ends the live version first where the new one needs its port or database, an
   ] as const) {
     const shop = await open(name);
     const first = await shop.until(await shop.publish(shop.commit(version('first'))), 'live');
-    const stop = keepAsking(String(first.cloud_run_uri));
+    const stop = keepSendingRequests(String(first.cloud_run_uri));
     await shop.until(await shop.publish(shop.commit(version('second'))), 'live');
     expect(await stop(), name).toEqual(['200 first', '200 second']);
   }
 
-  // One that rests can't come back while the next one is on its way.
+  // A version that was stopped can't start again while the new one is starting.
   const resting = await open('Resting');
   const early = await resting.publish(resting.commit(withDatabase('first')));
   const address = String((await resting.until(early, 'live')).cloud_run_uri);
@@ -96,7 +98,7 @@ it('ends the live version first where the new one needs its port or database, an
 
   const shop = await open('Broken');
   const first = await shop.until(await shop.publish(shop.commit(withDatabase('first'))), 'live');
-  const stop = keepAsking(String(first.cloud_run_uri));
+  const stop = keepSendingRequests(String(first.cloud_run_uri));
   const broken = await shop.publish(shop.commit(withDatabase('broken')));
   expect((await shop.until(broken, 'failed')).runner_output).toContain('no such table');
   expect(await stop()).toEqual(['200 first']);

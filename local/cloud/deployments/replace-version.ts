@@ -1,44 +1,44 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Deployment } from './deployment-store';
 import type { AppRunner } from './app-runner';
+import type { Deployment } from './deployment-store';
+import { ResourceConflict } from './resource-conflict';
 import type { RunLog } from './run-log';
 import type { Site } from './site';
-import { ResourceConflict } from './resource-conflict';
 import type { OnOutput } from './version-commands';
 
 interface NewVersion {
-  /** Answers once it is in order. */
+  /** Starts the version, and returns it once its first page has been checked. */
   start(onOutput: OnOutput, signal: AbortSignal): Promise<Site>;
-  /** From here on requests go to it; ends it where that fails. */
+  /** Sends all further requests to the new version. If this fails, the new version is ended. */
   goLive(site: Site): Promise<void>;
   signal: AbortSignal;
   log: RunLog;
 }
 
-/** A second server of the app may be later than the one with its pages. */
-const LATE_MS = 5000;
-const LOOK_EVERY_MS = 200;
-/** Visitors wait for it. */
-const IN_TURN_MS = 2 * 60_000;
+/** How long to wait for other servers of the app, which may start later than the one with its pages. */
+const OTHER_SERVERS_MS = 5000;
+const CHECK_INTERVAL_MS = 200;
+/** How long a version may take to start after the former one has ended, because visitors have to wait. */
+const MAX_INTERRUPTION_MS = 2 * 60_000;
 const TOO_SLOW =
   'The new version did not answer within 2 minutes. The former one had to make way for it, and is back.';
 
-const MAKES_WAY =
+const FORMER_ENDS_FIRST =
   'The live version seems to hold what this one needs: it ends first, and this one starts again.\n';
 
-/** Whether it comes to listen on as many ports as the version before. */
-async function opensPorts(site: Site, count: number, isOver: () => boolean): Promise<boolean> {
-  const deadline = performance.now() + LATE_MS;
+/** Waits until the app listens on as many other ports as the former version. Returns false if this takes too long. */
+async function waitForPorts(site: Site, count: number, isOver: () => boolean): Promise<boolean> {
+  const deadline = performance.now() + OTHER_SERVERS_MS;
   while ((await site.otherPorts()).length < count) {
     if (isOver() || performance.now() > deadline) return false;
-    await wait(LOOK_EVERY_MS);
+    await wait(CHECK_INTERVAL_MS);
   }
   return true;
 }
 
 /**
- * Brings a version to its address while the former one still answers. Where both can't run at once, the
- * former one ends before, and is there again if this one fails.
+ * Replaces the live version by a new one without an interruption. If both can't run at the same time, the live version
+ * ends first, and starts again if the new one fails.
  */
 export async function replaceVersion(
   sites: AppRunner,
@@ -55,23 +55,23 @@ export async function replaceVersion(
     });
     const running = await sites.running(former.id);
     const ports = (await running?.otherPorts()) ?? [];
-    const saysSo = () => running !== null && taken.mayBeCausedByPorts(ports);
-    const isOver = () => signal.aborted || saysSo();
-    // Some servers give up without a word when their port is taken.
-    const isWhole = !next || (await opensPorts(next, ports.length, isOver));
-    if (signal.aborted || (isWhole && !saysSo())) {
+    const needsFormerToEnd = () => running !== null && taken.mayBeCausedByPorts(ports);
+    const isOver = () => signal.aborted || needsFormerToEnd();
+    // Some servers don't report that their port is taken.
+    const hasAllServers = !next || (await waitForPorts(next, ports.length, isOver));
+    if (signal.aborted || (hasAllServers && !needsFormerToEnd())) {
       if (!next) throw failure;
       return goLive(next);
     }
     await next?.end();
     log.endLine();
-    log.append(MAKES_WAY);
+    log.append(FORMER_ENDS_FIRST);
     await takeTurn();
-    const limit = AbortSignal.timeout(IN_TURN_MS);
+    const limit = AbortSignal.timeout(MAX_INTERRUPTION_MS);
     const site = await start(() => {}, AbortSignal.any([signal, limit])).catch((error) => {
       throw limit.aborted && !signal.aborted ? new Error(TOO_SLOW) : error;
     });
-    await opensPorts(site, ports.length, () => signal.aborted);
+    await waitForPorts(site, ports.length, () => signal.aborted);
     await goLive(site);
   });
 }

@@ -14,7 +14,7 @@ async function listen(answer: RequestListener): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
-it('brings the whole page of an app that writes it in pieces', async () => {
+it('forwards the whole page of an app that sends it in several parts', async () => {
   const app = await listen((_request, response) => {
     response.write('<h1>Goods</h1>');
     response.write('<p>Tea</p>');
@@ -28,7 +28,7 @@ it('brings the whole page of an app that writes it in pieces', async () => {
 });
 
 it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-  'brings nothing to another user who has taken the port of an app that has ended',
+  'sends no requests to the program of another user that has taken the port of an ended app',
   async () => {
     const port = await findFreePort();
     const script = `require('node:http').createServer((_, answer) => answer.end('his page'))
@@ -43,7 +43,7 @@ it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   },
 );
 
-it('gives a visitor nothing but the status if an app ignores the request for a WebSocket', async () => {
+it('sends a visitor only the status if an app does not accept a WebSocket', async () => {
   const port = await listen((_request, response) => response.end('a private file'));
   const front = createServer().listen(0, LOOPBACK_ADDRESS);
   onTestFinished(() => void front.close());
@@ -54,7 +54,7 @@ it('gives a visitor nothing but the status if an app ignores the request for a W
   await once(front, 'listening');
   const socket = connect((front.address() as AddressInfo).port, LOOPBACK_ADDRESS);
   const ask = 'GET / HTTP/1.1\r\nHost: app\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n';
-  // The second request would reach the app, too, if the connection stayed open.
+  // If the connection stayed open, the second request would reach the app, too.
   socket.write(ask + ask);
   expect(await text(socket)).toBe('HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n');
 });

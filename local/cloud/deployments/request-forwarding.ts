@@ -11,7 +11,7 @@ import { formatHttpHead, refuseWebsocket } from '../websockets';
 import type { ResponseCheck } from './response-checks';
 
 export const LOOPBACK_ADDRESS = '127.0.0.1';
-/** Where an app listens, and the process that was started for it. */
+/** The port on which an app listens, and the process that was started for it. */
 export interface AppServer {
   port: number;
   pid?: number;
@@ -22,36 +22,37 @@ class OwnAgent extends Agent {
     { port, pid }: AppServer,
     callback?: (error: Error | null, socket: Duplex) => void,
   ): undefined {
-    const tell = callback as (error: Error | null, socket?: Duplex) => void;
-    connectToOwnProgram(port, pid).then((socket) => tell(null, socket), tell);
+    const done = callback as (error: Error | null, socket?: Duplex) => void;
+    connectToOwnProgram(port, pid).then((socket) => done(null, socket), done);
   }
 }
 
-/** Apps end idle connections on their own, some after few seconds: these are given up before. */
+/** Closes idle connections before the apps do. Some apps do so after a few seconds. */
 const agent = new OwnAgent({ keepAlive: true, timeout: 2000 });
 
-/** Between two programs each connection is an affair of its own. */
-function withoutConnection(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
+/** Removes the headers that apply only to the connection between two programs. */
+function removeConnectionHeaders(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
   const { connection, 'keep-alive': _, ...rest } = headers;
   return rest;
 }
 
-/** Asks for the whole file as it is, so that the answer can be compared with a private file. */
-function askingForAll(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
+/** Requests the whole file without compression, so that the response can be compared with private files. */
+function requestWholeFile(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
   const { range, ...rest } = headers;
   return { ...rest, 'accept-encoding': 'identity' };
 }
 
-/** Sends an answer of which `read` was already taken. */
-function sendAnswer(answer: IncomingMessage, response: ServerResponse, read?: Buffer): void {
-  // A short answer leaves as one piece. Its own cork has Node.js 22 end it before its last pieces.
+/** Sends an app's response to the visitor. `read` is the part of it that was already read. */
+function sendResponse(answer: IncomingMessage, response: ServerResponse, read?: Buffer): void {
+  // Sends a short response in one piece. `response.cork` isn't used, because Node.js 22 would then end the response too
+  // early.
   const { socket } = response;
   socket?.cork();
   setImmediate(() => socket?.uncork());
   response.writeHead(
     answer.statusCode ?? 502,
     answer.statusMessage,
-    withoutConnection(answer.headers),
+    removeConnectionHeaders(answer.headers),
   );
   if (read?.length) response.write(read);
   if (answer.readableEnded) response.end();
@@ -64,14 +65,17 @@ async function sendUnlessPrivate(
   check: ResponseCheck,
 ): Promise<void> {
   const read = await check(answer);
-  if (read) return sendAnswer(answer, response, read);
+  if (read) return sendResponse(answer, response, read);
   response.writeHead(404).end('Not found.\n');
-  // The connection of a whole answer serves the next request.
+  // After a complete response, its connection can be used for the next request.
   if (answer.complete) answer.resume();
   else answer.destroy();
 }
 
-/** Sends a request to the app, and the app's answer back if it passes the check. Rejects only before an answer. */
+/**
+ * Forwards a request to the app, and sends the response back if it passes the check. Rejects only if the app hasn't
+ * responded.
+ */
 export function forwardRequest(
   app: AppServer,
   request: IncomingMessage,
@@ -79,34 +83,36 @@ export function forwardRequest(
   check: ResponseCheck | null = null,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    // Nobody waits any more: the app took its time to start.
+    // The visitor has left while the app was starting.
     if (response.destroyed) return resolve();
     const forwarded = ask(
       {
         ...app,
         host: LOOPBACK_ADDRESS,
         agent,
-        // An answer to HEAD has nothing to compare.
+        // A response to HEAD has no content to check, so the app gets a GET request instead.
         method: check && request.method === 'HEAD' ? 'GET' : request.method,
         path: request.url,
-        headers: withoutConnection(check ? askingForAll(request.headers) : request.headers),
+        headers: removeConnectionHeaders(
+          check ? requestWholeFile(request.headers) : request.headers,
+        ),
       },
       (answer) => {
         answer.once('error', () => response.destroy());
         if (check) sendUnlessPrivate(answer, response, check).catch(() => response.destroy());
-        else sendAnswer(answer, response);
+        else sendResponse(answer, response);
       },
     );
     forwarded.once('error', (error) => {
       const isRead = request.method === 'GET' || request.method === 'HEAD';
       if (response.headersSent) response.destroy();
-      // The app has just given up this connection; a read can be asked for again.
+      // The app has closed this connection in the meantime. Requests that only read can safely be repeated.
       else if (forwarded.reusedSocket && isRead) {
         forwardRequest(app, request, response, check).then(resolve, reject);
       } else reject(error);
     });
     response.once('close', () => {
-      // The connection of a whole answer serves the next request.
+      // After a complete response, its connection can be used for the next request.
       if (!response.writableFinished) forwarded.destroy();
       resolve();
     });
@@ -117,8 +123,9 @@ export function forwardRequest(
 }
 
 /**
- * Connects a WebSocket to the app. If the app doesn't switch protocols, the visitor gets only its status: the
- * answer could be a private file, and further requests on the same connection would reach the app unchecked.
+ * Connects a WebSocket to the app. If the app doesn't switch protocols, the visitor gets only the status of its
+ * response, because the content could be a private file. The connection is closed, because further requests on it would
+ * reach the app unchecked.
  */
 export function forwardUpgrade(
   app: AppServer,
@@ -128,7 +135,14 @@ export function forwardUpgrade(
 ): Promise<void> {
   return new Promise((resolve) => {
     const { method, url: path, headers } = request;
-    const forwarded = ask({ ...app, host: LOOPBACK_ADDRESS, agent: new OwnAgent(), method, path, headers });
+    const forwarded = ask({
+      ...app,
+      host: LOOPBACK_ADDRESS,
+      agent: new OwnAgent(),
+      method,
+      path,
+      headers,
+    });
     const end = () => {
       forwarded.destroy();
       socket.destroy();

@@ -15,7 +15,7 @@ it.each([
   ['IO error: lock /data/db/LOCK: Resource temporarily unavailable', true],
   ['IO Error: Could not set lock on file "/data/a.duckdb": Conflicting lock is held', true],
   ['Error: Cannot find module "lock"', false],
-])('knows from “%s” whether a program with port 3001 may have it: %s', (text, mayBe) => {
+])('for the error “%s”, a program on port 3001 may be the cause: %s', (text, mayBe) => {
   const taken = new ResourceConflict();
   taken.readOutput(`Starting\n${text}\n    at start\n`);
   expect(taken.mayBeCausedByPorts([3001])).toBe(mayBe);

@@ -1,26 +1,26 @@
-/** As programs say it, each in its own way. */
-const PORT =
+/** The error messages of different programs for a port that is taken. */
+const PORT_TAKEN =
   /^.*(?:EADDRINUSE|address already in use|port \d+ is (?:already )?(?:in use|used|taken|occupied)).*$/im;
-/** As in ":::3000", "port 3000" and "('127.0.0.1', 3000)". */
-const NAMED = /(?::|port |, )(\d{4,5})\b/gi;
-const DATABASE =
+/** Matches the port in ":::3000", "port 3000" and "('127.0.0.1', 3000)". */
+const PORT_NUMBER = /(?::|port |, )(\d{4,5})\b/gi;
+const DATABASE_LOCKED =
   /database is locked|SQLITE_BUSY|LEVEL_LOCKED|conflicting lock|\block\b.{0,200}(?:temporarily unavailable|already held|in use)|(?:cannot|could not|unable to) (?:acquire|get|obtain|set) .{0,80}lock/i;
 
-/** What an app says that it can't have, since another program has it. */
+/** Finds out from an app's output whether it failed because another program uses its port or database. */
 export class ResourceConflict {
   private port: string | null = null;
   private isDatabase = false;
 
   readOutput = (text: string): void => {
-    this.port = PORT.exec(text)?.[0] ?? this.port;
-    this.isDatabase ||= DATABASE.test(text);
+    this.port = PORT_TAKEN.exec(text)?.[0] ?? this.port;
+    this.isDatabase ||= DATABASE_LOCKED.test(text);
   };
 
-  /** Whether a program that listens on these ports may be the other one. */
+  /** Returns whether a program that listens on these ports may be the reason for the failure. */
   mayBeCausedByPorts(ports: readonly number[]): boolean {
     if (this.isDatabase) return true;
     if (this.port === null) return false;
-    const named = [...this.port.matchAll(NAMED)].map(([, port]) => Number(port));
+    const named = [...this.port.matchAll(PORT_NUMBER)].map(([, port]) => Number(port));
     return named.length > 0 ? named.some((port) => ports.includes(port)) : ports.length > 0;
   }
 }

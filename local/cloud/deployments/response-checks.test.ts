@@ -8,7 +8,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type Site, startVersion } from './site';
 import { createVersionCommands } from './version-commands';
 
-/** Offers its own folder to visitors, as `express.static(__dirname)` does. */
+/** A server that sends any file in its folder to visitors, as with `express.static(__dirname)`. */
 const SERVER = `const { createServer } = require('node:http');
   const { readFileSync, writeFileSync } = require('node:fs');
   const path = require('node:path');
@@ -56,7 +56,7 @@ const FILES: Record<string, string | Buffer> = {
   'app/goods.db': 'tea, coffee',
 };
 
-describe('an app whose server offers its own folder', () => {
+describe('an app whose server sends any file in its folder', () => {
   const folder = mkdtempSync(join(tmpdir(), 'offered-'));
   let site: Site;
   let door: Server;
@@ -79,7 +79,7 @@ describe('an app whose server offers its own folder', () => {
     rmSync(folder, { recursive: true });
   });
 
-  /** Sends the address as it is, which `fetch` would tidy up. */
+  /** Sends the address unchanged. `fetch` would normalize it. */
   const ask = (path: string, options: RequestOptions = {}): Promise<[number?, string?]> =>
     new Promise((resolve, reject) => {
       const { port } = door.address() as AddressInfo;
@@ -90,7 +90,7 @@ describe('an app whose server offers its own folder', () => {
         .end();
     });
 
-  it('sends no private file, however its address is spelled', async () => {
+  it('withholds private files, however their addresses are written', async () => {
     expect(await ask('/data/guests.json')).toEqual([404, '']);
     await ask('/accept-invitation');
     const withheld = [404, 'Not found.\n'];
@@ -120,7 +120,7 @@ describe('an app whose server offers its own folder', () => {
     }
   });
 
-  it('sends code that is translated for browsers, except that of the server', async () => {
+  it('sends code that is compiled for browsers, but not the code of the server', async () => {
     const headers = { 'X-Translated': 'yes' };
     expect(await ask('//server.js', { headers })).toEqual([404, 'Not found.\n']);
     for (const path of ['/server/page.js', '/server/cart.ts', '/src/sum.ts']) {
@@ -128,16 +128,16 @@ describe('an app whose server offers its own folder', () => {
     }
   });
 
-  it('sends no private file that is changed at the same time', async () => {
+  it('withholds a private file that changes during the request', async () => {
     await ask('/accept-invitation');
     expect(await ask('/data/guests.json?while-changing')).toEqual([404, 'Not found.\n']);
   });
 
-  it('answers at other addresses that contain the name of a private file', async () => {
+  it('responds at other addresses that contain the name of a private file', async () => {
     expect(await ask('/api/guests.db')).toEqual([200, 'an export']);
   });
 
-  it('sends the parts of a database that its page asks for', async () => {
+  it('sends a requested part of a database that the page uses', async () => {
     const headers = { Range: 'bytes=5-' };
     expect(await ask('/goods.db', { headers })).toEqual([206, 'coffee']);
   });

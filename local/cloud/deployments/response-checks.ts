@@ -4,41 +4,47 @@ import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
-import { HIDDEN_PATH, hasPrivateName, listFiles, type PrivateFileCheck, normalizeFileName } from './private-files';
+import {
+  HIDDEN_PATH,
+  hasPrivateName,
+  listFiles,
+  normalizeFileName,
+  type PrivateFileCheck,
+} from './private-files';
 
-/** Returns what had to be read of an answer, or null if that reveals a private file. */
+/** Returns the part of a response that had to be read, or null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
-/** In bytes. An answer that begins with so much of a private file is withheld. */
+/** In bytes. A response that begins with this much of a private file is withheld. */
 const COMPARED = 64 * 1024;
-/** Journals of databases may exist only for a moment, and caches of packages can contain server code. */
+/** Database journals, which may exist only for a moment, and package caches, which can contain server code. */
 const NEVER_PUBLIC = /\.(?:db|sqlite3?)-(?:wal|shm|journal)|\/node_modules\/\.(?!vite\/)/;
 
-/** Leaves out what may change if a server reads a file as text: line endings, and all but ASCII characters. */
+/** Leaves out characters that may change when a server reads a file as text: “\r”, and all that aren't ASCII. */
 const textOf = (bytes: Buffer) => bytes.toString('latin1').replace(/[\r\u0080-\u00ff]/g, '');
 
-/** Decodes an address as often as any server might. */
+/** Decodes an address several times, because some servers do so. */
 function decode(url: string): string {
   let address = Buffer.from(url, 'latin1').toString();
   for (let pass = 0; pass < 3; pass += 1) address = decodePercents(address);
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/** Recognizes answers in which an app sends its private files. Many servers offer their whole folder. */
+/** Finds responses in which an app sends its private files, because many servers send any file in their folder. */
 export function createResponseChecks(root: string, { isPrivate, serverParts }: PrivateFileCheck) {
-  /** Returns how the private files that an address may mean begin. Every answer begins with ''. */
-  async function privateStarts(address: string, askedAt: number) {
+  /** Returns the beginnings of the private files that an address may mean. An empty text matches every response. */
+  async function privateStarts(address: string, requestedAt: number) {
     if (NEVER_PUBLIC.test(address)) return [''];
     const secret = new Set<string>();
     const shown = new Set<string>();
     const { servers, loaded } = await serverParts;
-    // Secrets and data can be created at any time.
+    // Lists the files for each request, because apps can create secrets and data at any time.
     for (const path of await listFiles(root)) {
       const name = normalizeFileName(path);
       if (!address.includes(name)) continue;
       if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
       const starts = (await isPrivate(path)) ? secret : shown;
-      // Some servers translate source code for browsers, which no comparison recognizes.
+      // Some servers compile source code for browsers. The result can't be compared with the file.
       const isCode = starts === shown || servers.has(path) || loaded.has(path);
       if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
       const file = join(root, path);
@@ -46,16 +52,16 @@ export function createResponseChecks(root: string, { isPrivate, serverParts }: P
       const status = await stat(file).catch(() => null);
       if (!bytes || !status) continue;
       const start = textOf(bytes);
-      // The app may have sent the former content, which usually begins with the same characters.
-      starts.add(status.ctimeMs > askedAt ? start.slice(0, 2) : start);
+      // If the file has just changed, the app may have sent its former content, which usually begins the same way.
+      starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
     }
     return [...secret].filter((start) => !shown.has(start));
   }
 
-  /** Returns null if no private file can be at an address. */
+  /** Returns the check for the response at an address, or null if no private file can be there. */
   return async (url: string): Promise<ResponseCheck | null> => {
-    // File systems round the times of changes down, by up to 10 ms.
-    const askedAt = Date.now() - 20;
+    // File systems may record changes up to 10 ms too early.
+    const requestedAt = Date.now() - 20;
     const address = decode(url);
     const { files, names } = await serverParts;
     const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
@@ -65,10 +71,10 @@ export function createResponseChecks(root: string, { isPrivate, serverParts }: P
     if (found.length > 0 && !(await Promise.all(found.map(isPrivate))).includes(true)) return null;
 
     return async (answer) => {
-      const starts = await privateStarts(address, askedAt);
+      const starts = await privateStarts(address, requestedAt);
       let read = Buffer.alloc(0);
       if (starts.length === 0) return read;
-      // Some servers compress all answers, although the request doesn't allow it. These can't be compared.
+      // Some servers compress all responses, although the request doesn't allow it. These can't be compared.
       if (answer.headers['content-encoding']) return null;
       for await (const piece of answer.iterator({ destroyOnReturn: false })) {
         read = Buffer.concat([read, piece]);

@@ -1,65 +1,68 @@
 import { stripVTControlCharacters } from 'node:util';
 import { Redaction } from '../../../base/node/redaction';
 
-const KEPT = 256 * 1024;
+const MAX_LENGTH = 256 * 1024;
 
-/** What a run has printed; of a long one, the end. Only whole lines can be searched for secrets. */
+/**
+ * Collects the output of a program, and redacts secrets in it. Only complete lines are added, because a secret may
+ * arrive in several parts. Only the end of a long output is kept.
+ */
 export class RunLog {
   #text = '';
-  /** What each stream has begun: a program may write to two at once. */
-  #begun = new Map<string, string>();
+  /** The incomplete last line of each stream. A program may write to two streams at once. */
+  #incompleteLines = new Map<string, string>();
   #redaction = new Redaction([]);
   readonly #keep: (text: string) => void;
 
-  /** `keep` gets what is added, without the secrets. */
+  /** `keep` is called with all text that is added, after secrets were redacted. */
   constructor(keep: (text: string) => void = () => {}) {
     this.#keep = keep;
   }
 
-  /** Goes on with what was kept before. */
+  /** Continues a log that was stored earlier. */
   resume(text: string): void {
-    this.#text = text.slice(-KEPT);
+    this.#text = text.slice(-MAX_LENGTH);
   }
 
-  /** From here on these stand in no line. */
+  /** Redacts these secrets in all lines that are added from now on. */
   hide(secrets: readonly string[]): void {
     this.#redaction = new Redaction(secrets);
   }
 
   append = (text: string, stream = ''): void => {
-    const lines = ((this.#begun.get(stream) ?? '') + text).split('\n');
-    this.#begun.set(stream, (lines.pop() ?? '').slice(-KEPT));
+    const lines = ((this.#incompleteLines.get(stream) ?? '') + text).split('\n');
+    this.#incompleteLines.set(stream, (lines.pop() ?? '').slice(-MAX_LENGTH));
     if (lines.length > 0) this.#add(lines);
   };
 
-  /** What was printed last may lack its end. */
+  /** Adds the last line of each stream if it is incomplete. */
   endLine(): void {
-    for (const [stream, line] of this.#begun) if (line !== '') this.append('\n', stream);
+    for (const [stream, line] of this.#incompleteLines) if (line !== '') this.append('\n', stream);
   }
 
-  /** Of an app that runs for days. */
+  /** Adds a message with the current time, for apps that run for days. */
   note(text: string): void {
     this.endLine();
     this.append(`[${new Date().toLocaleString()}] ${text}\n`);
   }
 
-  /** Says what the run does next. */
+  /** Adds the command that runs next. */
   heading(text: string): void {
     this.endLine();
     this.append(`$ ${text}\n`);
   }
 
   get text(): string {
-    return this.#text.slice(-KEPT);
+    return this.#text.slice(-MAX_LENGTH);
   }
 
   #add(lines: string[]): void {
-    // Progress bars write one line over and over.
+    // Progress bars rewrite the same line. Only its last state is kept.
     const last = (line: string) => line.replace(/\r$/, '').replace(/^.*\r/, '');
     const plain = lines.map((line) => last(stripVTControlCharacters(line)));
-    const text = `${this.#redaction.redact(plain, KEPT).join('\n')}\n`;
+    const text = `${this.#redaction.redact(plain, MAX_LENGTH).join('\n')}\n`;
     this.#keep(text);
     this.#text += text;
-    if (this.#text.length > 2 * KEPT) this.#text = this.#text.slice(-KEPT);
+    if (this.#text.length > 2 * MAX_LENGTH) this.#text = this.#text.slice(-MAX_LENGTH);
   }
 }

@@ -5,44 +5,52 @@ import { listWithGit, returnOnGitError } from '../../../base/node/git';
 import { findApp } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { createHostGitEnvironment, getHostGitPath } from '../git-host/host-git';
-import { getFilesOfBuild, CACHE_FOLDERS, hasRecordedContent, PACKAGE_FOLDERS, readBuildRecord } from './built-files';
+import {
+  CACHE_FOLDERS,
+  getFilesOfBuild,
+  hasRecordedContent,
+  PACKAGE_FOLDERS,
+  readBuildRecord,
+} from './built-files';
 
-const LEFT_OUT = [...PACKAGE_FOLDERS, ...CACHE_FOLDERS];
-/** Names a process, which ends with its version. */
+const SKIPPED_FOLDERS = [...PACKAGE_FOLDERS, ...CACHE_FOLDERS];
+/** Files with the ID of a process, which ends with its version. */
 const PROCESS_FILE = /\.pid$/;
-/** Beside a database, for as long as it is open or was not closed well. */
+/** Journals of databases. They exist while a database is open, or after a crash. */
 const JOURNAL = /-(?:wal|shm|journal)$|\.wal$/;
 
-/** The first folder on the way to a file; null at the top. */
-const firstFolder = (path: string): string | null => /^[^/]+(?=\/)/.exec(path)?.[0] ?? null;
+/** Returns the first folder in a path, or null for a file in the top folder. */
+const getFirstFolder = (path: string): string | null => /^[^/]+(?=\/)/.exec(path)?.[0] ?? null;
 
-/** All but what can be had again. */
-async function ownFiles(version: string): Promise<string[]> {
+/** Lists the files of a version, except packages, caches, and files with process IDs. */
+async function listFiles(versionFolder: string): Promise<string[]> {
   const found: string[] = [];
   async function look(place: string): Promise<void> {
-    const entries = await readdir(join(version, place), { withFileTypes: true }).catch((error) => {
-      // The app may be running.
-      if (isNotFoundError(error)) return [];
-      throw error;
-    });
-    // An environment of Python's, whatever its name.
+    const entries = await readdir(join(versionFolder, place), { withFileTypes: true }).catch(
+      (error) => {
+        // The running app may have deleted the folder.
+        if (isNotFoundError(error)) return [];
+        throw error;
+      },
+    );
+    // Skips virtual environments of Python, which can have any name.
     if (place && entries.some(({ name }) => name === 'pyvenv.cfg')) return;
     for (const entry of entries) {
       const path = join(place, entry.name);
       if (PROCESS_FILE.test(entry.name)) continue;
       if (!entry.isDirectory()) found.push(path);
-      else if (!LEFT_OUT.includes(entry.name)) await look(path);
+      else if (!SKIPPED_FOLDERS.includes(entry.name)) await look(path);
     }
   }
   await look('');
   return found;
 }
 
-/** Which of its files are as they were committed. */
-async function committedFiles(version: string): Promise<Set<string>> {
-  const env = createHostGitEnvironment(join(version, '.git', 'no-hooks'));
+/** Returns the files that haven't changed since they were committed. */
+async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
+  const env = createHostGitEnvironment(join(versionFolder, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
-    listWithGit([...args, '-z'], version, { gitPath: getHostGitPath(), env }).catch(
+    listWithGit([...args, '-z'], versionFolder, { gitPath: getHostGitPath(), env }).catch(
       returnOnGitError([]),
     );
   const [all, changed] = await Promise.all([
@@ -55,38 +63,42 @@ async function committedFiles(version: string): Promise<Set<string>> {
 }
 
 /**
- * What the app of a version has written or changed beside its code, ignored files too. A file that can't be
- * told from the app's own counts as one: it is better kept for nothing than lost.
+ * Finds the files that an app has created or changed in its version's folder, including ignored ones. If the origin of
+ * a file is unclear, it is included, because keeping a useless file is better than losing data.
  */
-export async function findSavedFiles(version: string): Promise<string[]> {
-  const app = await findApp(getProjectFiles(version), await getFilesOfBuild(version)).catch(() => null);
-  // Nothing writes beside mere pages.
+export async function findSavedFiles(versionFolder: string): Promise<string[]> {
+  const app = await findApp(
+    getProjectFiles(versionFolder),
+    await getFilesOfBuild(versionFolder),
+  ).catch(() => null);
+  // An app that consists only of static pages doesn't write files.
   if (app && 'pages' in app) return [];
   const [files, built, committed] = await Promise.all([
-    ownFiles(version),
-    readBuildRecord(version),
-    committedFiles(version),
+    listFiles(versionFolder),
+    readBuildRecord(versionFolder),
+    findUnchangedFiles(versionFolder),
   ]);
   const written = new Set<string>();
   for (const path of files) {
     const before = built?.get(path);
-    if (before ? await hasRecordedContent(version, path, before) : committed.has(path)) continue;
+    if (before ? await hasRecordedContent(versionFolder, path, before) : committed.has(path))
+      continue;
     written.add(path);
   }
-  // A database is more than its youngest files.
-  const places = new Set([...written].map(firstFolder));
+  // Adds unchanged files that belong to the changed ones: databases with a journal, and files in the same top folder.
+  const places = new Set([...written].map(getFirstFolder));
   places.delete(null);
   const journals = new Set([...written].map((path) => path.replace(JOURNAL, '')));
-  const along = files.filter(
+  const related = files.filter(
     (path) =>
       !written.has(path) &&
-      (journals.has(path) || (places.has(firstFolder(path)) && !committed.has(path))),
+      (journals.has(path) || (places.has(getFirstFolder(path)) && !committed.has(path))),
   );
-  // As long as one that was written is there, it tells what goes along with it.
-  return [...along, ...written];
+  // The changed files come last. If moving the files is interrupted, they are needed to find the others again.
+  return [...related, ...written];
 }
 
-/** As people know them: by the first folder or file. */
+/** Shortens paths to the file or folder at the top of the project, which users know. */
 export const getTopLevelNames = (paths: readonly string[]): string[] => [
-  ...new Set(paths.map((path) => firstFolder(path) ?? path.replace(JOURNAL, ''))),
+  ...new Set(paths.map((path) => getFirstFolder(path) ?? path.replace(JOURNAL, ''))),
 ];

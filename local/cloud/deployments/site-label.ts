@@ -1,11 +1,14 @@
 import { createSlug } from '../../../base/common/slug';
 
-const LONGEST = 40;
+const MAX_LENGTH = 40;
 
-/** A project's name as a part of an address. */
-export const createAppLabel = (name: string): string => createSlug(name, LONGEST) || 'app';
+/** Converts a project's name to the first part of its app's host name. */
+export const createAppLabel = (name: string): string => createSlug(name, MAX_LENGTH) || 'app';
 
-/** The site for which a request is meant, or null when it is for the service itself. */
+/**
+ * Returns the label in the host name of a published app, such as “shop” in “shop.localhost”. Returns null if a request
+ * is for the service itself.
+ */
 export function parseAppLabel(host = '', port: number): string | null {
   const [, label, given] = /^([a-z0-9-]+)\.localhost:(\d+)$/i.exec(host) ?? [];
   return label && given === String(port) ? label.toLowerCase() : null;

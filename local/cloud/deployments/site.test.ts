@@ -8,21 +8,21 @@ import { createVersionCommands } from './version-commands';
 const listen = (port: string) => `require('node:http').createServer().listen(${port}, '127.0.0.1')`;
 
 it.each([
-  ['on a port of its own', listen('0'), /listens on port \d+, .* variable PORT/],
+  ['listens on another port', listen('0'), /listens on port \d+, .* variable PORT/],
   [
-    'after a crash, until its files change',
+    'waits for file changes after a crash',
     `console.log('[nodemon] app crashed - waiting for file changes before starting...');
      setTimeout(() => console.error('Error: no database'), 100);
      setInterval(() => {}, 1000);`,
     /crashed/,
   ],
   [
-    'on the port of its own preview',
+    'needs the port of its own preview',
     `const { createServer } = require('node:http');
      const preview = createServer().listen(0, () => createServer().listen(preview.address().port));`,
     /wants port \d+, .* variable PORT/,
   ],
-])('does not wait for an app that is %s', async (_state, server, reason) => {
+])('stops waiting for an app that %s', async (_state, server, reason) => {
   const folder = mkdtempSync(join(tmpdir(), 'lost-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');
@@ -33,7 +33,7 @@ it.each([
   await expect(startVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
-it('gives up an app that does nothing, but not one whose child process works silently', async () => {
+it('stops waiting for an idle app, but not for one whose child process is working silently', async () => {
   const start = async (script: string, files: Record<string, string> = {}) => {
     const folder = mkdtempSync(join(tmpdir(), 'idle-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -54,7 +54,7 @@ it('gives up an app that does nothing, but not one whose child process works sil
   await site.end();
 });
 
-it('waits for an app that has another server before its own', async () => {
+it('waits for an app that starts another server first', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'late-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');
@@ -66,7 +66,7 @@ it('waits for an app that has another server before its own', async () => {
   await site.end();
 });
 
-it('refuses an app that starts the development server of Next.js in its own way', async () => {
+it('refuses an app whose start script runs the development server of Next.js through another script', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'next-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node run-all.js"}}');

@@ -8,25 +8,25 @@ import { getProgramEnvironment } from '../../../base/node/project/project-comman
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
 import { isOwnProgram } from '../program-owner';
-import { getPortsOfProcessTree } from './process-tree-ports';
 import { getFilesOfBuild } from './built-files';
-import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
 import { FailedStartDetector } from './failed-start-detector';
-import { respondWithFile } from './static-pages';
 import { createPrivateFileCheck } from './private-files';
+import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertNotNextDevServer } from './refuse-next-dev';
-import type { OnOutput, StartCommand } from './version-commands';
+import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
 import { createResponseChecks } from './response-checks';
+import { respondWithFile } from './static-pages';
+import type { OnOutput, StartCommand } from './version-commands';
 
-/** One version that answers requests. */
+/** A published version that responds to requests. */
 export interface Site {
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
-  /** Nothing but the files of the version answer. */
+  /** Set if the version consists only of static pages, for which no program runs. */
   isMerePages?: true;
-  /** On which the app listens besides. */
+  /** Returns the other ports on which the app listens. */
   otherPorts(): Promise<number[]>;
-  /** Once the app has ended, by itself or not; never for files alone. */
+  /** Resolves when the app has ended for any reason. Never resolves for static pages. */
   ended: Promise<unknown>;
   end(): Promise<void>;
 }
@@ -38,17 +38,17 @@ interface SiteStart {
   signal: AbortSignal;
   onOutput: OnOutput;
   lostAfterMs?: number;
-  /** Its pages are shown, whatever would be asked of a new one. */
+  /** Set for a version that was already live. Its pages are served even if they couldn't be published any more. */
   wasLive?: true;
 }
 
-/** An app may install packages of its own before it answers for the first time. */
+/** An app may install packages before it responds for the first time. */
 const START_MS = 10 * 60_000;
-const LOST_AFTER_MS = 60_000;
-const LOOK_EVERY_MS = 50;
+const PATIENCE_MS = 60_000;
+const CHECK_INTERVAL_MS = 50;
 
 async function startApp(script: string, built: ProjectFiles, options: SiteStart): Promise<Site> {
-  const { folder, startCommand, signal, onOutput, lostAfterMs = LOST_AFTER_MS } = options;
+  const { folder, startCommand, signal, onOutput, lostAfterMs = PATIENCE_MS } = options;
   const port = await findFreePort();
   let start: FailedStartDetector | null = null;
   onOutput(`$ ${script}\n`);
@@ -80,15 +80,15 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
       if (isOwn === false) {
         throw new Error('Another user of this computer has taken the port of the app. Try again.');
       }
-      if (hasEnded) throw new Error(start.describeEnd);
+      if (hasEnded) throw new Error(start.endDescription);
       if (performance.now() > deadline) {
         throw new Error('The app did not answer. Its "start" script has to listen on PORT.');
       }
       const loss = await start.reason();
       if (loss) throw new Error(loss);
-      await wait(LOOK_EVERY_MS, undefined, { signal });
+      await wait(CHECK_INTERVAL_MS, undefined, { signal });
     }
-    // An app that is already live this way stays live.
+    // Apps that are already live with a development server aren't interrupted.
     if (!options.wasLive) await assertNotNextDevServer(app.pid);
   } catch (error) {
     await app.end();
@@ -96,7 +96,8 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   }
   const checkFor = createResponseChecks(folder, createPrivateFileCheck(folder, built, script));
   return {
-    otherPorts: async () => (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),
+    otherPorts: async () =>
+      (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),
     ended: app.ended,
     end: app.end,
     async answer(request, response) {
@@ -108,7 +109,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   };
 }
 
-/** Brings a built version to life: by its own server, or by its files. */
+/** Starts the server of a built version, or serves its static pages. */
 export async function startVersion(options: SiteStart): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getFilesOfBuild(options.folder);

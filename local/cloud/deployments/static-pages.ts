@@ -6,10 +6,10 @@ import { pipeline } from 'node:stream/promises';
 import { getMimeType } from 'hono/utils/mime';
 import { HIDDEN_PATH, type PrivateFileCheck } from './private-files';
 
-/** Returns null for an address that can't be a file's. */
-const pathOf = (request: IncomingMessage): string | null => {
+/** Returns the path of the requested file, or null if the address is invalid. */
+const getRequestedPath = (request: IncomingMessage): string | null => {
   try {
-    // Two slashes at the beginning would be read as a host.
+    // If an address begins with two slashes, the URL parser takes the next part for a host name.
     const address = (request.url ?? '/').replace(/^[/\\]+/, '/');
     const path = decodeURIComponent(new URL(address, 'http://site').pathname);
     return path.includes('\0') ? null : path;
@@ -24,11 +24,11 @@ interface PageFile {
   modified: Date;
 }
 
-async function fileAt(pages: string, path: string): Promise<PageFile | null> {
+async function findFileAt(pagesFolder: string, path: string): Promise<PageFile | null> {
   try {
-    const root = await realpath(pages);
+    const root = await realpath(pagesFolder);
     const file = await realpath(join(root, path));
-    // A link in the project can lead anywhere on this computer.
+    // A symbolic link in the project could lead to any file on this computer.
     if (file !== root && !file.startsWith(root + sep)) return null;
     const { size, mtime, isFile } = await stat(file).then((found) => ({
       size: found.size,
@@ -41,22 +41,25 @@ async function fileAt(pages: string, path: string): Promise<PageFile | null> {
   }
 }
 
-/** Pages that lead on by themselves ask the server for addresses that only they know. */
-async function findFile(pages: string, path: string, wantsPage: boolean) {
+/**
+ * Finds the file for an address. Single-page apps also use addresses without a file, for which their first page is
+ * sent.
+ */
+async function findFile(pagesFolder: string, path: string, wantsPage: boolean) {
   const candidates = path.endsWith('/') ? [`${path}index.html`] : [path, `${path}.html`];
   for (const candidate of candidates) {
-    const file = await fileAt(pages, candidate);
+    const file = await findFileAt(pagesFolder, candidate);
     if (file) return { file, status: 200 };
   }
   if (!wantsPage || extname(path) !== '') return null;
-  const own = await fileAt(pages, '404.html');
+  const own = await findFileAt(pagesFolder, '404.html');
   if (own) return { file: own, status: 404 };
-  const first = await fileAt(pages, 'index.html');
+  const first = await findFileAt(pagesFolder, 'index.html');
   return first && { file: first, status: 200 };
 }
 
-/** The part of a file that a player asks for. */
-function rangeOf(header: string | undefined, size: number) {
+/** Parses the header with which media players request a part of a file. */
+function parseRange(header: string | undefined, size: number) {
   const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
   if (!from && !to) return null;
   const start = from ? Number(from) : Math.max(0, size - Number(to));
@@ -64,38 +67,40 @@ function rangeOf(header: string | undefined, size: number) {
   return start <= end ? { start, end } : null;
 }
 
-function answerText(response: ServerResponse, status: number, text: string): void {
+function sendText(response: ServerResponse, status: number, text: string): void {
   response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' });
   response.end(`${text}\n`);
 }
 
-/** Answers a request with a file of the version. */
+/** Responds to a request with a file of the version. */
 export async function respondWithFile(
-  pages: string,
+  pagesFolder: string,
   { isPrivate }: Pick<PrivateFileCheck, 'isPrivate'>,
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
   if (request.method !== 'GET' && request.method !== 'HEAD') {
-    answerText(response, 405, 'This app has only pages to read.');
+    sendText(response, 405, 'This app has only pages to read.');
     return;
   }
-  const path = pathOf(request);
+  const path = getRequestedPath(request);
   if (path === null || HIDDEN_PATH.test(path)) {
-    answerText(response, 404, 'Not found.');
+    sendText(response, 404, 'Not found.');
     return;
   }
-  const isFolder = !path.endsWith('/') && (await fileAt(pages, `${path}/index.html`)) !== null;
+  const isFolder =
+    !path.endsWith('/') && (await findFileAt(pagesFolder, `${path}/index.html`)) !== null;
   if (isFolder) {
-    // Else what the page names beside itself would be looked for one folder above. Never another host.
+    // Adds a slash at the end, because relative links in the page would lead to the parent folder otherwise. More than
+    // one slash at the beginning would lead to another host.
     const place = encodeURI(path.replace(/^\/+/, '/'));
     response.writeHead(301, { Location: `${place}/` }).end();
     return;
   }
   const wantsPage = (request.headers.accept ?? '').includes('text/html');
-  const found = await findFile(pages, path, wantsPage);
-  if (!found || (await isPrivate(relative(await realpath(pages), found.file.path)))) {
-    answerText(response, 404, 'Not found.');
+  const found = await findFile(pagesFolder, path, wantsPage);
+  if (!found || (await isPrivate(relative(await realpath(pagesFolder), found.file.path)))) {
+    sendText(response, 404, 'Not found.');
     return;
   }
   const { file, status } = found;
@@ -110,7 +115,7 @@ export async function respondWithFile(
     response.writeHead(304, headers).end();
     return;
   }
-  const range = status === 200 ? rangeOf(request.headers.range, file.size) : null;
+  const range = status === 200 ? parseRange(request.headers.range, file.size) : null;
   const length = range ? range.end - range.start + 1 : file.size;
   response.writeHead(range ? 206 : status, {
     ...headers,

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
 import { adviseOnUnstartedServer } from './unstarted-server';
 
-it('tells of a server beside mere pages, which nobody starts', async () => {
+it('explains how to start the server of a project of which only the pages are published', async () => {
   const files = createProjectFiles({
     'package.json': '{}',
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
@@ -14,7 +14,7 @@ it('tells of a server beside mere pages, which nobody starts', async () => {
   expect(await adviseOnUnstartedServer({}, files, nothing)).toBeNull();
 });
 
-it('tells how json-server, which no source names, answers with the pages', async () => {
+it('explains how json-server can also serve the pages', async () => {
   const scripts = {
     build: 'vite build',
     dev: 'concurrently "vite" "json-server --watch db.json --port 3001 --routes routes.json"',
@@ -25,7 +25,9 @@ it('tells how json-server, which no source names, answers with the pages', async
     'package.json': JSON.stringify({ scripts }),
     ...built,
   });
-  expect(await adviseOnUnstartedServer({ isMerePages: true }, files, createProjectFiles(built))).toContain(
+  expect(
+    await adviseOnUnstartedServer({ isMerePages: true }, files, createProjectFiles(built)),
+  ).toContain(
     '"start": "json-server --watch db.json --routes routes.json --static dist --port $PORT"',
   );
 });

@@ -7,22 +7,25 @@ import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { explainServerSetup } from '../../../base/node/project/publishing-instructions';
 import type { Site } from './site';
 
-/** A server without a source: a script gives it a file of data. Another script may start it beside others. */
+/** A command that runs json-server. This server needs only a data file, so the project has no source code for it. */
 const JSON_SERVER = /(?:\bnpx +)?\bjson-server +[^"'&|;]+/;
-const ITS_PORT = / +(?:-p|--port)[ =]*\d+/;
+const PORT_OPTION = / +(?:-p|--port)[ =]*\d+/;
 
-async function tellJsonServer(files: ProjectFiles, built: ProjectFiles): Promise<string | null> {
+async function adviseOnJsonServer(
+  files: ProjectFiles,
+  built: ProjectFiles,
+): Promise<string | null> {
   const scripts = Object.values(recordOrEmpty((await readPackageManifest(files))?.scripts));
   const [command] = JSON_SERVER.exec(scripts.filter(hasText).join(' ; ')) ?? [];
   const app = command ? await findApp(files, built) : null;
   if (!command || !app || !('pages' in app)) return null;
-  const start = `${command.replace(ITS_PORT, '').trim()} --static ${app.pages || '.'} --port $PORT`;
+  const start = `${command.replace(PORT_OPTION, '').trim()} --static ${app.pages || '.'} --port $PORT`;
   return `To have json-server answer with them, write "start": "${start}" into the scripts of package.json.`;
 }
 
 /**
- * Of a version that shows mere pages: the server beside them, which nobody starts. `built` has only those of
- * its files that its build has written.
+ * Advises the user if only the pages of a version are published, although the project also has a server. `built`
+ * contains only the files that the build has created.
  */
 export async function adviseOnUnstartedServer(
   { isMerePages }: Pick<Site, 'isMerePages'>,
@@ -33,6 +36,6 @@ export async function adviseOnUnstartedServer(
   const server = await findAnyServer(files, built.has);
   const advice = server
     ? await explainServerSetup(files, server, true)
-    : await tellJsonServer(files, built);
+    : await adviseOnJsonServer(files, built);
   return advice && `Only the pages are shown. ${advice}`;
 }

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import * as processes from '../../../base/node/processes';
 import { createVersionCommands } from './version-commands';
 
-it('tells how a command ended also when the system does not list its processes', async () => {
+it('returns the exit code of a command even if the processes cannot be listed', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   vi.spyOn(processes, 'listProcesses').mockRejectedValue(new Error('ps took too long'));
   const start = createVersionCommands();

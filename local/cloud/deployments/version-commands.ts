@@ -12,12 +12,14 @@ interface VersionCommand {
   onOutput: OnOutput;
 }
 
-const MARK = 'VOSTREL_VERSION';
+const ID_VARIABLE = 'VOSTREL_VERSION';
 
-/** Runs the commands of published versions. None outlives this process, however that ends. */
+/**
+ * Returns a function that runs commands of published versions. All of them end with this process, even if it crashes.
+ */
 export function createVersionCommands() {
   const owner = randomUUID();
-  const guard = new CommandGuard(`${MARK}=${owner}/`);
+  const guard = new CommandGuard(`${ID_VARIABLE}=${owner}/`);
 
   return function start({ script, folder, env, onOutput }: VersionCommand) {
     const id = `${owner}/${randomUUID()}`;
@@ -25,8 +27,8 @@ export function createVersionCommands() {
       shell: '/bin/sh',
       folder,
       guard,
-      mark: `${MARK}=${id}`,
-      env: { ...createVersionEnvironment(env ?? {}), [MARK]: id },
+      mark: `${ID_VARIABLE}=${id}`,
+      env: { ...createVersionEnvironment(env ?? {}), [ID_VARIABLE]: id },
     });
     child.once('error', (error) => onOutput(`${error.message}\n`));
     for (const name of ['stdout', 'stderr'] as const) {

@@ -1,18 +1,21 @@
 import { getNodeOptionsWithVisitorGuard } from '../../../base/node/visitor-guard';
 
-/** The way to packages, and the language; nothing that is the user's own, such as keys. */
-const PASSED_ON =
+/**
+ * Variables that apps inherit from Vostrel: the language, and what is needed to install packages and run programs. The
+ * user's other variables may contain secrets.
+ */
+const INHERITED =
   /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LANGUAGE|LC_\w+|(HTTPS?|NO|ALL)_PROXY|NPM_CONFIG_(REGISTRY|USERCONFIG|GLOBALCONFIG|CACHE|CA|CAFILE|STRICT_SSL|\w*PROXY|[@/].+)|COREPACK_.+|PNPM_HOME|PIP_.+|UV_(INDEX|DEFAULT_INDEX|CACHE).*|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|REQUESTS_CA_BUNDLE)$/i;
 
-/** What the programs of a published version find in their environment. */
+/** Creates the environment in which the programs of a published version run. */
 export const createVersionEnvironment = (
   own: NodeJS.ProcessEnv,
   inherited: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv => ({
-  ...Object.fromEntries(Object.entries(inherited).filter(([name]) => PASSED_ON.test(name))),
-  // Logs are read as plain text.
+  ...Object.fromEntries(Object.entries(inherited).filter(([name]) => INHERITED.test(name))),
+  // Logs are shown as plain text.
   NO_COLOR: '1',
   ...own,
-  // Where "localhost" has two addresses, an app that listens there is looked for at the older one.
+  // If “localhost” has an IPv4 and an IPv6 address, the app listens on the IPv4 address, where Vostrel expects it.
   NODE_OPTIONS: getNodeOptionsWithVisitorGuard('--dns-result-order=ipv4first', own.NODE_OPTIONS),
 });

@@ -2,12 +2,14 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { startPublishingService, requestLikeBrowser } from './deployment-fixture';
+import { requestLikeBrowser, startPublishingService } from './deployment-fixture';
 
 const { service, host, open, close } = await startPublishingService();
 afterAll(close);
 
-/** Keeps beside its code what visitors write, as many a first app does; its start builds it and its pages. */
+/**
+ * Returns the files of an app that stores its visitors' data beside its code. Its start script builds it and its pages.
+ */
 const guestBook = (version: string) => ({
   'package.json': JSON.stringify({
     scripts: {
@@ -47,7 +49,7 @@ function filesIn(folder: string): Record<string, string> {
   );
 }
 
-it('puts aside what an app has saved beside its code before its version goes', async () => {
+it('keeps the files that an app has stored beside its code when its version is deleted', async () => {
   const book = await open('Guest book');
   const versions = join(service.dataFolder, 'deployments');
   const aside = join(service.dataFolder, 'saved-files', book.id);
@@ -75,7 +77,7 @@ it('puts aside what an app has saved beside its code before its version goes', a
   expect(await savedNames()).toEqual(['count.json', 'guests.db', 'pages', 'store', 'uploads']);
   const second = await publish('second');
   expect((await requestLikeBrowser(address)).text).toBe('second: ');
-  // Each version writes the same pages.
+  // Each version creates the same pages, so they aren't listed as stored files.
   expect(await savedNames()).toEqual(['guests.db']);
   await eventually(() => expect(readdirSync(versions)).toEqual([second.id]));
   const ofFirst = { ...saved('ann'), 'pages/x': 'x\n' };
@@ -83,7 +85,7 @@ it('puts aside what an app has saved beside its code before its version goes', a
   const [, told] = (await book.list()) as { saved_files?: { folder: string } }[];
   expect(filesIn(told?.saved_files?.folder ?? '')).toEqual(ofFirst);
 
-  // A former service has noted nothing of what the build wrote.
+  // Simulates an older service, which didn't record the files that a build created.
   const note = join(versions, second.id, '.git/built-files.json');
   rmSync(note);
   await service.restart();
@@ -92,7 +94,7 @@ it('puts aside what an app has saved beside its code before its version goes', a
   await host.json('POST', `/deployments/${second.id}/undeploy`);
   await eventually(() => expect(readdirSync(versions)).toEqual([]));
   expect(keptOf(second)).toEqual(saved('bob'));
-  // Each start looks for what can go.
+  // Each start of the service deletes folders that are no longer needed.
   await service.restart();
   expect(keptOf(first)).toEqual(ofFirst);
 

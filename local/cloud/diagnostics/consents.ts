@@ -6,9 +6,9 @@ import { createStatements } from '../statements';
 export const consentChange = z.object({
   state: z.enum(['allowed', 'denied']),
   policy_version: z.string().min(1).max(100),
-  /** What the sender knows of: a change that rests on an old decision is refused. */
+  /** The revision that the sender knows. The change is refused if there is a newer one. */
   expected_revision: z.number().int().min(0),
-  /** The same for each attempt to send one change. */
+  /** Identifies the change. It stays the same if the request is repeated. */
   change_id: z.string().min(1).max(100),
 });
 type ConsentChange = z.output<typeof consentChange>;
@@ -29,7 +29,7 @@ const UNDECIDED: ConsentRow = {
   change_id: null,
 };
 
-/** What each account has decided on the logs of each of its computers. */
+/** Stores for each account and computer whether the user has agreed to share logs. */
 export function createLogConsentStore({ database }: Pick<CloudContext, 'database'>) {
   const { one, run } = createStatements(database);
   const select = one<ConsentRow>(
@@ -48,7 +48,7 @@ export function createLogConsentStore({ database }: Pick<CloudContext, 'database
     read,
     change(accountId: string, deviceId: string, change: ConsentChange): ConsentRow {
       const current = read(accountId, deviceId);
-      // The answer to it was lost.
+      // The change was already stored, but its response was lost.
       if (current.change_id === change.change_id) return current;
       if (current.revision !== change.expected_revision) {
         throw new CloudError(409, 'stale_revision', 'This was decided anew meanwhile.');

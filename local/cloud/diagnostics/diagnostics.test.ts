@@ -24,7 +24,7 @@ const change = (state: string, expected_revision: number, change_id: string) => 
   change_id,
 });
 
-it('keeps a decision for each account and device, and takes each change once', async () => {
+it('the consent to share logs is stored separately for each account and computer', async () => {
   const host = await service.signIn('host');
   const decide = (...of: Parameters<typeof change>) =>
     host.request('PUT', '/diagnostics/consent', change(...of), device);
@@ -49,7 +49,7 @@ it('keeps a decision for each account and device, and takes each change once', a
   });
 });
 
-it('keeps what is shared for thirty days, and nothing that is not', async () => {
+it('shared logs are kept for 30 days, and are refused without the user’s consent', async () => {
   const host = await service.signIn('host');
   const { consent_epoch } = await host.json<{ consent_epoch: string }>(
     'PUT',

@@ -1,10 +1,15 @@
 import type { Context } from 'hono';
-import { type CloudServiceModule, type CloudContext, type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type CloudServiceModule,
+} from '../service-module';
 import { consentChange, createLogConsentStore } from './consents';
 import { createSharedLogStore } from './shared-logs';
 
-/** How long a computer may go on without asking again. */
+/** How long a computer may send logs before it has to ask again whether the user still agrees. */
 const PROOF_TTL_SECONDS = 24 * 60 * 60;
 const LARGEST_BATCH = 262_144;
 
@@ -16,8 +21,11 @@ function deviceOf(c: Context<CloudEnvironment>): string {
   return id;
 }
 
-/** Logs that users share. Without a folder nobody would read them, and none are taken. */
-export function createDiagnosticsModule(context: CloudContext, folder: string | null): CloudServiceModule {
+/** Receives the logs that users share. Accepts none if no folder is given. */
+export function createDiagnosticsModule(
+  context: CloudContext,
+  folder: string | null,
+): CloudServiceModule {
   const consents = createLogConsentStore(context);
   const logs = folder === null ? null : createSharedLogStore(folder, context.now);
 

@@ -8,9 +8,9 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const KEPT_MS = 30 * DAY_MS;
 const BATCH_NAME = /^[0-9a-f]{64}\.otlp$/;
 
-/** The folder with the batches that were sent, each for thirty days. */
+/** Stores each received batch of logs in a folder for 30 days. */
 export function createSharedLogStore(folder: string, now: () => number) {
-  // One that is there may be for others, too; the files in it never are.
+  // An existing folder may be readable for other users, but the files in it never are.
   const makeFolder = () => mkdir(folder, { recursive: true, mode: 0o700 });
 
   async function removeOld(): Promise<void> {
@@ -28,7 +28,7 @@ export function createSharedLogStore(folder: string, now: () => number) {
   const timer = setInterval(removeOldOrSay, DAY_MS).unref();
 
   return {
-    /** Named after its content, so that one that is sent again is there once. */
+    /** Stores a batch under a name derived from its content, so that a repeated batch is stored only once. */
     async keep(batch: Uint8Array): Promise<void> {
       const path = join(folder, `${createHash('sha256').update(batch).digest('hex')}.otlp`);
       if (existsSync(path)) return;

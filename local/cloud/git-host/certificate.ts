@@ -3,25 +3,25 @@ import { join } from 'node:path';
 import { createSecureContext } from 'node:tls';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../../base/node/private-file';
 
-/** Whatever the clock says: it may be wrong today, and right tomorrow. */
-const ALWAYS = {
+/** The certificate never expires, and is also valid in the past, because the computer's clock may be wrong. */
+const UNLIMITED_VALIDITY = {
   notBeforeDate: new Date('1970-01-01T00:00:00Z'),
   notAfterDate: new Date('9999-12-31T23:59:59Z'),
 };
 
 export interface HostCertificate {
-  /** What clients trust, and nothing else of it: it can vouch for no other host. */
+  /** The certificate that clients must accept for the git host. It can't be used to sign others. */
   certificate: string;
   key: string;
 }
 
-async function make(): Promise<HostCertificate> {
-  // Only the first start needs it, which takes long enough to load.
+async function createCertificate(): Promise<HostCertificate> {
+  // Loads the package only when a certificate has to be created, because loading takes long.
   const { generate } = await import('selfsigned');
   const made = await generate([{ name: 'commonName', value: 'Vostrel Git on this computer' }], {
     keyType: 'ec',
     algorithm: 'sha256',
-    ...ALWAYS,
+    ...UNLIMITED_VALIDITY,
     extensions: [
       { name: 'basicConstraints', cA: false, critical: true },
       { name: 'keyUsage', digitalSignature: true, critical: true },
@@ -37,19 +37,25 @@ function parse(text: string | null, now: number): HostCertificate | null {
     const { certificate, key } = JSON.parse(text ?? '');
     createSecureContext({ cert: certificate, key });
     const { validFrom, validTo } = new X509Certificate(certificate);
-    const holds = Date.parse(validFrom) <= now && now <= Date.parse(validTo);
-    return holds ? { certificate, key } : null;
+    const isValid = Date.parse(validFrom) <= now && now <= Date.parse(validTo);
+    return isValid ? { certificate, key } : null;
   } catch {
     return null;
   }
 }
 
-/** Made once, and anew when it is damaged or does not hold today: the applications then learn the new one from the service. */
-export async function loadOrCreateCertificate(folder: string, now: number): Promise<HostCertificate> {
+/**
+ * Returns the stored certificate. If it is missing, damaged or invalid, creates a new one, which applications then
+ * fetch from the service.
+ */
+export async function loadOrCreateCertificate(
+  folder: string,
+  now: number,
+): Promise<HostCertificate> {
   const path = join(folder, 'certificate.json');
   const known = parse(await readFileIfPresent(path), now);
   if (known) return known;
-  const made = await make();
+  const made = await createCertificate();
   await writePrivateFileAtomically(path, JSON.stringify(made));
   return made;
 }

@@ -16,18 +16,22 @@ interface Place {
   certificate: string;
 }
 
-export async function addTestProjectMember(owner: TestCaller, guest: TestCaller, projectId: string) {
+export async function addTestProjectMember(
+  owner: TestCaller,
+  member: TestCaller,
+  projectId: string,
+) {
   await owner.json('POST', `/projects/${projectId}/members`, {
     email: 'collaborator@vostrel.localhost',
   });
-  const [invitation] = await guest.json<{ invitation_id: string }[]>(
+  const [invitation] = await member.json<{ invitation_id: string }[]>(
     'GET',
     '/projects/invitations/notifications',
   );
-  await guest.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
+  await member.json('POST', `/projects/invitations/${invitation?.invitation_id}/accept`);
 }
 
-/** A new project of the caller, and git on his computer that knows where it is kept. */
+/** Creates a project in Vostrel Git, and a local repository that can push to it. */
 export async function createHostedTestProject(caller: TestCaller, name: string, more = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'hosted-'));
   const { push_base_url, certificate } = await caller.json<Place>('GET', '/forge/custody');
@@ -55,7 +59,7 @@ export async function createHostedTestProject(caller: TestCaller, name: string, 
         GIT_CONFIG_GLOBAL: devNull,
         GIT_TERMINAL_PROMPT: '0',
         GIT_SSL_CAINFO: trusted,
-        // Otherwise each command reads all certificates of the system.
+        // Saves time: git would otherwise read all certificates of the operating system for each command.
         GIT_SSL_CAPATH: folder,
         GIT_AUTHOR_NAME: 'Ann',
         GIT_AUTHOR_EMAIL: 'ann@example.com',
@@ -77,14 +81,14 @@ export async function createHostedTestProject(caller: TestCaller, name: string, 
     certificate,
     address: (token: string) =>
       `${push_base_url.replace('//', `//x-access-token:${token}@`)}/${id.slice(5, 7)}/${id}.git`,
-    /** Commits one file on the branch that is checked out. */
+    /** Commits one file on the current branch. */
     async commit(file: string, text: string): Promise<string> {
       await writeFile(join(work, file), text);
       await git('add', '--all');
       await git('commit', '--quiet', '--message', `Change ${file}`);
       return git('rev-parse', 'HEAD');
     },
-    /** Asks for pull requests with a git token, as agents do. */
+    /** Sends a request about pull requests with a git token, like an agent. */
     askWithToken: (token: string, action: object) =>
       new Promise<{ status: number; body: unknown }>((resolve, reject) => {
         const address = `${push_base_url}/${id.slice(5, 7)}/${id}/pull-requests`;
@@ -99,13 +103,13 @@ export async function createHostedTestProject(caller: TestCaller, name: string, 
           .on('error', reject)
           .end(JSON.stringify(action));
       }),
-    /** The same as the owner's or a member's own programs do. */
+    /** Sends a request about pull requests with a user's access token, like the application. */
     async ask(who: TestCaller, action: object) {
       const answer = await who.request('POST', '/forge/pull-requests', {
         project_id: id,
         ...action,
       });
-      // biome-ignore lint/suspicious/noExplicitAny: tests compare it with what they expect
+      // biome-ignore lint/suspicious/noExplicitAny: each test checks the response itself
       return { status: answer.status, body: (await answer.json()) as any };
     },
     remove: () => removeFolder(folder),

@@ -8,7 +8,11 @@ import { generate } from 'selfsigned';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { connectTestRuntime } from '../test-clients';
 import { startTestService, type TestCaller, type TestService } from '../test-service';
-import { type HostedProject, addTestProjectMember, createHostedTestProject } from './git-host-fixture';
+import {
+  addTestProjectMember,
+  createHostedTestProject,
+  type HostedProject,
+} from './git-host-fixture';
 
 let service: TestService;
 let owner: TestCaller;
@@ -30,7 +34,7 @@ async function open(name: string, more = {}) {
 }
 
 describe('Vostrel Git', () => {
-  it('takes what git pushes and gives it back, also after a restart', async () => {
+  it('stores what git pushes, and returns it after a restart', async () => {
     const project = await open('kept');
     await writeFile(join(project.work, 'large.bin'), randomBytes(3_000_000));
     const commit = await project.commit('notes.txt', 'first');
@@ -44,7 +48,7 @@ describe('Vostrel Git', () => {
     expect(await project.git('ls-remote', address, 'refs/vostrel/*')).toContain(commit);
   });
 
-  it('never takes a backup back', async () => {
+  it('refuses to delete or rewrite a backup', async () => {
     const project = await open('protected');
     const address = project.address(await project.mint());
     const first = await project.commit('a.txt', 'first');
@@ -61,7 +65,7 @@ describe('Vostrel Git', () => {
     expect(await project.git('ls-remote', address, 'refs/vostrel/*')).toContain(first);
   });
 
-  it('goes on after a power cut in the middle of a push', async () => {
+  it('accepts pushes again after a power cut has left a lock file', async () => {
     const project = await open('cut');
     const address = project.address(await project.mint());
     await project.commit('a.txt', 'first');
@@ -69,13 +73,14 @@ describe('Vostrel Git', () => {
     await mkdir(heads, { recursive: true });
     await writeFile(join(heads, 'main.lock'), '');
     await expect(project.git('push', address, 'main')).rejects.toThrow('main.lock');
-    // Gits that others run on this computer may have begun before, so it may not be the first time.
+    // The service keeps the lock file as long as any git process is running on this computer, so the first attempts may
+    // fail.
     await vi.waitFor(async () =>
       project.git('push', project.address(await project.mint()), 'main'),
     );
   });
 
-  it('takes a project whose older commits nobody has', async () => {
+  it('accepts a push from a shallow clone', async () => {
     const [source, project] = [await open('template'), await open('made-of-it')];
     for (const text of ['old', 'new']) await source.commit('a.txt', text);
     await project.git('fetch', '--quiet', '--depth=1', `file://${source.work}`, 'main');
@@ -90,7 +95,7 @@ describe('Vostrel Git', () => {
     );
   });
 
-  it('lets nobody in but the owner of the project', async () => {
+  it('gives only the owner of a project access to its repository', async () => {
     const [project, other] = [await open('own'), await open('other')];
     const list = (token: string, from = project) => project.git('ls-remote', from.address(token));
     const token = await project.mint();
@@ -120,7 +125,7 @@ describe('Vostrel Git', () => {
     await expect(list(token)).rejects.toThrow('Repository not found');
   });
 
-  it('waits for its port while another program has it, and keeps nobody from the rest', async () => {
+  it('becomes available as soon as another program releases its port', async () => {
     const other = createServer();
     await new Promise<void>((resolve) => other.listen(0, '127.0.0.1', resolve));
     const { port } = other.address() as AddressInfo;
@@ -139,7 +144,7 @@ describe('Vostrel Git', () => {
     await late.close();
   });
 
-  /** As a clock that was wrong has it made. */
+  /** Creates a certificate with the given period of validity. */
   async function certificateOf(from: string, to: string): Promise<string> {
     const made = await generate([{ name: 'commonName', value: 'Vostrel' }], {
       keyType: 'ec',
@@ -151,9 +156,9 @@ describe('Vostrel Git', () => {
 
   it.each([
     ['is damaged', async () => '\0'.repeat(800)],
-    ['has run out', () => certificateOf('1970-01-01', '1999-12-31')],
-    ['has yet to begin', () => certificateOf('2170-01-01', '2199-12-31')],
-  ])('is offered with a new certificate when the old one %s', async (_what, make) => {
+    ['has expired', () => certificateOf('1970-01-01', '1999-12-31')],
+    ['is not valid yet', () => certificateOf('2170-01-01', '2199-12-31')],
+  ])('replaces a certificate that %s', async (_what, make) => {
     const old = await make();
     const restored = await startTestService((folder) => {
       mkdirSync(join(folder, 'repositories'));
@@ -165,7 +170,7 @@ describe('Vostrel Git', () => {
     await restored.close();
   });
 
-  it('refuses web pages', async () => {
+  it('refuses requests from web pages', async () => {
     const project = await open('pages');
     const token = await project.mint();
     const address = new URL(`${project.address(token)}/info/refs?service=git-upload-pack`);
@@ -181,7 +186,7 @@ describe('Vostrel Git', () => {
     expect(await statusWith({ Host: 'example.com' })).toBe(403);
   });
 
-  it('becomes the home of projects that have no other', async () => {
+  it('becomes the host of projects that have no other git host', async () => {
     const provider = async ({ id }: { id: string }) =>
       (await owner.json<{ source_provider: string | null }>('GET', `/projects/${id}`))
         .source_provider;
@@ -199,7 +204,7 @@ describe('Vostrel Git', () => {
     await expect(linked.mint()).rejects.toThrow('forge_token_project_is_linked');
   });
 
-  it('opens repositories to the programs of a desktop whose agent runtime is connected', async () => {
+  it('gives access to the programs of a desktop whose agent runtime is connected', async () => {
     const project = await open('session');
     await project.mint();
     const digest = createHash('sha256').update('proof').digest('hex');
@@ -210,7 +215,7 @@ describe('Vostrel Git', () => {
         { target: { kind: 'project', project_id: project.id }, phase, credential_kind: 'git' },
         { 'X-Vostrel-Runtime-Token': proof },
       );
-      // biome-ignore lint/suspicious/noExplicitAny: tests compare it with what they expect
+      // biome-ignore lint/suspicious/noExplicitAny: each test checks the response itself
       return (await answer.json()) as any;
     };
     const refusal = (code: string) => ({ detail: { code } });

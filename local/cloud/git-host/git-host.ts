@@ -1,15 +1,18 @@
 import { z } from 'zod';
-import { type CloudServiceModule, type CloudContext, CloudError } from '../service-module';
-import { requireParticipant } from '../request-checks';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
+import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
 import { createGitServer } from './git-listener';
 import { createGitRequestHandler } from './git-requests';
 import { createGitTokens } from './git-tokens';
 import { createRepositoryOpener, type HostedProjectServices } from './hosted-projects';
-import { createPullRequestRequestHandler, type PullRequestServices } from './pull-requests/pull-requests';
+import {
+  createPullRequestRequestHandler,
+  type PullRequestServices,
+} from './pull-requests/pull-requests';
 import { createRepositoryStore, getRepositoriesFolder } from './repositories';
 import {
   commandSessionBody,
@@ -31,7 +34,7 @@ interface GitHostServices extends Omit<HostedProjectServices, 'context' | 'repos
 const tokenBody = z.object({ project_id: z.string(), scope: z.enum(['read', 'write']) });
 const pullRequestBody = z.looseObject({ project_id: z.string(), action: z.string() });
 
-/** Vostrel Git: holds the history and the backups of projects that have no other home. */
+/** The git host of projects that have no other one. It stores their history and backups. */
 export function createGitHostModule({
   dataFolder,
   ...services
@@ -64,7 +67,7 @@ export function createGitHostModule({
           enabled: place !== null,
           push_base_url: place?.address ?? null,
           certificate: place?.certificate ?? null,
-          // Backups need no cloud sandboxes.
+          // Backups work without moving any chat to the cloud.
           handoff_required: false,
         });
       });
@@ -84,7 +87,7 @@ export function createGitHostModule({
       app.post('/forge/pull-requests', async (c) => {
         const { project_id, ...wanted } = readBody(c, pullRequestBody);
         const answer = await pullRequests.perform(c.get('caller'), project_id, wanted);
-        // Here the comments come without the frame that tells of further pages.
+        // Clients of this endpoint expect comments as a plain list, without the information about further pages.
         const isFramed = wanted.action === 'comments.list';
         return c.json(isFramed ? (answer as { items: unknown[] }).items : answer);
       });

@@ -14,7 +14,7 @@ export interface GitServerOptions {
 
 const originOf = (server: Server) => `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
 
-/** Git's own way into the service: an address of its own, since clients accept only https for it. */
+/** Creates the HTTPS server for git. It has a port of its own, because the rest of the service uses HTTP. */
 export function createGitServer({ requests, repositories, dataFolder, now }: GitServerOptions) {
   let server: Server | undefined;
 
@@ -24,7 +24,7 @@ export function createGitServer({ requests, repositories, dataFolder, now }: Git
     const opened = createServer({ cert: certificate, key }, (request, response) => {
       void requests.answer(originOf(opened), request, response);
     });
-    // The first push of a large project takes as long as it takes.
+    // The first push of a large project may take any time.
     opened.requestTimeout = 0;
     await listenOnStoredPort(opened, { folder: dataFolder, name: 'git-port' });
     server = opened;
@@ -34,7 +34,10 @@ export function createGitServer({ requests, repositories, dataFolder, now }: Git
   let opening: ReturnType<typeof open> | undefined;
 
   return {
-    /** Where git finds the host. Null while another program has its port; the next question tries again. */
+    /**
+     * Returns the address and certificate of the git host, or null while another program is using its port. The next
+     * call tries again.
+     */
     async place() {
       opening ??= open();
       return opening.catch((error) => {

@@ -1,23 +1,23 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { type CloudContext, CloudError } from '../service-module';
 import { describeErrorResponse } from '../error-response';
-import type { GitTokens, GitTokenHolder } from './git-tokens';
+import { type CloudContext, CloudError } from '../service-module';
+import type { GitTokenHolder, GitTokens } from './git-tokens';
 import { parsePullRequestPath, readPullRequestAction } from './pull-requests/pull-request-endpoint';
 import type { PullRequests } from './pull-requests/pull-requests';
 import type { RepositoryStore } from './repositories';
 import { createGitHttpHandler, parseGitRequest } from './smart-http';
 
-// Clients look for these words.
+// Clients recognize a missing repository by this text.
 const noRepository = () => new CloudError(404, 'not_found', 'Repository not found.');
 
-/** Git shows a plain text to its user; all others read JSON. */
+/** Responds with an error: as plain text for git, which shows it to the user, and as JSON for other clients. */
 function refuse(request: IncomingMessage, response: ServerResponse, error: unknown): void {
   const { status, body } = describeErrorResponse(error);
   const isPlain = !parsePullRequestPath(request.url ?? '');
   response.writeHead(status, {
     'Content-Type': isPlain ? 'text/plain' : 'application/json',
     'Cache-Control': 'no-store',
-    // What else the client sends is not read.
+    // Closes the connection, because the rest of the request isn't read.
     ...(request.method === 'POST' && { Connection: 'close' }),
     ...(status === 401 && { 'WWW-Authenticate': 'Basic realm="Vostrel Git"' }),
   });
@@ -31,7 +31,7 @@ interface GitRequestServices {
   pullRequests: PullRequests;
 }
 
-/** Answers git, and whoever asks for a repository's pull requests with a git token. */
+/** Handles requests from git, and requests about pull requests that are sent with a git token. */
 export function createGitRequestHandler({
   context,
   tokens,
@@ -40,10 +40,10 @@ export function createGitRequestHandler({
 }: GitRequestServices) {
   const smartHttp = createGitHttpHandler(repositories);
 
-  async function holderOf(
+  async function authorize(
     request: IncomingMessage,
     projectId: string,
-    onlyReads = false,
+    isReadOnly = false,
   ): Promise<GitTokenHolder> {
     const [, login = ''] = /^Basic (.+)$/i.exec(request.headers.authorization ?? '') ?? [];
     const [, token = ''] = /^[^:]*:(.*)$/s.exec(Buffer.from(login, 'base64').toString()) ?? [];
@@ -54,7 +54,7 @@ export function createGitRequestHandler({
     if (holder.projectId !== projectId) {
       throw new CloudError(403, 'other_project', 'This sign-in is for another project.');
     }
-    if (!onlyReads && !holder.mayPush) {
+    if (!isReadOnly && !holder.mayPush) {
       throw new CloudError(403, 'read_only', 'This sign-in can only read.');
     }
     return holder;
@@ -65,17 +65,18 @@ export function createGitRequestHandler({
     request: IncomingMessage,
     response: ServerResponse,
   ): Promise<void> {
-    // Pages say where they come from, and a name that leads here by deceit is none of ours.
+    // Refuses requests from web pages. Also refuses requests that name another host, as after an attacker has
+    // redirected a web address to this computer.
     if (request.headers.origin !== undefined || `https://${request.headers.host}` !== origin) {
       throw new CloudError(403, 'origin_refused', 'Only git may use this address.');
     }
     const { method = '', url = '' } = request;
-    const proposing = method === 'POST' ? parsePullRequestPath(url) : null;
-    if (proposing) {
-      const holder = await holderOf(request, proposing);
+    const pullRequestProjectId = method === 'POST' ? parsePullRequestPath(url) : null;
+    if (pullRequestProjectId) {
+      const holder = await authorize(request, pullRequestProjectId);
       const answer = await pullRequests.perform(
         holder,
-        proposing,
+        pullRequestProjectId,
         await readPullRequestAction(request),
       );
       response.writeHead(200, { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' });
@@ -86,9 +87,9 @@ export function createGitRequestHandler({
     const wanted = parseGitRequest(method, url);
     if (!wanted) throw noRepository();
     const { projectId, service, isAdvertisement } = wanted;
-    const { userId } = await holderOf(request, projectId, service === 'git-upload-pack');
+    const { userId } = await authorize(request, projectId, service === 'git-upload-pack');
     const role = context.projectRole(userId, projectId);
-    // The repository has files of his that no commit of the project has.
+    // Members can't fetch the repository, because it also contains backups of the owner's uncommitted files.
     if (role === 'member') {
       throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
     }
@@ -108,7 +109,7 @@ export function createGitRequestHandler({
       try {
         await serve(origin, request, response);
       } catch (error) {
-        // A client that has gone is told nothing.
+        // After the response has begun, an error can only close the connection.
         if (response.headersSent) response.destroy();
         else refuse(request, response, error);
       }

@@ -5,10 +5,10 @@ import type { Caller, CloudContext } from '../service-module';
 const TOKEN_SECONDS = 60 * 60;
 const AUDIENCE = 'vostrel-git';
 
-/** Whoever shows a token, and the one project that it is for. */
+/** The user to whom a git token belongs, and the only project for which it is valid. */
 export interface GitTokenHolder extends Caller {
   projectId: string;
-  /** True unless it was asked for to read alone. */
+  /** True unless the token was requested only for reading. */
   mayPush?: boolean;
 }
 
@@ -18,12 +18,20 @@ interface GitToken {
   expires_in: number;
 }
 
-/** They say who asks, and for which project. What he may do there is looked up at each use. */
+/**
+ * Creates and verifies git tokens. A token is valid for one user and one project. Whether the user may access the
+ * project is checked each time.
+ */
 export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
   const key = keyFor('git-tokens');
 
   return {
-    async issue({ userId, sessionId, projectId, mayPush = true }: GitTokenHolder): Promise<GitToken> {
+    async issue({
+      userId,
+      sessionId,
+      projectId,
+      mayPush = true,
+    }: GitTokenHolder): Promise<GitToken> {
       const issuedAt = Math.floor(now() / 1000);
       const expiresAt = issuedAt + TOKEN_SECONDS;
       const token = await new SignJWT({ sid: sessionId, project: projectId, push: mayPush })
@@ -40,7 +48,7 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
       };
     },
 
-    /** Null when the token is wrong, has expired, or its session has ended. */
+    /** Returns the user and project of a token. Returns null if the token is invalid, or if its session has ended. */
     async read(token: string): Promise<GitTokenHolder | null> {
       const verified = await jwtVerify(token, key, {
         algorithms: ['HS256'],

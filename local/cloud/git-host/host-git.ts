@@ -4,7 +4,7 @@ import { getVostrelGitServerSettings, withGitSettings } from '../../../base/node
 
 export const getHostGitPath = () => process.env[SETTING.gitPath] || 'git';
 
-/** Git with the host's settings alone, whatever the user's own files and variables say. */
+/** Returns the environment in which the git host runs git. It ignores the user's own git settings and variables. */
 export function createHostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !name.startsWith('GIT_') || name === 'GIT_EXEC_PATH',

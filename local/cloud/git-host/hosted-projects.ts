@@ -1,6 +1,6 @@
 import type { AccessNotifier } from '../access-notifier';
-import { type CloudContext, CloudError } from '../service-module';
 import type { ProjectStore } from '../projects/project-store';
+import { type CloudContext, CloudError } from '../service-module';
 import type { RepositoryStore } from './repositories';
 
 export interface HostedProjectServices {
@@ -10,12 +10,12 @@ export interface HostedProjectServices {
   repositories: RepositoryStore;
 }
 
-/** Which projects are kept here, and for whom. */
+/** Opens the repositories of projects that Vostrel Git hosts. */
 export function createRepositoryOpener(services: HostedProjectServices) {
   const { context, projects, access, repositories } = services;
 
-  /** Projects that had no home have one with their first repository. */
-  function settle(projectId: string): void {
+  /** Makes Vostrel Git the git host of a project that had none. */
+  function becomeGitHost(projectId: string): void {
     if (projects.project(projectId)?.source_provider !== null) return;
     projects.update(projectId, { source_provider: 'vostrel' });
     for (const member of projects.members(projectId)) {
@@ -23,12 +23,12 @@ export function createRepositoryOpener(services: HostedProjectServices) {
     }
   }
 
-  /** Makes the project's repository where it has none yet; only its owner may. */
+  /** Creates the project's repository if it does not exist yet. Only the project's owner may do this. */
   return async function openRepository(userId: string, projectId: string): Promise<void> {
     const project = projects.project(projectId);
     const role = context.projectRole(userId, projectId);
     if (!project || !role) throw new CloudError(404, 'project_not_found', 'Project not found.');
-    // It has files of his that no commit of the project has.
+    // Members can't access the repository, because it also contains backups of the owner's uncommitted files.
     if (role !== 'owner') {
       throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
     }
@@ -42,6 +42,6 @@ export function createRepositoryOpener(services: HostedProjectServices) {
       const message = 'The repository for this project could not be made.';
       throw new CloudError(503, 'forge_repository_failed', message, true);
     }
-    settle(projectId);
+    becomeGitHost(projectId);
   };
 }

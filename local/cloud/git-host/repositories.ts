@@ -15,8 +15,8 @@ import {
 import { createHostGitEnvironment, getHostGitPath } from './host-git';
 
 /**
- * Backups are only ever added to, whatever a push does to the branches. The first branch becomes the one
- * that a clone begins with, as a project need not have a "main".
+ * The git hook for pushes. It refuses to rewrite or delete backups. It also makes the first pushed branch the default
+ * branch, because not every project has a “main”.
  */
 const UPDATE_HOOK = `#!/bin/sh
 case "$1" in
@@ -32,7 +32,10 @@ exit 1
 
 export const getRepositoriesFolder = (dataFolder: string) => join(dataFolder, 'repositories');
 
-/** One bare repository for each project. Those of removed projects stay: somebody may want them back. */
+/**
+ * Manages the repositories of all projects. The repositories of deleted projects are kept, in case they are needed
+ * again.
+ */
 export function createRepositoryStore(folder: string) {
   const hooks = join(folder, 'hooks');
   const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
@@ -48,20 +51,27 @@ export function createRepositoryStore(folder: string) {
     pathOf,
     environment: () => createHostGitEnvironment(hooks),
 
-    /** Where a merge finds the project's commits. */
+    /**
+     * Returns the repository and the environment for a merge. `person` contains the author's name and email address.
+     */
     forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): MergeRepository => ({
       gitPath: getHostGitPath(),
       gitFolder: pathOf(projectId),
       env: { ...createHostGitEnvironment(hooks), ...person },
     }),
 
-    /** The commit at which two histories parted, or null for histories that were begun apart. */
+    /** Returns the common ancestor of two commits, or null if their histories are unrelated. */
     async commonCommit(projectId: string, one: string, other: string): Promise<string | null> {
       const args = [`--git-dir=${pathOf(projectId)}`, 'merge-base', one, other];
       const env = createHostGitEnvironment(hooks);
-      const { code, stdout, stderr, spawnError } = await runCommand(getHostGitPath(), args, folder, {
-        env,
-      });
+      const { code, stdout, stderr, spawnError } = await runCommand(
+        getHostGitPath(),
+        args,
+        folder,
+        {
+          env,
+        },
+      );
       if (code === 0) return stdout.trim();
       if (code === 1 && !spawnError) return null;
       throw new Error(stderr.trim() || 'Git did not answer.');
@@ -79,13 +89,13 @@ export function createRepositoryStore(folder: string) {
       await writeFileAtomically(join(hooks, 'update'), UPDATE_HOOK, 0o700);
     },
 
-    /** Makes a project's repository, or completes one whose making was interrupted. */
+    /** Creates a project's repository, or completes it if that was interrupted. */
     async prepare(projectId: string, projectName: string): Promise<void> {
       const path = pathOf(projectId);
       if (await exists(projectId)) await removeStaleLocksIn(path);
       const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main'];
       await runGit([`--git-dir=${path}`, ...init], folder, hostGit());
-      // So that people find their project among the folders.
+      // Stores the project's name, so that people can recognize the folder.
       await writePrivateFileAtomically(join(path, 'description'), `${projectName}\n`);
     },
 

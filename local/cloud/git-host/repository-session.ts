@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { isSameRepositoryName } from '../../../base/common/repository-name';
-import { type Caller, type CloudContext, CloudError } from '../service-module';
+import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { GetRepositoryCredential } from '../github/repository-credential';
 import type { ProjectStore } from '../projects/project-store';
+import { type Caller, type CloudContext, CloudError } from '../service-module';
 import type { GitTokens } from './git-tokens';
 import type { RepositoryStore } from './repositories';
 
@@ -38,7 +38,7 @@ export interface RepositorySessionServices {
   repositories: RepositoryStore;
   tokens: GitTokens;
   githubCredential: GetRepositoryCredential;
-  /** Where the host is found. */
+  /** Returns the address of the git host. */
   address(): Promise<string>;
 }
 
@@ -46,7 +46,7 @@ type Phase = z.output<typeof sessionBody>['phase'];
 
 const denied = () => new CloudError(403, 'ACCESS_DENIED', 'This project is not open to you.');
 
-/** Tells the programs of a desktop which repository they work on, and lets them in there for a while. */
+/** Creates repository sessions. They give programs on a user's computer temporary access to a project's repository. */
 export function createRepositorySessions(services: RepositorySessionServices) {
   const { context, projects, conversations, actors, repositories, tokens } = services;
 
@@ -58,7 +58,7 @@ export function createRepositorySessions(services: RepositorySessionServices) {
   async function onGitHub(caller: Caller, project_id: string, role: string, phase: Phase) {
     const found = await services.githubCredential(caller, {
       target: { kind: 'project', project_id },
-      // What more the account may do, GitHub itself decides.
+      // GitHub itself checks whether the user may push, so read access is enough here.
       purpose: 'read',
     });
     if (!('repository_id' in found)) throw denied();
@@ -67,7 +67,7 @@ export function createRepositorySessions(services: RepositorySessionServices) {
       const expires_in = Math.floor((Date.parse(expires_at) - context.now()) / 1000);
       return { username: 'x-access-token', password, expires_at, expires_in };
     }
-    // A checkout that knows only the former name has to be told first.
+    // Returns the current name only if the repository was renamed, because the checkout may still use the former one.
     const fullName = isSameRepositoryName(now, name) ? name : now;
     return {
       repository_context: {
@@ -123,7 +123,10 @@ export function createRepositorySessions(services: RepositorySessionServices) {
       return open(caller, projectId, phase);
     },
 
-    /** Only as long as the agent works on the command, on this very runtime. */
+    /**
+     * Opens a session for an agent. This works only while the given command is running on the runtime that sends the
+     * request.
+     */
     async forCommand(
       caller: Caller,
       conversationId: string,

@@ -3,14 +3,17 @@ import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
-import { getVostrelGitRepositoryPath, isProjectId } from '../../../base/common/vostrel-git-addresses';
+import {
+  getVostrelGitRepositoryPath,
+  isProjectId,
+} from '../../../base/common/vostrel-git-addresses';
 import { flushAfterGitCommand } from '../../../base/node/git';
 import { getHostGitPath } from './host-git';
 import type { RepositoryStore } from './repositories';
 
 export type GitService = 'git-upload-pack' | 'git-receive-pack';
 
-/** What a client wants of a repository: to hear its branches, or to fetch or push. */
+/** A request from git: for the list of branches (the advertisement), or to fetch or push. */
 export interface GitRequest {
   projectId: string;
   service: GitService;
@@ -20,7 +23,7 @@ export interface GitRequest {
 const isService = (name: string | null | undefined): name is GitService =>
   name === 'git-upload-pack' || name === 'git-receive-pack';
 
-/** Null for whatever git doesn't ask. */
+/** Parses a request. Returns null if it isn't one that git sends. */
 export function parseGitRequest(method: string, address: string): GitRequest | null {
   const [path = '', query] = address.split('?');
   const [, repository, projectId = '', place] =
@@ -32,7 +35,7 @@ export function parseGitRequest(method: string, address: string): GitRequest | n
   return { projectId, service, isAdvertisement };
 }
 
-/** A line as git counts it: its length comes first, with the four digits that say it. */
+/** Encodes a line for git's protocol: it starts with its length in four hexadecimal digits, which count as well. */
 const packetLine = (text: string) => `${(text.length + 4).toString(16).padStart(4, '0')}${text}`;
 
 export function createGitHttpHandler(repositories: RepositoryStore) {
@@ -63,7 +66,9 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
   }
 
   return {
-    /** Streams both ways; git itself says in its answer what went wrong with a push. */
+    /**
+     * Runs git, and passes it the request. Sends its output as the response, which also explains why a push has failed.
+     */
     async serve(
       wanted: GitRequest,
       request: IncomingMessage,
@@ -72,12 +77,12 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
       const { projectId, service, isAdvertisement } = wanted;
       const since = Date.now();
       const child = await start(wanted, request.headers['git-protocol']);
-      let complaint = '';
+      let errorOutput = '';
       child.stderr.on('data', (chunk) => {
-        complaint = (complaint + chunk).slice(-2000);
+        errorOutput = (errorOutput + chunk).slice(-2000);
       });
       child.once('close', (code) => {
-        if (code) console.error(`[git-host] ${service} ended with ${code}: ${complaint.trim()}`);
+        if (code) console.error(`[git-host] ${service} ended with ${code}: ${errorOutput.trim()}`);
       });
       response.writeHead(200, {
         'Content-Type': `application/x-${service}-${isAdvertisement ? 'advertisement' : 'result'}`,
@@ -91,11 +96,11 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
         const received = isPacked
           ? pipeline(request, createGunzip(), child.stdin)
           : pipeline(request, child.stdin);
-        // Git may have answered before it read everything, and a client may go: git notices both.
+        // Ignores errors: git may respond without reading everything, and ends by itself if the client disconnects.
         received.catch(() => child.stdin.destroy());
       }
       await pipeline(child.stdout, response, { end: false });
-      // Only then the client hears that its push is there.
+      // Flushes the pushed commits to the disk before the client learns that the push has succeeded.
       if (!isAdvertisement && service === 'git-receive-pack') {
         const place = [`--git-dir=${repositories.pathOf(projectId)}`];
         await flushAfterGitCommand(repositories.folder, since, place);
@@ -103,7 +108,10 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
       response.end();
     },
 
-    /** Git ends by itself once its client is gone; a push is whole or leaves no trace. */
+    /**
+     * Waits for the running git processes. They end on their own when their clients disconnect. An interrupted push
+     * changes nothing.
+     */
     async close(): Promise<void> {
       await Promise.all([...running].map((child) => once(child, 'close')));
     },

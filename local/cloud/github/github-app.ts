@@ -4,11 +4,11 @@ import { type Environment, SETTING } from '../../../base/common/setting-names';
 /** The user's own GitHub App. */
 export interface GitHubApp extends GitHubAddresses {
   clientId: string;
-  /** Where he chooses the repositories that it may use. */
+  /** The page on which the user chooses the repositories that the App may access. */
   installUrl: string | null;
 }
 
-/** Null while none is registered. */
+/** Reads the GitHub App from the environment, or returns null if none is registered. */
 export function readGitHubApp(env: Environment): GitHubApp | null {
   const clientId = env[SETTING.githubAppClientId]?.trim();
   if (!clientId) return null;

@@ -8,9 +8,9 @@ const MOST_SECONDS_BETWEEN_QUESTIONS = 60;
 
 export interface GitHubTokens {
   accessToken: string;
-  /** Absent when the App's tokens do not expire. */
+  /** Missing if the GitHub App's tokens never expire. */
   refreshToken?: string;
-  /** Milliseconds since 1970. */
+  /** In milliseconds since the epoch. */
   expiresAt: number | null;
 }
 
@@ -50,15 +50,14 @@ const unavailable = (reason: unknown) => {
   return new CloudError(503, 'SERVICE_UNAVAILABLE', 'GitHub could not be reached.', true);
 };
 
-/** Not even GitHub's own words reach the log: they can hold what was sent. */
+/**
+ * Returns an error's code or name for the log. Leaves out GitHub's message, which may contain secrets from the request.
+ */
 const reasonOf = (error: unknown) =>
   error instanceof Error ? ((error.cause as { code?: string })?.code ?? error.name) : 'unknown';
 
-/** What the service asks GitHub, as the App and in its users' names. */
-export function createGitHubClient(
-  { clientId, loginUrl, apiUrl }: GitHubApp,
-  now: () => number,
-) {
+/** Creates the client for GitHub's API. It sends requests for the GitHub App and in the name of its users. */
+export function createGitHubClient({ clientId, loginUrl, apiUrl }: GitHubApp, now: () => number) {
   async function send(url: string, options: RequestInit): Promise<Response> {
     const signal = AbortSignal.timeout(TIMEOUT_MS);
     const response = await fetch(url, { signal, ...options }).catch((error) => {
@@ -83,7 +82,7 @@ export function createGitHubClient(
     return readJson(response);
   }
 
-  /** GitHub refuses with a success, too: what is in the answer decides. */
+  /** GitHub refuses some requests with a success status, so only the content shows whether there are tokens. */
   function readGrant(answer: unknown): GitHubTokens | null {
     const { success, data } = grant.safeParse(answer);
     if (!success) return null;
@@ -95,7 +94,7 @@ export function createGitHubClient(
     };
   }
 
-  const ask = (path: string, token: string) =>
+  const callApi = (path: string, token: string) =>
     send(apiUrl + path, {
       headers: { Authorization: `Bearer ${token}`, Accept: 'application/vnd.github+json' },
     });
@@ -123,7 +122,10 @@ export function createGitHubClient(
       return { kind: 'pending', ...(isValid && { secondsToWait: Math.ceil(interval) }) };
     },
 
-    /** Ends the old tokens at once. Null when GitHub takes them no more. */
+    /**
+     * Exchanges a refresh token for new tokens, which makes the old ones invalid. Returns null if GitHub refuses the
+     * refresh token.
+     */
     async renew(refreshToken: string): Promise<GitHubTokens | null> {
       const fields = { grant_type: 'refresh_token', refresh_token: refreshToken };
       const answer = await signIn('/login/oauth/access_token', fields);
@@ -132,21 +134,24 @@ export function createGitHubClient(
       return tokens;
     },
 
-    /** Null when GitHub takes the token no more. */
+    /** Returns the user to whom a token belongs, or null if GitHub no longer accepts the token. */
     async user(token: string): Promise<GitHubUser | null> {
-      const response = await ask('/user', token);
+      const response = await callApi('/user', token);
       if (response.status === 401) return null;
       const { success, data } = user.safeParse(await readJson(response));
       if (!response.ok || !success) throw unavailable(response.status);
       return data;
     },
 
-    /** "signed-out" when GitHub takes the token no more; null when the App does not reach it. */
+    /**
+     * Returns a repository, "signed-out" if GitHub no longer accepts the token, or null if the App has no access to the
+     * repository.
+     */
     async repository(
       token: string,
       fullName: string,
     ): Promise<GitHubRepository | 'signed-out' | null> {
-      const response = await ask(`/repos/${fullName}`, token);
+      const response = await callApi(`/repos/${fullName}`, token);
       if (response.status === 401) return 'signed-out';
       if (response.headers.get('x-ratelimit-remaining') === '0' && !response.ok) {
         throw unavailable('too many requests');

@@ -1,34 +1,37 @@
 import { randomUUID } from 'node:crypto';
 import { SharedFlights } from '../../../base/common/single-flight';
-import { type CloudContext, CloudError } from '../service-module';
 import { decryptText, encryptText } from '../encrypted-text';
+import { type CloudContext, CloudError } from '../service-module';
 import { createStatements } from '../statements';
-import type { GitHubClient, GitHubTokens, GitHubUser } from './github-client';
 import type { GitHubApp } from './github-app';
+import type { GitHubClient, GitHubTokens, GitHubUser } from './github-client';
 
 interface ConnectionRow {
   account_id: string;
-  /** Another after each sign-in. */
+  /** Changes each time the user connects GitHub. */
   revision: string;
   client_id: string;
   github_user_id: number;
   github_login: string;
-  /** Sealed JSON of the tokens; null once GitHub takes them no more. */
+  /** The encrypted tokens as JSON, or null if GitHub no longer accepts them. */
   tokens: string | null;
 }
 
-/** Renewing ends the old token at once, while whoever was given it may still use it. */
-const TOLD_EARLIER_MS = 10 * 60_000;
-/** Whoever was given a token just before that is at work with it for as long. */
+/**
+ * Clients are told that a token expires this much earlier than it really does. By then, it can be renewed, which makes
+ * the old one invalid immediately.
+ */
+const EXPIRY_MARGIN_MS = 10 * 60_000;
+/** How long a client may still be using a token after receiving it. Until then, the token isn't renewed if possible. */
 const IN_USE_MS = 2 * 60_000;
-/** Nobody takes a token that ends within a minute. */
-const LEAST_TOLD_MS = 75_000;
-const TOLD_WITHOUT_END_MS = 60 * 60_000;
+/** The shortest validity that clients are told, because they refuse a token that expires within a minute. */
+const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
+const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 
 export const createGitHubConnectionRequiredError = () =>
   new CloudError(409, 'GITHUB_CONNECTION_REQUIRED', 'GitHub is not connected.');
 
-/** The accounts' connections with GitHub, by way of the user's own App. */
+/** Manages the accounts' connections with GitHub through the user's own GitHub App. */
 export function createGitHubConnections(
   { database, keyFor, now }: CloudContext,
   app: GitHubApp,
@@ -46,26 +49,26 @@ export function createGitHubConnections(
   );
   const remove = run('DELETE FROM github_connections WHERE account_id = ?');
   const renewals = new SharedFlights<void>();
-  /** When each account's token was last given out. */
-  const givenAt = new Map<string, number>();
+  /** The time at which a client last received each account's token. */
+  const lastGivenOutAt = new Map<string, number>();
 
   const seal = (accountId: string, tokens: GitHubTokens) =>
     encryptText(key, accountId, JSON.stringify(tokens));
 
-  /** Null when GitHub has to be asked for new ones. */
+  /** Returns the stored tokens, or null if the user has to connect again. */
   function tokensOf({ account_id, client_id, tokens }: ConnectionRow): GitHubTokens | null {
     const text = client_id === app.clientId && tokens && decryptText(key, account_id, tokens);
     return text ? JSON.parse(text) : null;
   }
 
-  function isDue(accountId: string, { expiresAt }: GitHubTokens): boolean {
-    const isInUse = now() < (givenAt.get(accountId) ?? 0) + IN_USE_MS;
-    return expiresAt !== null && now() >= expiresAt - (isInUse ? IN_USE_MS : TOLD_EARLIER_MS);
+  function needsRenewal(accountId: string, { expiresAt }: GitHubTokens): boolean {
+    const isInUse = now() < (lastGivenOutAt.get(accountId) ?? 0) + IN_USE_MS;
+    return expiresAt !== null && now() >= expiresAt - (isInUse ? IN_USE_MS : EXPIRY_MARGIN_MS);
   }
 
   async function renew(row: ConnectionRow, { refreshToken }: GitHubTokens): Promise<void> {
     const renewed = refreshToken ? await github.renew(refreshToken) : null;
-    // Unless the user has connected anew or disconnected meanwhile.
+    // Stores the renewed tokens, unless the user has reconnected or disconnected in the meantime.
     replaceTokens(renewed && seal(row.account_id, renewed), row.account_id, row.tokens);
   }
 
@@ -87,7 +90,10 @@ export function createGitHubConnections(
       };
     },
 
-    /** False when GitHub does not know the token. */
+    /**
+     * Connects an account with a GitHub user. Returns false if GitHub refuses the token, or if the user has canceled
+     * the sign-in.
+     */
     async connect(
       accountId: string,
       tokens: GitHubTokens,
@@ -97,30 +103,33 @@ export function createGitHubConnections(
       if (!user || !isCurrent()) return false;
       const sealed = seal(accountId, tokens);
       write(accountId, randomUUID(), app.clientId, user.id, user.login, sealed);
-      givenAt.delete(accountId);
+      lastGivenOutAt.delete(accountId);
       return true;
     },
 
-    /** A token that holds for a while. Fails when the user has to connect first. */
+    /**
+     * Returns an account's token, which is valid for a while. Throws an error if the user has to connect GitHub first.
+     */
     async credential(accountId: string) {
       const found = read(accountId);
       const held = found && tokensOf(found);
-      if (held && isDue(accountId, held)) await renewals.run(accountId, () => renew(found, held));
+      if (held && needsRenewal(accountId, held))
+        await renewals.run(accountId, () => renew(found, held));
       const row = read(accountId);
       const tokens = row && tokensOf(row);
       if (!tokens) throw createGitHubConnectionRequiredError();
-      givenAt.set(accountId, now());
+      lastGivenOutAt.set(accountId, now());
       const { accessToken, expiresAt } = tokens;
-      const told =
+      const reportedExpiry =
         expiresAt === null
-          ? now() + TOLD_WITHOUT_END_MS
-          : Math.max(expiresAt - TOLD_EARLIER_MS, now() + LEAST_TOLD_MS);
+          ? now() + VALIDITY_WITHOUT_EXPIRY_MS
+          : Math.max(expiresAt - EXPIRY_MARGIN_MS, now() + SHORTEST_REPORTED_VALIDITY_MS);
       return {
         token: accessToken,
-        expires_at: new Date(told).toISOString(),
+        expires_at: new Date(reportedExpiry).toISOString(),
         github_user_id: row.github_user_id,
         github_login: row.github_login,
-        /** GitHub has refused it: the user has to connect again. */
+        /** Deletes a token that GitHub has refused. The user then has to connect again. */
         refuse: () => void replaceTokens(null, accountId, row.tokens),
       };
     },

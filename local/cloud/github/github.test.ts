@@ -65,10 +65,10 @@ async function credential(target: object, purpose = 'write', proof = 'proof') {
   return answer.ok ? body : body.error_code;
 }
 
-it('connects an account whose user has typed the code on GitHub', async () => {
+it('an account is connected to GitHub after its user has entered the code there', async () => {
   expect(await status()).toMatchObject({ configured: true, state: 'disconnected' });
   const flow = await start();
-  // Desktops take no code that lives longer, though GitHub's do.
+  // The desktop application refuses codes that are valid for longer, although GitHub's are.
   expect(flow).toMatchObject({ expires_in: 600, interval: 1 });
   expect(await poll(flow)).toMatchObject({ pending: true });
   github.devices.set(flow.user_code, ada);
@@ -100,16 +100,19 @@ it.each([
       };
     },
   ],
-])('connects nothing with a code that was %s, and then with the next one', async (_, meet) => {
-  const flow = await start();
-  meet(flow);
-  expect(await poll(flow)).toEqual({ pending: false, connected: false });
-  expect(await status()).toMatchObject({ connected: false });
-  github.onRequest = () => undefined;
-  await connect();
-});
+])(
+  'does not connect the account if the code was %s, but does so with the next one',
+  async (_, meet) => {
+    const flow = await start();
+    meet(flow);
+    expect(await poll(flow)).toEqual({ pending: false, connected: false });
+    expect(await status()).toMatchObject({ connected: false });
+    github.onRequest = () => undefined;
+    await connect();
+  },
+);
 
-it('keeps a code while GitHub is away, also when it was approved by then', async () => {
+it('a code can still be used after GitHub was unavailable, even if the user had already entered it', async () => {
   const flow = await start();
   github.devices.set(flow.user_code, ada);
   for (const away of ['POST /login/oauth/access_token', 'GET /user']) {
@@ -121,7 +124,7 @@ it('keeps a code while GitHub is away, also when it was approved by then', async
   expect(await poll(flow)).toMatchObject({ connected: true });
 });
 
-it('lets in only where GitHub lets the account and the App', async () => {
+it('the service gives credentials only for repositories that both the account and the GitHub App can access', async () => {
   const shop = { kind: 'repository', full_name: 'Ada/shop' };
   expect(await credential(shop)).toBe('GITHUB_CONNECTION_REQUIRED');
   await connect();
@@ -138,7 +141,7 @@ it('lets in only where GitHub lets the account and the App', async () => {
   github.withheld.clear();
 });
 
-it("opens a project's repository by the name that it has now", async () => {
+it('a project’s repository is opened by its current name after it was renamed', async () => {
   const identity = {
     provider: 'github',
     provider_host: 'github.com',
@@ -176,7 +179,7 @@ it("opens a project's repository by the name that it has now", async () => {
   if (repository) repository.full_name = 'ada/shop';
 });
 
-it('renews a token only once nobody was told that it holds, and says when GitHub refuses', async () => {
+it('a GitHub token is renewed only after its reported validity has ended, and the service notices if GitHub refuses it', async () => {
   const setup = { kind: 'setup', github_user_id: 7 };
   github.secondsToLive = 15 * 60;
   const begin = Date.now();
@@ -188,7 +191,8 @@ it('renews a token only once nobody was told that it holds, and says when GitHub
   expect(minutes).toBeLessThanOrEqual(5);
   expect(await credential(setup)).toMatchObject({ password: first.password });
 
-  // Seconds before it would be renewed, somebody begins to work with it.
+  // The first token was reported as valid for 5 minutes. It is renewed a little later, because a client may have
+  // started to use it just before the end.
   for (const [minute, isSame] of [
     [4.9, true],
     [5.1, true],

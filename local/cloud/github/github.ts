@@ -1,13 +1,18 @@
 import { z } from 'zod';
-import { type Caller, type CloudServiceModule, type CloudContext, CloudError } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { ProjectStore } from '../projects/project-store';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
+import {
+  type Caller,
+  type CloudContext,
+  CloudError,
+  type CloudServiceModule,
+} from '../service-module';
 import { createExpiringStore } from '../sign-in/expiring-store';
-import { createGitHubClient, type GitHubTokens } from './github-client';
-import { createGitHubConnections, createGitHubConnectionRequiredError } from './github-connections';
 import type { GitHubApp } from './github-app';
+import { createGitHubClient, type GitHubTokens } from './github-client';
+import { createGitHubConnectionRequiredError, createGitHubConnections } from './github-connections';
 import {
   createRepositoryCredentials,
   credentialBody,
@@ -20,17 +25,19 @@ interface GitHubServices {
   actors: Pick<ConversationActors, 'speaksForRuntime'>;
 }
 
-/** A sign-in that waits for the user's word on GitHub's page. */
+/** A sign-in that is waiting for the user to enter a code on GitHub's page. */
 interface DeviceFlow {
   userId: string;
   deviceCode: string;
-  /** The connection that the account had when it began. */
+  /**
+   * The revision of the account's GitHub connection when the sign-in began. If it has changed, the sign-in is outdated.
+   */
   revision: string | null;
-  /** Given once, for the code; kept until it is known whose they are. */
+  /** The tokens are kept until GitHub has returned their user, because GitHub returns them only once. */
   tokens?: GitHubTokens;
 }
 
-/** Desktops wait no longer, though GitHub's codes live on for a while. */
+/** The maximum validity of a code that the desktop application accepts. GitHub's codes are valid for longer. */
 const LONGEST_FLOW_SECONDS = 600;
 
 const flowBody = z.object({ flow_id: z.string() });
@@ -42,10 +49,10 @@ const migrationBody = z.object({
 
 const NOT_CONFIGURED = { configured: false, connected: false, state: 'disconnected' };
 
-/** Publishing here reads the commit from the user's folder: it needs no right on GitHub. */
+/** Publishing needs no permissions on GitHub, because the local service reads the commits from the user's folder. */
 const PREFLIGHT = { enabled: true, installed: true };
 
-/** Connects accounts with GitHub, by way of the user's own App. */
+/** Connects accounts with GitHub through the user's own GitHub App. */
 export function createGitHubModule(
   services: GitHubServices,
   app: GitHubApp | null,
@@ -116,7 +123,7 @@ function connectionRoutes(
     const { flow_id } = readBody(c, flowBody);
     const flow = flowOf(flow_id, caller);
     if (!flow) return c.json({ pending: false, connected: false });
-    // The user may have cancelled it, or disconnected, while GitHub was asked.
+    // The user may have canceled the sign-in or disconnected while the service was waiting for GitHub.
     const isCurrent = () =>
       flowOf(flow_id, caller) === flow && connections.revision(caller.userId) === flow.revision;
     try {
@@ -133,7 +140,7 @@ function connectionRoutes(
       flows.take(flow_id);
       return c.json({ pending: false, connected });
     } catch (error) {
-      // The code lives on when GitHub is away for a moment: the next question tells.
+      // GitHub is unavailable. The code is still valid, so the client can ask again.
       if (error instanceof CloudError && error.retryable) return c.json({ pending: true });
       throw error;
     }
@@ -151,7 +158,7 @@ function connectionRoutes(
     return c.json(await credentialFor(caller, readBody(c, credentialBody)));
   });
 
-  /** Takes over what an earlier version kept on the desktop. */
+  /** Imports tokens that an earlier version has stored on the user's computer. */
   routes.post('/agents/sidecar/runtimes/github-connection-migration', async (c) => {
     const caller = c.get('caller');
     const { userId } = caller;
@@ -159,11 +166,12 @@ function connectionRoutes(
     const { access_token, refresh_token, expected_revision } = readBody(c, migrationBody);
     const isCurrent = () => connections.revision(userId) === expected_revision;
     if (!isCurrent()) throw createGitHubConnectionRequiredError();
-    // Renewed at once, since nobody knows any more when the old ones end.
+    // Renews the imported tokens immediately, because their expiry time is unknown.
     const tokens = refresh_token
       ? await github.renew(refresh_token)
       : { accessToken: access_token, expiresAt: null };
-    if (!tokens || !(await connections.connect(userId, tokens, isCurrent))) throw createGitHubConnectionRequiredError();
+    if (!tokens || !(await connections.connect(userId, tokens, isCurrent)))
+      throw createGitHubConnectionRequiredError();
     return c.json(connections.status(userId));
   });
 }

@@ -1,10 +1,10 @@
 import { z } from 'zod';
-import { type Caller, type CloudContext, CloudError } from '../service-module';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectStore } from '../projects/project-store';
 import { optional } from '../request-fields';
+import { type Caller, type CloudContext, CloudError } from '../service-module';
 import type { GitHubClient } from './github-client';
-import { type GitHubConnections, createGitHubConnectionRequiredError } from './github-connections';
+import { createGitHubConnectionRequiredError, type GitHubConnections } from './github-connections';
 
 const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
 const fullName = z.string().regex(new RegExp(`^${PART}/${PART}$`));
@@ -28,7 +28,10 @@ const unavailable = () =>
   new CloudError(404, 'REPOSITORY_UNAVAILABLE', 'GitHub does not show this repository to the App.');
 const denied = (message: string) => new CloudError(403, 'ACCESS_DENIED', message);
 
-/** Lets git and `gh` on the caller's desktop work on one repository for a while. */
+/**
+ * Returns a function that creates temporary credentials for one repository. Git and `gh` on the caller's computer use
+ * them.
+ */
 export function createRepositoryCredentials(
   context: CloudContext,
   projects: Pick<ProjectStore, 'project'>,
@@ -67,7 +70,7 @@ export function createRepositoryCredentials(
     if (purpose === 'write' && repository.permissions?.push === false) {
       throw denied('GitHub lets this account only read the repository.');
     }
-    // GitHub also answers, and takes pushes, under a name that the repository had before.
+    // Returns the repository's current name as well, because the request may contain a former one.
     return {
       ...answered,
       repository_id: String(repository.id),

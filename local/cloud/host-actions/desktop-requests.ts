@@ -1,11 +1,14 @@
 import type { Msg, NatsConnection } from 'nats';
 import { z } from 'zod';
 
-/** Comes when a client has connected or gone. A desktop's credentials are named after its subject. */
+/**
+ * The message that the server sends when a client has connected or disconnected. A desktop's client has the name of the
+ * subject on which it receives requests.
+ */
 const clientNotice = z.object({ client: z.object({ id: z.number(), name_tag: z.string() }) });
 
 interface WaitingRequest {
-  /** The connections that can have heard it. */
+  /** The IDs of the connections that may have received the request. */
   hearers: Set<number>;
   lose(): void;
 }
@@ -17,18 +20,18 @@ export type RequestDesktop = (
 ) => Promise<Uint8Array>;
 
 /**
- * Sends requests to desktops. The answer may take its time for as long as the connection lasts that the
- * request went to; after that it can't come, also when the desktop has connected again.
+ * Returns a function that sends requests to desktops. It waits for the response as long as the desktop's connection
+ * stays open. After a lost connection, no response can arrive.
  */
 export async function createDesktopRequestSender(
   connection: NatsConnection,
-  /** Where the server tells who connects and who goes. */
-  notices: string,
+  /** The subject on which the server reports connecting and disconnecting clients. */
+  noticesSubject: string,
 ): Promise<RequestDesktop> {
   const subjects = new Map<number, string>();
   const waiting = new Set<WaitingRequest>();
 
-  function notice(message: Msg): void {
+  function handleNotice(message: Msg): void {
     const { data } = clientNotice.safeParse(message.json());
     if (!data) return;
     const { client } = data;
@@ -41,7 +44,9 @@ export async function createDesktopRequestSender(
       if (hearers.delete(client.id) && hearers.size === 0) lose();
     }
   }
-  connection.subscribe(notices, { callback: (error, message) => error ?? notice(message) });
+  connection.subscribe(noticesSubject, {
+    callback: (error, message) => error ?? handleNotice(message),
+  });
   await connection.flush();
 
   return (subject, data, timeoutMs) =>

@@ -8,9 +8,9 @@ import {
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
   connectRuntime,
+  createTemporaryFolder,
   type ServiceFixture,
   startTestActorService,
-  createTemporaryFolder,
 } from '../conversation-actor/service-fixture';
 import { createHostActionModule } from '.';
 import { MessageServerMissing } from './message-server';
@@ -90,7 +90,7 @@ async function connectAgain(user: string, runtimeId: string) {
   return { connection, subject: body.subject ?? '' };
 }
 
-it('takes an operation to the host’s desktop and brings its answer back', async () => {
+it('a host action is forwarded to the host’s computer, and its response is returned', async () => {
   await start();
   const { connection, subject } = await connectDesktop('ann', 'desk');
   const heard: HostActionRequest[] = [];
@@ -143,7 +143,7 @@ it('takes an operation to the host’s desktop and brings its answer back', asyn
   expect(await execute('eve', 'git.status')).toBe(404);
 });
 
-it('waits for a slow answer for as long as the connection lasts that was asked', async () => {
+it('a host action waits for a slow response as long as the host’s connection stays open', async () => {
   await start();
   const desktop = await connectDesktop('ann', 'desk');
   const questions = desktop.connection.subscribe(desktop.subject)[Symbol.asyncIterator]();
@@ -170,7 +170,7 @@ it('waits for a slow answer for as long as the connection lasts that was asked',
   });
 });
 
-it('lets a desktop hear nothing but its own subject', async () => {
+it('a desktop can receive only its own requests', async () => {
   await start();
   const { subject } = await connectDesktop('ann', 'desk');
   const other = await connectDesktop('eve', 'laptop');
@@ -183,7 +183,7 @@ it('lets a desktop hear nothing but its own subject', async () => {
   expect((await issueCredentials('eve', 'desk')).status).toBe(409);
 });
 
-it('says that the host is away, and waits for one that has just started', async () => {
+it('a host action fails if the host is disconnected, but waits for one that has just started', async () => {
   await start();
   const offline = { $case: 'error', error: { code: 17, retryable: true } };
   expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });
@@ -201,7 +201,7 @@ it('says that the host is away, and waits for one that has just started', async 
   expect(await early).toMatchObject({ outcome: answer.outcome });
 });
 
-it('says what is missing without the message server, and does everything else', async () => {
+it('without the message server, host actions fail with an explanation, and the rest of the service works', async () => {
   await start(() => Promise.reject(new MessageServerMissing()));
   await connectRuntime(service, 'ann', 'desk');
   expect(await issueCredentials('ann', 'desk')).toMatchObject({

@@ -8,23 +8,23 @@ import {
   HostActionRequest,
   HostActionResponse,
 } from '../../../vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import type { CloudServiceModule, CloudContext } from '../service-module';
-import { requireParticipant } from '../request-checks';
 import type {
   ConversationActors,
   ConversationDirectory,
   RuntimeSession,
 } from '../conversation-actor';
 import { readBody } from '../request-body';
+import { requireParticipant } from '../request-checks';
+import type { CloudContext, CloudServiceModule } from '../service-module';
 import { createMessageServer, MessageServerMissing } from './message-server';
 import type { ProjectSources } from './project-source';
 
 const CREDENTIALS_LAST = 60 * 60_000;
-/** Desktops give their longest operations this long. */
+/** The time limit that desktops set for their longest operations. */
 const LONGEST_OPERATION = 185_000;
-/** A desktop takes operations a moment later than its agent runtime is there. */
-const DESKTOP_FOLLOWS_WITHIN = 5000;
-const PAUSE = 100;
+/** How long a desktop may take to accept operations after its agent runtime has connected. */
+const DESKTOP_READY_WITHIN_MS = 5000;
+const RETRY_DELAY_MS = 100;
 
 const credentialsBody = z.object({ runtime_id: z.string().min(1), generation: z.number().int() });
 
@@ -36,8 +36,8 @@ const operationBody = z.object({
 });
 
 /**
- * Payload fields that say where a desktop works and with whose rights. They are the service's to set:
- * taken from a request, they would let a collaborator push the host's project anywhere.
+ * The fields of a request that determine where a desktop works, and with whose permissions. Only the service may set
+ * them. Otherwise, a collaborator could push the host's project to any address.
  */
 const SERVICE_FIELDS = [
   'projectPath',
@@ -54,13 +54,16 @@ interface HostActionServices {
   actors: Pick<ConversationActors, 'runtimeOf' | 'runtimeSession'>;
   directory: Pick<ConversationDirectory, 'checkout'>;
   sources: ProjectSources;
-  /** Where the message server's configuration is kept. */
+  /** The folder for the message server's configuration. */
   folder: string;
-  /** The path of the nats-server program; the system's own when left out. */
+  /** Returns the path of the nats-server program. By default, it is searched on this computer. */
   findProgram?: () => Promise<string>;
 }
 
-/** They reach the host of the project's pull requests, which has to be the right one. */
+/**
+ * Matches operations that need the git host with the project's pull requests. The service adds its address to these
+ * requests.
+ */
 const ABOUT_PULL_REQUESTS = /^(repository\.pr\.|github\.pr\.|git\.action$)/;
 
 const subjectOf = ({ userId, runtimeId, generation }: RuntimeSession) =>
@@ -68,7 +71,7 @@ const subjectOf = ({ userId, runtimeId, generation }: RuntimeSession) =>
     .update(JSON.stringify([userId, runtimeId, generation]))
     .digest('hex')}`;
 
-const isHeardByNobody = (error: unknown) =>
+const hasNoReceiver = (error: unknown) =>
   error instanceof NatsError && error.code === ErrorCode.NoResponders;
 
 function failure(
@@ -90,7 +93,10 @@ function failure(
   };
 }
 
-/** Takes operations from the window to the desktop that hosts the conversation, and its answers back. */
+/**
+ * Forwards operations, such as “show the diff”, from a window to the computer that hosts the conversation. Returns the
+ * response.
+ */
 export function createHostActionModule(
   context: Pick<CloudContext, 'now' | 'conversationRole'>,
   { actors, directory, sources, folder, findProgram }: HostActionServices,
@@ -107,46 +113,52 @@ export function createHostActionModule(
     const isAboutPullRequests = ABOUT_PULL_REQUESTS.test(operation_name);
     const source =
       checkout && isAboutPullRequests ? await sources.sourceOf(checkout.projectId) : null;
-    // Who has connected the GitHub App needs no `gh` of his own, and may have none.
+    // Tells the desktop to use the GitHub App, because users who have connected it may not have installed `gh`.
     const isByApp = checkout && sources.isOnGitHub(checkout.projectId);
     const client = isByApp && { repositoryClientEnabled: true };
     return { ...Object.fromEntries(given), ...known, ...source, ...client };
   }
 
-  async function ask(
+  async function sendRequest(
     subject: string,
     question: Uint8Array,
-    left: number,
-    patience = Math.min(left, DESKTOP_FOLLOWS_WITHIN),
+    timeLeft: number,
+    retryTimeLeft = Math.min(timeLeft, DESKTOP_READY_WITHIN_MS),
   ): Promise<Uint8Array> {
     const server = await messages.running();
     try {
-      return await server.request(subject, question, left);
+      return await server.request(subject, question, timeLeft);
     } catch (error) {
-      if (!isHeardByNobody(error) || patience <= PAUSE) throw error;
+      if (!hasNoReceiver(error) || retryTimeLeft <= RETRY_DELAY_MS) throw error;
     }
-    await delay(PAUSE);
-    return ask(subject, question, left - PAUSE, patience - PAUSE);
+    await delay(RETRY_DELAY_MS);
+    return sendRequest(
+      subject,
+      question,
+      timeLeft - RETRY_DELAY_MS,
+      retryTimeLeft - RETRY_DELAY_MS,
+    );
   }
 
   async function relay(
     runtime: RuntimeSession,
     request: HostActionRequest,
   ): Promise<HostActionResponse> {
-    const left = request.deadline
+    const timeLeft = request.deadline
       ? Math.min(request.deadline.getTime() - context.now(), LONGEST_OPERATION)
       : LONGEST_OPERATION;
     const fail = (code: HostActionErrorCode, message: string) =>
       failure(request.actionId, runtime, code, message);
-    const late = () =>
+    const createTimeoutFailure = () =>
       fail(HostActionErrorCode.DEADLINE_EXCEEDED, 'The host did not answer in time.');
-    if (left <= 0) return late();
+    if (timeLeft <= 0) return createTimeoutFailure();
     try {
       const question = HostActionRequest.encode(request).finish();
-      return HostActionResponse.decode(await ask(subjectOf(runtime), question, left));
+      return HostActionResponse.decode(await sendRequest(subjectOf(runtime), question, timeLeft));
     } catch (error) {
-      if (error instanceof NatsError && error.code === ErrorCode.Timeout) return late();
-      if (isHeardByNobody(error)) {
+      if (error instanceof NatsError && error.code === ErrorCode.Timeout)
+        return createTimeoutFailure();
+      if (hasNoReceiver(error)) {
         return fail(
           HostActionErrorCode.HOST_OFFLINE,
           'The host’s desktop takes no operations yet.',
@@ -169,7 +181,7 @@ export function createHostActionModule(
     routes(app) {
       app.post('/chat/host-actions/nats-credentials', async (c) => {
         const { runtime_id, generation } = readBody(c, credentialsBody);
-        // Desktops read this form of an error, and only here.
+        // Desktops expect errors of this endpoint in a format of its own.
         const refuse = (status: 409 | 503, code: string, message: string) =>
           c.json({ error: { code, message, retryable: true } }, status);
         const session = actors.runtimeSession(c.get('caller').userId, runtime_id);

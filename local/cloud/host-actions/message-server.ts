@@ -12,7 +12,7 @@ import {
 } from '../../../base/node/private-file';
 import { createDesktopRequestSender, type RequestDesktop } from './desktop-requests';
 
-// Its ES module signs much slower than this one, and whoever is connected waits meanwhile.
+// Loads the package's CommonJS version. Its ES module signs much more slowly, and clients would have to wait for that.
 const {
   createAccount,
   createOperator,
@@ -24,14 +24,14 @@ const {
 }: typeof import('nats-jwt') = createRequire(import.meta.url)('nats-jwt');
 
 const START_WITHIN = 10_000;
-/** Some systems keep servers where a user's PATH does not reach. */
+/** Some operating systems install servers in folders that are not in a user's PATH. */
 const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/homebrew/bin'];
-/** How long a desktop may take to answer; the longest operations run for three minutes. */
-const ANSWER_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
+/** How long a desktop may take to respond. The longest operations run for three minutes. */
+const RESPONSE_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
 
 /**
- * A server that answers none of two pings hangs, and a new one takes its place. Desktops have given it up
- * by then, so that no answer is lost by it.
+ * If the server misses two pings, closes the connection and starts a new server. By then, the desktops have noticed the
+ * failure as well, so no response is lost.
  */
 const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
 
@@ -46,11 +46,11 @@ const NO_LIMITS = {
 };
 
 /**
- * Runs the server and ends it with the service: the shell waits on a pipe that the system closes when
- * the service's process is gone, however it ended. The server has nothing to save, and one that hangs
- * would hear no kinder signal.
+ * The shell script that runs the message server and ends it together with the service. It waits for the end of its
+ * input, which comes when the service's process ends for any reason. It kills the server, which has no data to save,
+ * and might not react to another signal.
  */
-const KEEPER = `"$0" --config "$1" & server=$!
+const SERVER_SCRIPT = `"$0" --config "$1" & server=$!
 trap 'kill -9 $server 2>/dev/null; wait $server' EXIT
 trap 'exit 1' INT TERM HUP
 read -r farewell`;
@@ -62,12 +62,15 @@ export class MessageServerMissing extends Error {
   }
 }
 
-/** A running server with the service's own connection to it. */
+/** A running server, and the service's own connection to it. */
 interface MessageServer {
   url: string;
   connection: NatsConnection;
   request: RequestDesktop;
-  /** A credentials file for one desktop: it hears its subject, answers, and can do nothing else. */
+  /**
+   * Creates the credentials file for a desktop. It only allows the desktop to receive requests on its own subject, and
+   * to respond to them.
+   */
   desktopCredentials(subject: string, expiresAt: Date): Promise<string>;
 }
 
@@ -82,13 +85,13 @@ async function findMessageServer(): Promise<string> {
   throw new MessageServerMissing();
 }
 
-/** The address that the server says it listens on; it picks a free port by itself. */
-function listeningAddress(keeper: ChildProcess): Promise<string> {
+/** Waits until the server has started, and returns its address. The server chooses a free port itself. */
+function listeningAddress(shell: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error('nats-server did not start.')), START_WITHIN);
     let last = '';
-    if (keeper.stderr) {
-      createInterface({ input: keeper.stderr }).on('line', (line) => {
+    if (shell.stderr) {
+      createInterface({ input: shell.stderr }).on('line', (line) => {
         last = line;
         const found = /Listening for client connections on (127\.0\.0\.1:\d+)/.exec(line)?.[1];
         if (!found) return;
@@ -96,27 +99,27 @@ function listeningAddress(keeper: ChildProcess): Promise<string> {
         resolve(`nats://${found}`);
       });
     }
-    keeper.once('error', reject);
-    keeper.stderr?.once('close', () => {
+    shell.once('error', reject);
+    shell.stderr?.once('close', () => {
       clearTimeout(timer);
       reject(new Error(`nats-server ended: ${last}`));
     });
   });
 }
 
-/** Starts the server when it is first asked for, and again after it has ended. */
+/** Starts the message server when it is first needed, and again after it has ended. */
 export function createMessageServer(folder: string, findProgram = findMessageServer) {
   let current: Promise<MessageServer> | null = null;
-  let keeper: ChildProcess | null = null;
+  let shell: ChildProcess | null = null;
   let closed = false;
 
   async function start(): Promise<MessageServer> {
     const program = await findProgram();
-    // The keys live as long as the server: whoever is cut off asks for new credentials anyway.
+    // Every server gets new keys. Desktops request new credentials when they reconnect.
     const operator = createOperator();
     const account = createAccount();
     const accountKey = account.getPublicKey();
-    // It tells the other one whose clients come and go.
+    // The server's system account reports which clients connect and disconnect.
     const system = createAccount();
     const notices = { name: 'clients', type: 'stream' as const };
     const noticesOf = (key: string) => `$SYS.ACCOUNT.${key}.*`;
@@ -141,9 +144,9 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
     const configuration = [
       'host: "127.0.0.1"',
       'port: -1',
-      // Answers hold whole diffs.
+      // Responses can contain whole diffs.
       'max_payload: 8MB',
-      // On a busy machine, the usual two seconds are too short for a client to sign in.
+      // The default of two seconds is too short for clients to sign in on a busy computer.
       'authorization: { timeout: 30 }',
       `operator: "${await encodeOperator('vostrel', operator)}"`,
       `system_account: ${system.getPublicKey()}`,
@@ -155,13 +158,13 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
     await writePrivateFileAtomically(configurationFile, `${configuration.join('\n')}\n`);
     if (closed) throw new Error('The service is shutting down.');
 
-    const started = spawn('/bin/sh', ['-c', KEEPER, program, configurationFile], {
+    const started = spawn('/bin/sh', ['-c', SERVER_SCRIPT, program, configurationFile], {
       stdio: ['pipe', 'ignore', 'pipe'],
-      // A message arrives sooner when no second thread has to wake for it.
+      // With a single thread, the server forwards messages sooner, because no other thread has to wake up.
       env: { ...process.env, GOMAXPROCS: '1' },
     });
-    keeper = started;
-    // Writing to a keeper that is gone must not end the service.
+    shell = started;
+    // Ignores errors of writing to a shell that has ended.
     started.stdin?.on('error', () => {});
     try {
       const url = await listeningAddress(started);
@@ -180,7 +183,7 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       });
       void connection.closed().then(() => {
         started.stdin?.end();
-        if (keeper === started) current = null;
+        if (shell === started) current = null;
       });
       return {
         url,
@@ -195,7 +198,7 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
             {
               sub: { allow: [subject], deny: [] },
               pub: { allow: [], deny: ['>'] },
-              resp: { max: 1, ttl: ANSWER_WITHIN_NANOSECONDS },
+              resp: { max: 1, ttl: RESPONSE_WITHIN_NANOSECONDS },
             },
             { exp: Math.floor(expiresAt.getTime() / 1000) },
           );
@@ -220,7 +223,7 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       closed = true;
       const server = await current?.catch(() => null);
       await server?.connection.close();
-      keeper?.stdin?.end();
+      shell?.stdin?.end();
     },
   };
 }

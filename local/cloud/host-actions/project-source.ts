@@ -2,14 +2,14 @@ import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectStore } from '../projects/project-store';
 
-/** Where the project's pull requests are, in the words of host operations. */
+/** The git host with a project's pull requests, in the format in which it is added to requests to a desktop. */
 export type ProjectSource =
   | { sourceStorageProvider: 'vostrel'; managedRemoteUrl: string }
   | { sourceStorageProvider: 'github'; authorizedRepository: string };
 
 export interface ProjectSources {
   isOnGitHub: (projectId: string) => boolean;
-  /** Null for a project that has no home yet. */
+  /** Returns the git host of a project, or null if it has none yet. */
   sourceOf: (projectId: string) => Promise<ProjectSource | null>;
 }
 

@@ -3,8 +3,8 @@ import { z } from 'zod';
 import type { ModelProvider } from './model-catalog';
 
 /**
- * What the caller's desktop knows of the user's model providers. Its main process adds these headers and
- * takes away any that a page has set; they never hold a key.
+ * The model providers for which the user has credentials on this computer. The desktop application sends them as
+ * headers with each request. They never contain a key, and pages can't set them.
  */
 const timestamp = z.string().nullish();
 const providerState = z.object({
@@ -12,7 +12,7 @@ const providerState = z.object({
   validation_status: z.enum(['unverified', 'valid', 'invalid']).catch('unverified'),
   last_validated_at: timestamp,
   updated_at: timestamp,
-  /** Null when the key may use all models. */
+  /** Null if the key can use all models. */
   available_model_ids: z.array(z.string()).nullish(),
 });
 const providerStates = z.partialRecord(
@@ -68,7 +68,8 @@ function readHeader<Schema extends z.ZodType>(
   try {
     return schema.parse(JSON.parse(Buffer.from(text, 'base64url').toString()));
   } catch {
-    // A desktop of another version: better no state than none of the page.
+    // The desktop application may have another version, and send another format. The service also works without this
+    // information.
     return null;
   }
 }

@@ -7,7 +7,7 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-it('tells a chat’s last model to those who take part in it', async () => {
+it('the last model of a chat is returned only to its participants', async () => {
   const host = await service.signIn('host');
   const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
   for (const model_id of ['openai_gpt_6_luna', 'anthropic_claude_sonnet_5_5']) {

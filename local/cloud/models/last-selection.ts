@@ -2,7 +2,7 @@ import type { CloudContext } from '../service-module';
 import { createStatements } from '../statements';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 
-/** Which model was last chosen for a prompt of a conversation, as far as a person may know. */
+/** Returns the model that was last chosen in a conversation, or null if the user doesn't take part in it. */
 export function createLastModelReader({
   database,
   conversationRole,

@@ -16,21 +16,23 @@ export type ModelProvider = 'anthropic' | 'openai' | 'openrouter';
 export interface CatalogModel {
   id: string;
   provider: ModelProvider;
-  /** What the provider's own interface calls it. */
+  /** The name of the model in its provider's API. */
   apiName: string;
   label: string;
   help: string;
   efforts: string[];
   defaultEffort: string | null;
-  /** Whether a ChatGPT subscription pays for it, too. */
+  /** Whether a ChatGPT subscription includes the model. */
   codexSubscription: boolean;
-  /** Whether it is in the picker until the user says otherwise. */
+  /** Whether the model picker shows the model by default. */
   shownAtFirst: boolean;
 }
 
 export const DEFAULT_MODEL = { provider: 'openai', model_id: 'openai_gpt_6_1_sol' } as const;
 
-/** The clients take any text for a model's name, and list those that they know. */
+/**
+ * Extracts the model names from a package's types. The packages also accept any other text, which this type excludes.
+ */
 type Listed<Name> = Name extends string ? (string extends Name ? never : Name) : never;
 type OpenAiName = Listed<Parameters<OpenAIProvider['responses']>[0]>;
 type ClaudeName = Listed<Parameters<AnthropicProvider['messages']>[0]>;
@@ -141,7 +143,7 @@ export const MODEL_CATALOG: CatalogModel[] = [
   },
 ];
 
-/** What the providers call the catalog's models. */
+/** The names of the catalog's models in the providers' APIs. */
 export const RESOLVED_MODEL_NAMES = Object.fromEntries(
   MODEL_CATALOG.map(({ id, apiName }) => [id, apiName]),
 );

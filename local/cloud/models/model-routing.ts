@@ -3,17 +3,20 @@ import type { DesktopCredentials } from './desktop-credentials';
 import { type CatalogModel, MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { isModelAccessible } from './provider-configuration';
 
-/** The one way of choosing that the window offers. */
+/** The method for choosing a model automatically. The window offers no other. */
 export const CLASSIFIER = 'jev';
 
 type Category = 'question' | 'work';
 
-/** Only what is sure to be small: in doubt, and in every other language, a prompt asks for work. */
+/**
+ * Matches only prompts that are certainly small questions. All others count as work, including those in other
+ * languages.
+ */
 const SMALL_QUESTION = /^(what(['’]s| is| are| does| do)|who|when|where|which) [^.?!\n]{1,100}\?$/i;
 const WORK =
   /\b(add|best|better|break|broken|bug|build|change|crash|create|design|error|fail|fix|implement|improve|issue|make|migrate|missing|need|plan|port|problem|refactor|remove|rename|rewrite|should|slow|test|update|write|wrong)/i;
 
-/** How much work the first prompt of a chat asks for. */
+/** Returns whether a prompt is a small question or asks for work. */
 export function classifyPrompt(prompt: string, attachments: number): Category {
   const text = prompt.trim();
   const isSmall = attachments === 0 && SMALL_QUESTION.test(text) && !WORK.test(text);
@@ -36,20 +39,20 @@ export interface RoutedChoice {
   effort: string | null;
 }
 
-/** What is known of the prompt to choose for. */
+/** The information by which a model is chosen for a prompt. */
 export interface RoutedPrompt {
   text: string;
   attachments: number;
-  /** What the user has selected: its provider is preferred. */
+  /** The model that the user has selected. Other models of its provider are preferred. */
   current: ModelSelection;
-  /** What answered the chat's last turn; null for a new chat. */
+  /** The model that the chat has used last, or null for a new chat. */
   last: ModelSelection | null;
 }
 
 /**
- * A model for a prompt. A chat stays with the one that it has, which knows its plan and has its beginning
- * in the cache; the first gets the strongest of the user's provider, but for a small question. A chat that
- * began with one gets the strongest as soon as it asks for more.
+ * Chooses a model for a prompt. A chat keeps its last model, which has already cached the conversation. A new chat gets
+ * the strongest model of the user's provider or, for a small question, the fastest one. If a chat that began with a
+ * small question then asks for work, it gets the strongest model.
  */
 export function chooseModel(
   { text, attachments, current, last }: RoutedPrompt,

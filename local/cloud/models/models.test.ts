@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { describe, expect, it } from 'vitest';
-import type { CloudEnvironment } from '../service-module';
 import { createErrorResponse } from '../error-response';
+import type { CloudEnvironment } from '../service-module';
 import { MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { classifyPrompt } from './model-routing';
 import { createModelModule } from './models';
@@ -33,9 +33,9 @@ async function ask<Answer>(path: string, headers: Record<string, string>, body?:
   return (await response.json()) as Answer;
 }
 
-describe('readiness', () => {
+describe('credential readiness', () => {
   it.each([
-    ['nothing', {}, undefined, { ready: false, source: 'none' }],
+    ['no credentials', {}, undefined, { ready: false, source: 'none' }],
     [
       'an invalid key',
       { openai: key({ validation_status: 'invalid' }) },
@@ -44,7 +44,7 @@ describe('readiness', () => {
     ],
     ['a key', { openai: key() }, undefined, { ready: true, source: 'account-openai' }],
     [
-      'a sign-in on the machine alone',
+      'only a sign-in found on the computer',
       {},
       machine({}, { detected: true, valid: true }),
       { ready: false, source: 'none' },
@@ -55,13 +55,8 @@ describe('readiness', () => {
       machine({ subscription_connected: true }),
       { ready: true, source: 'machine-codex' },
     ],
-    [
-      'a header nobody can read',
-      { openai: key() },
-      '%%%',
-      { ready: true, source: 'account-openai' },
-    ],
-  ])('with %s', async (_, providers, machineState, expected) => {
+    ['an unreadable header', { openai: key() }, '%%%', { ready: true, source: 'account-openai' }],
+  ])('is determined correctly with %s', async (_, providers, machineState, expected) => {
     const answer = await ask<Record<string, unknown>>('/config/credentials/readiness', {
       'X-Vostrel-Provider-State': header(providers),
       ...(machineState ? { 'X-Vostrel-Machine-State': machineState } : {}),
@@ -74,7 +69,7 @@ describe('readiness', () => {
     });
   });
 
-  it('marks the models that a key does not reach', async () => {
+  it('marks the models that a key cannot use as unavailable', async () => {
     const { model_catalog } = await ask<{
       model_catalog: { model_id: string; provider: string; available: boolean }[];
     }>('/config/credentials/providers', {
@@ -90,7 +85,7 @@ describe('readiness', () => {
   });
 });
 
-describe('Auto', () => {
+describe('automatic model choice', () => {
   const current_selection = { provider: 'anthropic', model_id: 'anthropic_claude_sonnet_5_5' };
   const choose = (prompt: string, headers: Record<string, string>, conversation_id = 'new') =>
     ask<Record<string, unknown>>('/config/model-routing/local-choice', headers, {
@@ -103,7 +98,7 @@ describe('Auto', () => {
     'X-Vostrel-Provider-State': header({ anthropic: key(), openai: key() }),
   };
 
-  it('suits the model to the prompt, with the provider in use', async () => {
+  it('chooses a strong or fast model of the current provider, depending on the prompt', async () => {
     expect(await choose('Redesign the whole billing system', withKeys)).toMatchObject({
       model_selection: { model_id: 'anthropic_claude_opus_5_5', effort: 'high' },
       coding_executor: 'claude',
@@ -115,7 +110,7 @@ describe('Auto', () => {
     });
   });
 
-  it('leaves a chat with the model of its last turn, while that can be asked', async () => {
+  it('keeps the model of the chat’s last turn as long as it is available', async () => {
     const last = { provider: 'openai', model_id: 'openai_gpt_6_1_sol', effort: 'xhigh' } as const;
     lastSelections.set('planned', last);
     expect(await choose('Do it', withKeys, 'planned')).toMatchObject({ model_selection: last });
@@ -125,7 +120,7 @@ describe('Auto', () => {
     });
   });
 
-  it('gives a chat that began with a small question more as soon as it asks for work', async () => {
+  it('switches from a fast to a strong model when a chat asks for work', async () => {
     const small = {
       provider: 'anthropic',
       model_id: 'anthropic_claude_haiku_5_5',
@@ -144,7 +139,7 @@ describe('Auto', () => {
     });
   });
 
-  it('wants a subscription to be checked again before it relies on it', async () => {
+  it('requires a recent check of a ChatGPT subscription', async () => {
     const withPlan = (minutes: number) => ({
       'X-Vostrel-Machine-State': machine({
         subscription_connected: true,
@@ -158,7 +153,7 @@ describe('Auto', () => {
     expect(await choose('Hello', withPlan(4))).toMatchObject({ credential_provider: 'openai' });
   });
 
-  it('is not there before the user has a provider', async () => {
+  it('is unavailable until the user has connected a provider', async () => {
     const path = '/config/model-routing/local-availability';
     const isOff = { error_code: 'auto_routing_disabled' };
     expect(await ask(path, {}, { current_selection })).toMatchObject(isOff);
@@ -176,7 +171,7 @@ describe('Auto', () => {
     ['Go on', 0, 'work'],
     ['Was macht diese Datei?', 0, 'work'],
     ['What is this? Rewrite it in Go.', 0, 'work'],
-  ])('reads the work out of %.30s', (prompt, attachments, category) =>
+  ])('classifies “%s” with %i attachments as %s', (prompt, attachments, category) =>
     expect(classifyPrompt(prompt, attachments)).toBe(category),
   );
 });

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
-import { type CloudServiceModule, type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
+import { type CloudEnvironment, CloudError, type CloudServiceModule } from '../service-module';
 import { type DesktopCredentials, readDesktopCredentials } from './desktop-credentials';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
-import { CLASSIFIER, chooseModel, listEligibleModels, listAccessibleModels } from './model-routing';
+import { CLASSIFIER, chooseModel, listAccessibleModels, listEligibleModels } from './model-routing';
 import {
   getCredentialReadiness,
   getProviderConfiguration,
@@ -29,11 +29,17 @@ const OLD_SUBSCRIPTION_CHECK =
 
 export interface ModelServices {
   enabledModels(accountId: string): string[];
-  /** What was to answer the last prompt of a conversation; null for a new one and for one of others. */
+  /**
+   * Returns the model that was last chosen in a conversation. Returns null for a new conversation, and for one in which
+   * the account doesn't take part.
+   */
   lastSelection(accountId: string, conversationId: string): ModelSelection | null;
 }
 
-/** While nothing can be chosen from, the window leaves the choice to the user. */
+/**
+ * Reads the caller's credentials. Throws an error if they give access to no model. The window then lets the user choose
+ * a model.
+ */
 function readRoutingCredentials(c: Context<CloudEnvironment>): DesktopCredentials {
   const credentials = readDesktopCredentials(c);
   if (listAccessibleModels(credentials).length === 0) {
@@ -42,8 +48,11 @@ function readRoutingCredentials(c: Context<CloudEnvironment>): DesktopCredential
   return credentials;
 }
 
-/** Which models there are, which of them the user's credentials reach, and which one suits a prompt. */
-export function createModelModule({ enabledModels, lastSelection }: ModelServices): CloudServiceModule {
+/** Lists the models, shows which ones the user's credentials can access, and chooses one for a prompt. */
+export function createModelModule({
+  enabledModels,
+  lastSelection,
+}: ModelServices): CloudServiceModule {
   return {
     name: 'models',
     routes(app) {
@@ -53,7 +62,7 @@ export function createModelModule({ enabledModels, lastSelection }: ModelService
       app.get('/config/credentials/readiness', (c) =>
         c.json(getCredentialReadiness(readDesktopCredentials(c))),
       );
-      // The desktop looks for itself; these answer what it found.
+      // The desktop application itself checks for credentials, so these endpoints only return what it has sent.
       app.on(
         ['GET', 'POST'],
         ['/config/credentials/machine/detect', '/config/credentials/machine/recheck'],

@@ -14,37 +14,41 @@ const PROVIDERS: [ModelProvider, string][] = [
   ['openrouter', 'OpenRouter'],
 ];
 
-const lists = (ids: string[] | null | undefined, model: CatalogModel) =>
+const includesModel = (ids: string[] | null | undefined, model: CatalogModel) =>
   !ids || ids.includes(model.id) || ids.includes(model.apiName);
 
 const paidBySubscription = (model: CatalogModel, { machine: { codex } }: DesktopCredentials) =>
   model.codexSubscription &&
   codex.subscription_connected === true &&
-  lists(codex.available_model_ids, model);
+  includesModel(codex.available_model_ids, model);
 
 const SUBSCRIPTION_CHECK_LASTS_MS = 300_000;
 
-/** Whether a ChatGPT subscription pays for the model that nobody has looked at for a while. */
-export function needsSubscriptionCheck(model: CatalogModel, credentials: DesktopCredentials, now: number) {
+/** Returns whether a ChatGPT subscription pays for the model, but wasn't checked recently. */
+export function needsSubscriptionCheck(
+  model: CatalogModel,
+  credentials: DesktopCredentials,
+  now: number,
+) {
   const { last_successful_model_discovery_at: succeededAt, checked_at } = credentials.machine.codex;
   const age = now - Date.parse(succeededAt ?? checked_at ?? '');
   return paidBySubscription(model, credentials) && !(age <= SUBSCRIPTION_CHECK_LASTS_MS);
 }
 
-/** Whether the user's own credentials reach a model, as far as the desktop has found out. */
+/** Returns whether the user's own credentials give access to a model, as far as the desktop application knows. */
 export function isModelAccessible(model: CatalogModel, credentials: DesktopCredentials): boolean {
   if (model.id === REHEARSAL_MODEL_ID) return true;
   return (
     (hasValidKey(credentials, model.provider) &&
-      lists(credentials.providers[model.provider]?.available_model_ids, model)) ||
+      includesModel(credentials.providers[model.provider]?.available_model_ids, model)) ||
     paidBySubscription(model, credentials)
   );
 }
 
 function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   const ids = credentials.providers[model.provider]?.available_model_ids;
-  // Without a key the window says itself what is missing.
-  const available = isModelAccessible(model, credentials) || lists(ids, model);
+  // Without an API key, the model also counts as available. The window then explains that the key is missing.
+  const available = isModelAccessible(model, credentials) || includesModel(ids, model);
   return {
     model_selection: { provider: model.provider, model_id: model.id },
     model_id: model.id,
@@ -96,7 +100,9 @@ function codingSource(credentials: DesktopCredentials): string {
   return provider ? `account-${provider}` : 'none';
 }
 
-/** Whether the user can start, by the desktop's own rule: a sign-in found on the machine alone is not enough. */
+/**
+ * Returns whether the user can start chatting. A coding agent's sign-in that was found on this computer isn't enough.
+ */
 export function getCredentialReadiness(credentials: DesktopCredentials) {
   const subscription = credentials.machine.codex.subscription_connected === true;
   const ready = subscription || PROVIDERS.some(([provider]) => hasValidKey(credentials, provider));

@@ -11,7 +11,7 @@ export interface PersonaForm {
   example_feedback: { issue: string; suggestion: string }[];
 }
 
-/** Who reads a product requirement document when nobody has been chosen yet. */
+/** The reviewers of a product requirement document if the user has not chosen any. */
 export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
   product: {
     name: 'Product manager',

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { type CloudServiceModule, type CloudContext, CloudError } from '../service-module';
 import { readBody } from '../request-body';
+import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
 import { createStatements } from '../statements';
 import { BUILT_IN_PERSONAS, type PersonaForm } from './built-in-personas';
 
@@ -42,7 +42,7 @@ const BUILT_IN: Persona[] = Object.entries(BUILT_IN_PERSONAS).map(([name, person
   form: persona,
 }));
 
-/** The reviewers of product requirement documents: those that come with the service, and each user's own. */
+/** Manages the reviewers of product requirement documents: the built-in ones, and each user's own. */
 export function createPersonaModule({ database }: CloudContext): CloudServiceModule {
   const { all, run } = createStatements(database);
   const own = all<PersonaRow>(

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type Database from 'libsql';
 import { createStatements } from '../statements';
 
-/** A folder on one of a user's computers, as the desktop describes it. */
+/** A project folder on one of a user's computers, as the desktop application describes it. */
 export interface CheckoutFacts {
   device_id: string;
   local_path: string;
@@ -29,7 +29,7 @@ export interface Device {
 const CHECKOUT =
   'id, project_id, account_id, device_id, local_path, realpath_key, git_remote_fingerprint, git_root_fingerprint, checkout_kind, origin_runtime_id';
 
-/** People's computers, and the folders on them that hold projects. */
+/** Stores users' computers, and the folders on them that contain projects. */
 export function createCheckoutStore(database: Database.Database, now: () => number) {
   const { one, all, run } = createStatements(database);
   const upsertDevice = run(
@@ -81,7 +81,7 @@ export function createCheckoutStore(database: Database.Database, now: () => numb
       'SELECT device_id, name, origin_runtime_id, runtime_generation FROM devices WHERE account_id = ? AND origin_runtime_id = ?',
     ),
 
-    /** Connects a folder with a project; a folder that the project already has is described anew. */
+    /** Links a folder to a project. If the folder is already linked, its description is updated. */
     saveCheckout(accountId: string, projectId: string, facts: CheckoutFacts): Checkout {
       if (facts.origin_runtime_id) noteRuntime(accountId, facts.device_id, facts.origin_runtime_id);
       return upsertCheckout(
@@ -98,7 +98,7 @@ export function createCheckoutStore(database: Database.Database, now: () => numb
         now(),
       ) as Checkout;
     },
-    /** What is bound to the folder stays so in its new place. */
+    /** Updates the path of a checkout after its folder was moved. The chats in this checkout stay there. */
     moveCheckout: run('UPDATE checkouts SET realpath_key = ? WHERE id = ?'),
     checkout: one<Checkout>(`SELECT ${CHECKOUT} FROM checkouts WHERE id = ?`),
     checkoutAt: one<Checkout>(
@@ -107,11 +107,11 @@ export function createCheckoutStore(database: Database.Database, now: () => numb
     checkoutsOnDevice: all<Checkout>(
       `SELECT ${CHECKOUT} FROM checkouts WHERE account_id = ? AND device_id = ? ORDER BY rowid`,
     ),
-    /** A user's folders of one project, the one used last first. */
+    /** Returns a user's checkouts of a project, starting with the one used last. */
     checkoutsOf: all<Checkout>(
       `SELECT ${CHECKOUT} FROM checkouts WHERE project_id = ? AND account_id = ? ORDER BY updated_at DESC`,
     ),
-    /** One person's folders of a project. */
+    /** Deletes a user's checkouts of a project. */
     forgetCheckouts: run('DELETE FROM checkouts WHERE project_id = ? AND account_id = ?'),
   };
 }

@@ -1,9 +1,9 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
 import { emailAddress } from '../request-fields';
-import { createProjectMemberManager, createInvitationNotFoundError } from './project-members';
+import { type CloudEnvironment, CloudError } from '../service-module';
+import { createInvitationNotFoundError, createProjectMemberManager } from './project-members';
 import type { ProjectServices } from './projects';
 import type { RequestedProjectFinder } from './requested-project';
 
@@ -74,7 +74,7 @@ export function registerMembershipRoutes(
       throw createInvitationNotFoundError();
     }
     const account = accounts.byEmail(invitation?.email ?? '');
-    // Nothing was granted and nothing is lost: the window reads its invitations again.
+    // Makes the window fetch its invitations again. The account's access hasn't changed.
     if (account) access.project(account.id, id, 'granted');
     return c.body(null, 204);
   });

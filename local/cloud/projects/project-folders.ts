@@ -1,8 +1,8 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import type { Checkout, CheckoutFacts } from './checkout-store';
 import type { ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';
@@ -43,7 +43,9 @@ const deviceBody = z.object({
   runtime_generation: optional(z.number().int()),
 });
 
-/** A project's repository is what its owner's folder says; a folder that says nothing changes nothing. */
+/**
+ * Updates the repository of a project from the checkout of its owner. A folder without a repository changes nothing.
+ */
 export function updateProjectRepository(
   projects: ProjectStore,
   userId: string,
@@ -71,7 +73,8 @@ function linkFolder(
     const name = projects.project(known.project_id)?.name ?? 'another project';
     throw new CloudError(409, 'folder_already_linked', `This folder is already linked to ${name}.`);
   }
-  // A project has one folder on a computer: another one is where that was moved to.
+  // A project has only one folder on each computer. If another folder was linked before, the project was moved from
+  // there.
   const earlier = projects
     .checkoutsOf(projectId, userId)
     .find(({ device_id }) => device_id === facts.device_id);
@@ -89,7 +92,7 @@ const bindingRecord = (checkout: Checkout) => ({
   checkout_kind: checkout.checkout_kind,
 });
 
-/** People's computers, and the folders on them that hold projects. */
+/** Registers the endpoints for users' computers, and for the folders on them that contain projects. */
 export function registerFolderRoutes(
   app: Hono<CloudEnvironment>,
   { projects, actors }: ProjectServices,

@@ -5,7 +5,7 @@ import type { ProjectServices } from './projects';
 export const createInvitationNotFoundError = () =>
   new CloudError(404, 'invitation_not_found', 'This invitation is no longer available.');
 
-/** Who belongs to a project, who is invited, and how people come and go. */
+/** Manages the members of projects and their invitations. */
 export function createProjectMemberManager({ accounts, projects, access, chats }: ProjectServices) {
   function removeMember(projectId: string, memberId: string): void {
     const others = projects.members(projectId).map((member) => member.account_id);
@@ -16,7 +16,7 @@ export function createProjectMemberManager({ accounts, projects, access, chats }
     }
   }
 
-  /** Only profiles of this computer can be told of an invitation. */
+  /** An email address without an account in this service can't receive an invitation. */
   const emailStatus = (invitation: ProjectInvitationRow) =>
     accounts.byEmail(invitation.email) ? 'sent' : 'failed';
 
@@ -51,7 +51,7 @@ export function createProjectMemberManager({ accounts, projects, access, chats }
     });
   }
 
-  /** Answers the id of the project. */
+  /** Accepts or declines an invitation, and returns the project's ID. */
   function answerInvitation(
     userId: string,
     invitationId: string,

@@ -1,11 +1,11 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
-import { type CloudEnvironment, CloudError } from '../service-module';
 import { createCheckoutPresenceCheck } from '../conversations/new-chat-host';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import type { Checkout } from './checkout-store';
-import { checkoutFacts, updateProjectRepository, repositoryIdentity } from './project-folders';
+import { checkoutFacts, repositoryIdentity, updateProjectRepository } from './project-folders';
 import { createProjectRecord } from './project-record';
 import type { ProjectRow, ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';
@@ -35,7 +35,7 @@ interface OpenedProject {
   checkout: Checkout | null;
 }
 
-/** A folder that belongs to a project already opens that one; anything else makes a new project. */
+/** Opens the project to which a folder is already linked, or creates a new project. */
 function openProject(
   projects: ProjectStore,
   userId: string,
@@ -61,9 +61,12 @@ export function registerProjectRoutes(
   { projectOf, ownedProject }: RequestedProjectFinder,
 ): void {
   const { context, projects, conversations, access, chats } = services;
-  const isThere = createCheckoutPresenceCheck(projects, services.actors);
+  const isConnected = createCheckoutPresenceCheck(projects, services.actors);
 
-  /** The caller's folder of a project on the computer that the request names, or says nothing about. */
+  /**
+   * Returns the caller's checkout of a project on the computer that sends the request. If the computer is unknown,
+   * returns the last used checkout, or null for a request with `local_view`.
+   */
   function checkoutFor(c: Context<CloudEnvironment>, projectId: string): Checkout | null {
     const deviceId = c.req.header('X-Vostrel-Device-Id');
     const own = projects.checkoutsOf(projectId, c.get('caller').userId);
@@ -87,7 +90,7 @@ export function registerProjectRoutes(
       deviceKnown: c.req.header('X-Vostrel-Device-Id') !== undefined,
       checkout,
       ownerHasFiles: ownersFolders.length > 0,
-      isHostAway: !hasFiles && ownersFolders.length > 0 && !ownersFolders.some(isThere),
+      isHostAway: !hasFiles && ownersFolders.length > 0 && !ownersFolders.some(isConnected),
     });
   }
 

@@ -9,11 +9,11 @@ export interface ProjectRow {
   name: string;
   project_origin: 'new' | 'imported';
   source_provider: 'vostrel' | 'github' | null;
-  /** JSON of the repository's identity. */
+  /** The repository's identity, such as its host and name, in JSON. */
   repository: string | null;
   gradient: number | null;
   icon: string | null;
-  /** JSON of the exception. */
+  /** In JSON. */
   foundation_exception: string | null;
   created_at: string;
   updated_at: string;
@@ -22,7 +22,7 @@ export interface ProjectRow {
 export interface ProjectInvitationRow {
   id: string;
   project_id: string;
-  /** The name that the project has or, once answered, had then. */
+  /** The project's name. After the invitation was answered, this is the name at that time. */
   project_name: string;
   email: string;
   invited_by: string;
@@ -107,7 +107,7 @@ export function createProjectStore(database: Database.Database, now: () => numbe
     members: all<{ account_id: string; role: ProjectRole }>(
       "SELECT account_id, role FROM project_members WHERE project_id = ? ORDER BY role = 'owner' DESC, rowid",
     ),
-    /** Takes the membership and the folders that came with it. */
+    /** Deletes a membership, together with the member's checkouts. */
     removeMember(projectId: string, accountId: string): void {
       deleteMember(projectId, accountId);
       checkouts.forgetCheckouts(projectId, accountId);
@@ -125,7 +125,10 @@ export function createProjectStore(database: Database.Database, now: () => numbe
     invitationsFor: all<ProjectInvitationRow>(
       `SELECT ${INVITATION} WHERE i.email = ? ORDER BY i.created_at DESC`,
     ),
-    /** Answers an invitation, which makes its acceptor a member; false when it was answered before. */
+    /**
+     * Accepts or declines an invitation. Accepting it adds the account as a member. Returns false if the invitation was
+     * already answered.
+     */
     respond: (
       invitation: ProjectInvitationRow,
       accountId: string,

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import {
-  createCheckoutFacts,
-  connectRuntime,
   collectMessages,
+  connectRuntime,
+  createCheckoutFacts,
   startTestService,
   type TestCaller,
   type TestService,
@@ -65,7 +65,7 @@ async function join(project: Project) {
 }
 
 describe('a project', () => {
-  it('is the same one whenever its folder comes back', async () => {
+  it('is opened again if its folder is already linked to it', async () => {
     const first = await open(host, 'laptop', 'shop', { project_origin: 'new' });
     expect(first.id).toMatch(/^proj_[0-9a-f]{12}$/);
     expect(first).toMatchObject({
@@ -84,12 +84,12 @@ describe('a project', () => {
       checkout_binding_id: first.checkout_binding_id,
       repository_full_name: 'ann/shop',
     });
-    // A look-up that failed says nothing about the repository.
+    // A request that contains no repository doesn't remove the one that is already stored.
     expect((await open(host, 'laptop', 'shop')).repository_full_name).toBe('ann/shop');
     expect((await open(host, 'desk', 'shop')).id).not.toBe(first.id);
   });
 
-  it('has the path of the computer that asks', async () => {
+  it('returns the path on the computer that sends the request', async () => {
     const { id } = await open(host, 'laptop', 'paths', { repository: repository('ann/paths') });
     const read = (headers = {}, query = '?local_view=true') =>
       host.json<Project>('GET', `/projects/${id}${query}`, undefined, headers);
@@ -111,7 +111,7 @@ describe('a project', () => {
     );
   });
 
-  it('takes no folder that belongs to another project', async () => {
+  it('refuses a folder that belongs to another project', async () => {
     await open(host, 'laptop', 'taken');
     const { id } = await open(host, 'laptop', 'linking');
     const link = (folder: string) =>
@@ -133,7 +133,7 @@ describe('a project', () => {
     });
   });
 
-  it('lets a member work on the host’s desktop until the membership ends', async () => {
+  it('lets members work on the host’s computer until their membership ends', async () => {
     const project = await open(host, 'laptop', 'shared');
     const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);
     await join(project);
@@ -188,7 +188,7 @@ describe('a project', () => {
     close();
   });
 
-  it('keeps the chats of a member who leaves, and begins nothing of his on the owner’s desktop', async () => {
+  it('keeps the chats of a member who leaves, but does not run that member’s waiting prompts', async () => {
     const project = await open(host, 'laptop', 'leaving');
     await join(project);
     const { id: binding } = await guest.json<{ id: string }>(
@@ -212,7 +212,7 @@ describe('a project', () => {
       metadata: { git: { mode: 'worktree', worktree_path: '/home/guest/tree' }, kept: true },
     });
     const hosted = await newChat(host, project.checkout_binding_id);
-    // One turn that his desktop was given and told nothing of, and what waits behind it.
+    // The member's computer has received one turn but has not reported it yet, and further prompts are waiting.
     const away = await connectRuntime(service, guest, 'runtime-of-guest-laptop');
     await say(guest, chat, 'begun');
     await away.next('turn.start');
@@ -242,7 +242,7 @@ describe('a project', () => {
     runtime.close();
   });
 
-  it('is joined and deleted whole or not at all', async () => {
+  it('is joined or deleted completely or not at all', async () => {
     const project = await open(host, 'laptop', 'whole');
     await service.refuseWrite('INSERT ON project_members', () =>
       expect(join(project)).rejects.toThrow('500'),
@@ -274,7 +274,7 @@ describe('a project', () => {
   });
 });
 
-it('tells a member without its files whether the host is there', async () => {
+it('members without the project’s files can see whether the host is connected', async () => {
   const project = await open(host, 'den', 'den');
   await join(project);
   await host.json('PUT', '/projects/devices/den', { origin_runtime_id: 'runtime-of-den' });

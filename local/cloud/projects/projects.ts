@@ -1,8 +1,8 @@
 import type { AccessNotifier } from '../access-notifier';
-import type { CloudServiceModule, CloudContext } from '../service-module';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { ConversationModule } from '../conversations/conversations';
+import type { CloudContext, CloudServiceModule } from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
 import { registerMembershipRoutes } from './membership-routes';
 import { registerFolderRoutes } from './project-folders';
@@ -26,7 +26,7 @@ export function createProjectModule(services: ProjectServices): CloudServiceModu
   return {
     name: 'projects',
     routes(app) {
-      // Their addresses could otherwise be taken for a project's id.
+      // Registers these routes first, because the others would treat a part of their paths as a project's ID.
       registerFolderRoutes(app, services, requested);
       registerMembershipRoutes(app, services, requested);
       registerProjectRoutes(app, services, requested);

@@ -1,8 +1,13 @@
 import type { Context } from 'hono';
-import { type CloudContext, type CloudEnvironment, CloudError, type ProjectRole } from '../service-module';
+import {
+  type CloudContext,
+  type CloudEnvironment,
+  CloudError,
+  type ProjectRole,
+} from '../service-module';
 import type { ProjectRow, ProjectStore } from './project-store';
 
-/** Finds the project that a request names, for those who may see or change it. */
+/** Creates functions that find the project in a request, and check whether the caller may read or change it. */
 export function createRequestedProjectFinder(
   context: Pick<CloudContext, 'projectRole'>,
   projects: Pick<ProjectStore, 'project'>,

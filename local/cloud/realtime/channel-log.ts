@@ -6,18 +6,18 @@ export interface StreamPosition {
   epoch: string;
 }
 
-const LONGEST = 500;
-const LARGEST = 4 * 1024 * 1024;
+const MAX_MESSAGES = 500;
+const MAX_SIZE = 4 * 1024 * 1024;
 
 /**
- * The latest publications of one channel, for subscribers that come back after a gap. A log that was
- * forgotten starts anew under another epoch, so nobody takes its offsets for the old ones.
+ * Stores the latest messages of a channel, so that subscribers can get the ones that they have missed. Every log has
+ * its own epoch. It shows whether a subscriber's position belongs to this log or to an earlier one.
  */
 export class ChannelLog {
   readonly epoch = randomUUID();
   offset = 0;
   lastUsed: number;
-  /** As they were sent. */
+  /** The messages as JSON texts. */
   private publications: string[] = [];
   private size = 0;
 
@@ -35,14 +35,14 @@ export class ChannelLog {
     this.publications.push(publication);
     this.size += publication.length;
     let dropped = 0;
-    while (this.publications.length - dropped > LONGEST || this.size > LARGEST) {
+    while (this.publications.length - dropped > MAX_MESSAGES || this.size > MAX_SIZE) {
       this.size -= this.publications[dropped]?.length ?? 0;
       dropped += 1;
     }
     if (dropped > 0) this.publications.splice(0, dropped);
   }
 
-  /** Everything published after a position, for `writeJson`, or null when some of it is no longer held. */
+  /** Returns all messages after a position. Returns null if some of them are no longer stored. */
   since(position: StreamPosition): object[] | null {
     if (position.epoch !== this.epoch || position.offset > this.offset) return null;
     const missed = this.offset - position.offset;

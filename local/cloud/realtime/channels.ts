@@ -1,22 +1,22 @@
-import type { CloudContext } from '../service-module';
 import { stringifyWithCache, wrapJsonText } from '../json-cache';
+import type { CloudContext } from '../service-module';
 import { ChannelLog } from './channel-log';
 import {
+  createProtocolError,
   type HistoryRequest,
   ProtocolError,
-  createProtocolError,
   type SubscribeRequest,
 } from './protocol';
 
 const LOG_KEPT_FOR = 10 * 60_000;
 
-/** Who hears what is published. */
+/** A connection that receives the messages of its channels. */
 export interface Subscriber {
   readonly channels: Set<string>;
   send(reply: object | string): void;
 }
 
-/** The channels with their subscribers, and what each has published of late. */
+/** Manages the channels with their subscribers and latest messages. */
 export function createRealtimeChannels({ now }: Pick<CloudContext, 'now'>) {
   const subscribers = new Map<string, Set<Subscriber>>();
   const logs = new Map<string, ChannelLog>();
@@ -50,7 +50,8 @@ export function createRealtimeChannels({ now }: Pick<CloudContext, 'now'>) {
         recoverable: true,
         positioned: true,
         epoch: log.epoch,
-        // Each recovered publication moves the client's position on from here.
+        // If there are missed messages, returns the client's old position. The client itself advances it with each
+        // message.
         offset: missed ? request.offset : log.offset,
         ...(request.recover ? { was_recovering: true, recovered: missed !== null } : {}),
         ...(missed ? { publications: missed } : {}),

@@ -4,7 +4,7 @@ import { createProtocolError } from './protocol';
 
 const TOKEN_SECONDS = 600;
 
-/** The tokens that open a connection, and keep it open. */
+/** Creates and reads the tokens that clients need to open a realtime connection and to keep it open. */
 export function createRealtimeTokens({ now, keyFor }: Pick<CloudContext, 'now' | 'keyFor'>) {
   const key = keyFor('realtime-token');
   return {

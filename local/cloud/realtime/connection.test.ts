@@ -11,7 +11,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('leaves nothing behind when it closes while its requests are being answered', async () => {
+it('a connection that closes while requests are being processed leaves no subscriptions or timers', async () => {
   const socket = Object.assign(new EventEmitter(), { readyState: 3, OPEN: 1, close: vi.fn() });
   const channels = createRealtimeChannels({ now: Date.now });
   const mayRead = vi.fn(() => true);

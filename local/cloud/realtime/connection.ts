@@ -1,19 +1,28 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import type { Caller, CloudContext } from '../service-module';
 import { stringifyWithCache } from '../json-cache';
+import type { Caller, CloudContext } from '../service-module';
 import type { Channels, Subscriber } from './channels';
 import type { ConnectionTokens } from './connection-tokens';
 import { createPingTimer, PING_SECONDS } from './pings';
-import { CLOSE_REASONS, type ClientRequest, ProtocolError, createProtocolError, parseClientRequest } from './protocol';
+import {
+  CLOSE_REASONS,
+  type ClientRequest,
+  createProtocolError,
+  ProtocolError,
+  parseClientRequest,
+} from './protocol';
 
-/** How long after its token's end a connection may take to present the next one. */
+/** How long a connection stays open after its token has expired. The client can send a new token in the meantime. */
 const REFRESH_GRACE = 25_000;
-/** A reader this far behind is cut off; it recovers what it missed when it connects again. */
+/**
+ * The maximum amount of unsent data. A client that is further behind is disconnected, and recovers the missed messages
+ * when it connects again.
+ */
 const LARGEST_BACKLOG = 32 * 1024 * 1024;
 
 export interface Connection extends Subscriber {
-  /** Null until it has signed in. */
+  /** Null until the client has signed in. */
   caller: Caller | null;
   close(reason: keyof typeof CLOSE_REASONS): void;
 }
@@ -42,15 +51,18 @@ function createConnection(socket: WebSocket): Connection {
   return connection;
 }
 
-/** Answers the commands of one websocket in their order, for as long as its tokens last. */
-export function serveRealtimeConnection(socket: WebSocket, services: ConnectionServices): Connection {
+/** Processes the requests of a websocket one after the other, and closes it when its token has expired. */
+export function serveRealtimeConnection(
+  socket: WebSocket,
+  services: ConnectionServices,
+): Connection {
   const { tokens, channels } = services;
   const connection = createConnection(socket);
   const pings = createPingTimer(
     () => connection.send({}),
     () => connection.close('noPong'),
   );
-  // Whoever never signs in does not stay either.
+  // Closes the connections of clients that never sign in.
   let expiry = setTimeout(() => connection.close('expired'), REFRESH_GRACE);
 
   async function authenticate(token: string): Promise<{ expires: true; ttl: number }> {
@@ -89,7 +101,7 @@ export function serveRealtimeConnection(socket: WebSocket, services: ConnectionS
     throw createProtocolError('notAvailable');
   }
 
-  async function take(line: string): Promise<void> {
+  async function handleRequest(line: string): Promise<void> {
     const command = parseClientRequest(line);
     if (!command) {
       connection.close('badRequest');
@@ -113,7 +125,7 @@ export function serveRealtimeConnection(socket: WebSocket, services: ConnectionS
     for (const line of String(data).split('\n')) {
       if (line.trim() === '') continue;
       work = work
-        .then(() => take(line))
+        .then(() => handleRequest(line))
         .catch((error) => {
           console.error('[cloud] A realtime request failed:', error);
           connection.close('failed');
@@ -122,7 +134,7 @@ export function serveRealtimeConnection(socket: WebSocket, services: ConnectionS
   });
   socket.on('error', (error) => console.warn('[cloud] Realtime connection failed:', error.message));
   socket.on('close', () => {
-    // What is still being answered may subscribe and start timers: it must not outlive the connection.
+    // Requests that are still being processed may subscribe or start timers, so the cleanup waits for them.
     void work.then(() => {
       clearTimeout(expiry);
       pings.stop();

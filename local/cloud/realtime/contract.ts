@@ -1,11 +1,14 @@
 import type { CloudServiceModule } from '../service-module';
 
-/** The realtime channels: everyone who may read a channel hears what is published there. */
+/** The realtime channels. Messages published on a channel reach everyone who may read it. */
 export interface Realtime {
   area: CloudServiceModule;
   publish(channel: string, data: Record<string, unknown>): void;
-  /** Ends a user's subscriptions that the access rules no longer allow; call it after taking access away. */
+  /**
+   * Ends a user's subscriptions to channels that the user may no longer read. Must be called after removing someone's
+   * access.
+   */
   recheckAccess(userId: string): void;
-  /** Ends every connection of a signed-out session. */
+  /** Closes all connections of a session that was signed out. */
   disconnectSession(sessionId: string): void;
 }

@@ -1,7 +1,7 @@
 export const PING_SECONDS = 8;
 const PONG_WITHIN = 8_000;
 
-/** Asks the client in its own protocol whether it is still there. */
+/** Sends pings to which the client's library responds automatically. Calls `onSilence` if there is no response. */
 export function createPingTimer(ping: () => void, onSilence: () => void) {
   let pings: NodeJS.Timeout | undefined;
   let missingPong: NodeJS.Timeout | undefined;

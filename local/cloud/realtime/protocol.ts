@@ -3,7 +3,7 @@ import { z } from 'zod';
 const position = z.object({ offset: z.number().default(0), epoch: z.string().default('') });
 const channel = z.string().min(1).max(255);
 
-/** One line of the client; exactly one of the members besides `id` is there. */
+/** A request from the client. Besides `id`, it has exactly one of these properties. */
 const clientCommand = z.object({
   id: z.number().optional(),
   connect: z.object({ token: z.string().default('') }).optional(),
@@ -32,7 +32,7 @@ export function parseClientRequest(line: string): ClientRequest | null {
   }
 }
 
-/** An answer that the client's library understands by its code. */
+/** An error that is sent to the client, whose library recognizes it by the code. */
 export class ProtocolError extends Error {
   constructor(
     readonly code: number,
@@ -55,7 +55,7 @@ export function createProtocolError(name: keyof typeof ERRORS): ProtocolError {
   return new ProtocolError(code, message);
 }
 
-/** Codes from 3500 on tell the client not to connect again. */
+/** Codes and reasons for closing a connection. After a code of 3500 or higher, the client doesn't connect again. */
 export const CLOSE_REASONS = {
   shutdown: [3001, 'shutdown'],
   failed: [3004, 'internal server error'],

@@ -3,9 +3,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import {
   connectTestRealtimeClient,
+  createTemporaryFolder,
   type ServiceFixture,
   startTestActorService,
-  createTemporaryFolder,
 } from '../conversation-actor/service-fixture';
 import { connectRealtimeClient } from '../test-clients';
 import { startTestService } from '../test-service';
@@ -43,7 +43,7 @@ async function watch(client: Centrifuge, channel: string) {
   return { subscription, seen, confirmations };
 }
 
-/** Breaks the transport under the client, as a lost network does. */
+/** Closes the client's websocket abruptly, like a lost network connection. */
 async function breakConnection(client: Centrifuge): Promise<void> {
   const { _transport } = client as unknown as { _transport: { _transport: WebSocket } };
   const lost = new Promise((resolve) => client.once('connecting', resolve));
@@ -52,7 +52,7 @@ async function breakConnection(client: Centrifuge): Promise<void> {
 }
 
 describe('realtime channels', () => {
-  it('deliver what was missed in a gap, once and in order', async () => {
+  it('deliver messages that were missed during an interruption, once and in order', async () => {
     const client = connect('ann');
     const { seen, confirmations } = await watch(client, 'chat:user:ann');
     service.realtime.publish('chat:user:ann', { n: 1 });
@@ -66,7 +66,7 @@ describe('realtime channels', () => {
     await vi.waitFor(() => expect(seen).toEqual([1, 2, 3, 4]));
   });
 
-  it('say so when more was missed than is held', async () => {
+  it('report if more messages were missed than are stored', async () => {
     const client = connect('ann');
     const { confirmations } = await watch(client, 'chat:user:ann');
     await breakConnection(client);
@@ -75,7 +75,7 @@ describe('realtime channels', () => {
     expect(confirmations[1]).toMatchObject({ wasRecovering: true, recovered: false });
   });
 
-  it('are open to those who take part, as long as they do', async () => {
+  it('can be read only by participants, and only as long as they take part', async () => {
     const eve = connect('eve');
     for (const channel of ['chat:conversation:c1', 'chat:user:ann']) {
       const refused = eve.newSubscription(channel);
@@ -91,7 +91,7 @@ describe('realtime channels', () => {
     expect(await ended).toMatchObject({ code: 2000 });
   });
 
-  it('answer the history of a channel with its position', async () => {
+  it('return the history of a channel with its position', async () => {
     const { subscription } = await watch(connect('ann'), 'chat:conversation:c1');
     for (const n of [1, 2, 3]) service.realtime.publish('chat:conversation:c1', { n });
     const history = await subscription.history({ limit: 2, reverse: true });
@@ -99,7 +99,7 @@ describe('realtime channels', () => {
     expect(history.publications.map((publication) => publication.data.n)).toEqual([3, 2]);
   });
 
-  it('want a valid token, and a new one of the same user before it ends', async () => {
+  it('require a valid token, and a new one of the same user before it expires', async () => {
     const socket = new WebSocket(`${service.address.replace('http', 'ws')}/connection/websocket`);
     cleanUps.push(() => socket.close());
     await new Promise((resolve) => socket.on('open', resolve));
@@ -122,7 +122,7 @@ describe('realtime channels', () => {
     expect(foreign).toMatchObject({ error: { code: 101 } });
   });
 
-  it('end for good with the session that was signed out, whatever the service forgets', async () => {
+  it('disconnect a session that was signed out, and refuse its token even after a restart', async () => {
     const whole = await startTestService();
     cleanUps.push(() => whole.close());
     const host = await whole.signIn('host');

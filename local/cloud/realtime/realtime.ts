@@ -36,7 +36,12 @@ export function createRealtimeServer(
         [WEBSOCKET_PATH]: (request, socket, head) =>
           server.handleUpgrade(request, socket, head, (opened) => {
             const { isSignedIn } = context;
-            const connection = serveRealtimeConnection(opened, { isSignedIn, tokens, channels, mayRead });
+            const connection = serveRealtimeConnection(opened, {
+              isSignedIn,
+              tokens,
+              channels,
+              mayRead,
+            });
             connections.add(connection);
             opened.on('close', () => connections.delete(connection));
           }),
@@ -45,7 +50,7 @@ export function createRealtimeServer(
         channels.close();
         for (const connection of connections) connection.close('shutdown');
         server.close();
-        // A client that does not answer the farewell must not hold the service up.
+        // Closes connections by force if clients don't confirm the end in time.
         const late = setTimeout(() => {
           for (const client of server.clients) client.terminate();
         }, 500);

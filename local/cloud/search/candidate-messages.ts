@@ -2,45 +2,51 @@ import type Database from 'libsql';
 import { unicodeFormsOf } from '../../../base/common/search-pattern';
 import { createStatements } from '../statements';
 
-/** Enough to tell most messages apart; each further one only makes the question longer. */
-const MOST_RUNS = 32;
-const RUN = 3;
+/**
+ * The maximum number of trigrams in a query. These are enough to exclude most messages, and more would only make the
+ * query longer.
+ */
+const MAX_TRIGRAMS = 32;
+const TRIGRAM_LENGTH = 3;
 const GAPS = [...'\r\n\t*_~`[]'];
-/** Most searches find enough at once; the others ask the index seldom, each time for more. */
+/**
+ * The size of the first page, which is enough for most searches. Later pages are larger, so that fewer queries are
+ * needed.
+ */
 const FIRST_PAGE = 100;
 const PAGE = 1000;
 
 export interface Message {
-  /** Later ones have higher places. */
+  /** The row number, which is higher for later messages. */
   place: number;
   conversation_id: string;
   user_message_id: string;
   assistant_message_id: string;
   prompt: string;
   answer: string | null;
-  /** Null for what somebody wrote. */
+  /** Null if a user has written the prompt. */
   actor_origin: string | null;
 }
 
-const quoted = (run: string) => `"${run.replaceAll('"', '""')}"`;
+const quoted = (trigram: string) => `"${trigram.replaceAll('"', '""')}"`;
 
-/** What the index may have made of a letter, which it keeps in one case. */
+/** Returns the forms in which the search index may store a letter. The index ignores case. */
 const casesOf = (letter: string) =>
   new Set(
     [letter.toLowerCase(), letter.toUpperCase().toLowerCase()].map((text) => [...text][0] ?? ''),
   );
 
 /**
- * The messages that may hold a text, newest first. The index knows the runs of three letters in a message,
- * not their places, so what it answers still has to be read.
+ * Finds messages that may contain a text, newest first. The index knows which trigrams a message contains, but not
+ * their order. So the caller still has to search the messages themselves.
  */
 export function createCandidateMessageFinder(database: Database.Database) {
   const { all } = createStatements(database);
   const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;
-  // The index takes a message in when its turn ends. The plus sign has the few sorted here, where the
-  // database would otherwise read all messages in their order.
-  const underWay = all<Message>(
+  // Running turns aren't in the index yet. The plus sign prevents SQLite from reading the whole table in order to sort
+  // them.
+  const readRunningTurns = all<Message>(
     `SELECT ${columns} FROM conversation_commands m
      WHERE state IN ('pending', 'processing') AND execution_sequence IS NOT NULL ORDER BY +m.rowid DESC`,
   );
@@ -48,55 +54,66 @@ export function createCandidateMessageFinder(database: Database.Database) {
     `SELECT ${columns} FROM message_index JOIN conversation_commands m ON m.rowid = message_index.rowid
      WHERE message_index MATCH ? AND message_index.rowid < ? ORDER BY message_index.rowid DESC LIMIT ?`,
   );
-  const runsBetween = all<{ term: string }>(
+  const findTrigrams = all<{ term: string }>(
     'SELECT term FROM message_index_runs WHERE term >= ? AND term < ?',
   );
 
-  /** A shorter text is looked up by all the runs that begin with it. */
-  function runsFrom(letters: string[]): string[] {
+  /**
+   * Returns all trigrams in the index that begin with the given letters, for searches with fewer than three letters.
+   */
+  function findTrigramsStartingWith(letters: string[]): string[] {
     let beginnings = [''];
     for (const letter of letters) {
       const cases = [...casesOf(letter)];
       beginnings = beginnings.flatMap((beginning) => cases.map((one) => beginning + one));
     }
     return beginnings.flatMap((beginning) =>
-      runsBetween(beginning, `${beginning}\u{10ffff}`).map((row) => row.term),
+      findTrigrams(beginning, `${beginning}\u{10ffff}`).map((row) => row.term),
     );
   }
 
-  /** Where a search has a blank, a text may have a line end, or marks beside it. */
-  function runsLike([first = '', second = '', third = '']: string[]): string[] {
+  /**
+   * Returns the trigrams that match three letters of a search. A space in the search also matches a line break or
+   * Markdown characters.
+   */
+  function listTrigramVariants([first = '', second = '', third = '']: string[]): string[] {
     if (first === ' ') return [' ', ...GAPS].map((gap) => gap + second + third);
     if (third === ' ') return [' ', ...GAPS].map((gap) => first + second + gap);
     if (second !== ' ') return [first + second + third];
-    const others = GAPS.flatMap((gap) => [`${first} ${gap}`, ...runsFrom([first, gap])]);
+    const others = GAPS.flatMap((gap) => [
+      `${first} ${gap}`,
+      ...findTrigramsStartingWith([first, gap]),
+    ]);
     return [`${first} ${third}`, `${first}  `, ...others];
   }
 
-  function questionFor(text: string): string {
+  function createQuery(text: string): string {
     const parts = text.split(/[*_~`[\]]+/).filter(Boolean);
     const words = (parts.length > 0 ? parts : [text]).map((part) => [...part]);
-    const runs = words.flatMap((letters) =>
-      letters.slice(RUN - 1).map((_, n) => runsLike(letters.slice(n, n + RUN))),
+    const trigrams = words.flatMap((letters) =>
+      letters
+        .slice(TRIGRAM_LENGTH - 1)
+        .map((_, n) => listTrigramVariants(letters.slice(n, n + TRIGRAM_LENGTH))),
     );
     const [longest = []] = words.toSorted((a, b) => b.length - a.length);
-    const forms = runs.length > 0 ? runs.slice(0, MOST_RUNS) : [runsFrom(longest)];
+    const forms =
+      trigrams.length > 0 ? trigrams.slice(0, MAX_TRIGRAMS) : [findTrigramsStartingWith(longest)];
     if (forms.some((some) => some.length === 0)) return '';
     return forms.map((some) => `(${some.map(quoted).join(' OR ')})`).join(' AND ');
   }
 
   return {
-    /** Each page is read when it is asked for. */
+    /** Yields the messages in pages. Each page is read only when it is needed. */
     *pages(text: string): Generator<Message[]> {
-      yield underWay();
-      // The index knows each text as it stands.
-      const questions = [...unicodeFormsOf(text)].map(questionFor).filter(Boolean);
-      const question = questions.map((one) => `(${one})`).join(' OR ');
-      if (question === '') return;
-      let page = readPage(question, Number.MAX_SAFE_INTEGER, FIRST_PAGE);
+      yield readRunningTurns();
+      // The index contains texts in their original Unicode form, so all forms are searched.
+      const queries = [...unicodeFormsOf(text)].map(createQuery).filter(Boolean);
+      const query = queries.map((one) => `(${one})`).join(' OR ');
+      if (query === '') return;
+      let page = readPage(query, Number.MAX_SAFE_INTEGER, FIRST_PAGE);
       for (let last = page.at(-1); last; last = page.at(-1)) {
         yield page;
-        page = readPage(question, last.place, PAGE);
+        page = readPage(query, last.place, PAGE);
       }
     },
   };

@@ -9,7 +9,8 @@ import {
   type TestService,
 } from '../test-service';
 
-// The host's "Größere Schrift", which the guest has joined, and a chat of his own that is older.
+// The host's chat "Größere Schrift", in which the collaborator takes part, and an older chat that belongs only to the
+// host.
 const CHATS = readFileSync(join(import.meta.dirname, '../tables/earlier-build.sql'), 'utf8');
 const MORE_TEA = `
   WITH RECURSIVE n (n) AS (SELECT 10 UNION ALL SELECT n + 1 FROM n WHERE n < 500)
@@ -44,7 +45,7 @@ const search = async (caller: TestCaller, query: string) =>
 const texts = (hits: Hit[]) => hits.map(({ title, match }) => match.snippet ?? title);
 
 describe('the search', () => {
-  it('finds parts of words in titles and messages, in capitals or not', async () => {
+  it('finds parts of words in titles and messages, ignoring case', async () => {
     const cases = [
       [' übersicht ', ['Wie groß ist die Übersicht?', 'Wie groß ist die Übersicht?']],
       ['GRÖSSERE', []],
@@ -67,12 +68,12 @@ describe('the search', () => {
     }
   });
 
-  it('shows only what its reader may see, however much else there is', async () => {
+  it('returns only chats that the user can see, even if there are many others', async () => {
     expect(await search(host, 'tea')).toHaveLength(50);
     expect(texts(await search(guest, 'tea'))).toEqual(['Ask for tea']);
   });
 
-  it('finds words in full width, and in parts, as names from a Mac have them', async () => {
+  it('finds full-width characters and decomposed ones, as in file names from macOS', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Names' });
     const said = ['ガイド.pdf を読む', '설정을 저장해', 'ＡＢＣ１２３の箱', 'ｶﾞｲﾄﾞの箱'];
@@ -101,7 +102,7 @@ describe('the search', () => {
     await host.json('DELETE', `/chat/conversations/${id}`);
   });
 
-  it('knows what is said from its first word until its chat is deleted', async () => {
+  it('finds messages from the moment they are written until their chat is deleted', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     await host.json('PATCH', `/chat/conversations/${id}`, { title: 'Animals' });
     const runtime = await connectRuntime(service, host, 'runtime-of-desk');

@@ -1,10 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { z } from 'zod';
 import { containsMatch, normalizeCharacters } from '../../../base/common/search-pattern';
-import { type CloudServiceModule, type CloudContext, CloudError } from '../service-module';
 import type { ConversationRecordBuilder } from '../conversations/conversation-records';
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
+import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
 import { createCandidateMessageFinder, type Message } from './candidate-messages';
 import { createMessagePattern, createSnippet } from './text-match';
 
@@ -20,7 +20,7 @@ interface Found {
 
 function findIn(message: Message, pattern: RegExp): Found | null {
   const { conversation_id: conversationId, prompt, answer } = message;
-  // What another agent reported stands in no row of the chat.
+  // Ignores the results of subagents, which the chat doesn't show as prompts.
   if (message.actor_origin === null && containsMatch(prompt, pattern)) {
     return { conversationId, messageId: message.user_message_id, text: prompt };
   }
@@ -29,7 +29,7 @@ function findIn(message: Message, pattern: RegExp): Found | null {
     : null;
 }
 
-/** Finds chats by their titles and by what was said in them. */
+/** Finds chats by their titles and messages. */
 export function createSearchModule(
   context: CloudContext,
   conversations: ConversationStore,
@@ -38,22 +38,22 @@ export function createSearchModule(
   const messages = createCandidateMessageFinder(context.database);
 
   async function findMessages(readerId: string, words: string, pattern: RegExp): Promise<Found[]> {
-    const sees = ({ conversationId }: Found) =>
+    const canSee = ({ conversationId }: Found) =>
       context.conversationRole(readerId, conversationId) !== null &&
       conversations.conversation(conversationId)?.parent_id === null;
-    // A turn that ends meanwhile comes twice.
+    // The matches by row number. A turn that ends during the search is found twice.
     const found = new Map<number, Found>();
     for (const page of messages.pages(words)) {
       for (const message of page) {
         const hit = findIn(message, pattern);
-        if (hit && sees(hit)) found.set(message.place, hit);
+        if (hit && canSee(hit)) found.set(message.place, hit);
       }
       if (found.size >= MOST_HITS) break;
-      // Everybody else is served between two pages.
+      // Lets the service process other requests between two pages.
       await nextTurn();
     }
-    // Who could see a chat at the first page may have been removed from it by the last.
-    return [...found.values()].slice(0, MOST_HITS).filter(sees);
+    // Checks the access again, because the user may have lost it during the search.
+    return [...found.values()].slice(0, MOST_HITS).filter(canSee);
   }
 
   async function search(readerId: string, words: string) {

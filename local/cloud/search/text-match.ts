@@ -7,7 +7,7 @@ const LEAD = 40;
 
 export interface Snippet {
   snippet: string;
-  /** Where the words stand, counted in code points. */
+  /** The matches, with their positions counted in code points. */
   highlights: { start: number; end: number }[];
 }
 
@@ -15,10 +15,11 @@ const ANY_MARKS = `(?:${MARKDOWN_MARK.source})*`;
 const BETWEEN_WORDS = `${ANY_MARKS}\\s(?:\\s|${MARKDOWN_MARK.source})*`;
 
 /**
- * Finds words in all their forms, whatever marks of markdown and line ends stand between them.
+ * Creates a pattern that finds words in any case and Unicode form, even with Markdown characters or line breaks between
+ * them.
  */
 export function createMessagePattern(words: string): RegExp {
-  // Who looks for marks alone means them.
+  // If the text consists only of Markdown characters, searches for exactly these.
   const sought = removeMarkdownMarks(words).trim() || words;
   const sources = sought.split(' ').map((word) => createPhrasePattern(word, ANY_MARKS));
   return new RegExp(sources.join(BETWEEN_WORDS), 'giu');
@@ -26,16 +27,19 @@ export function createMessagePattern(words: string): RegExp {
 
 const codePoints = (text: string) => [...text].length;
 
-/** Enough of a message to find both marks of a pair. */
-const NEAR = 1000;
+/**
+ * How many characters before and after the match are converted to plain text. The part must include both marks of a
+ * pair, such as those around bold text.
+ */
+const EXAMINED_LENGTH = 1000;
 
-/** The part of a message around the first place that holds the pattern, on one line. */
+/** Returns the part of a message around the first match, in a single line. */
 export function createSnippet(message: string, pattern: RegExp): Snippet {
   const place = Math.max(0, message.search(pattern));
-  const [start, end] = [Math.max(0, place - NEAR), place + NEAR];
+  const [start, end] = [Math.max(0, place - EXAMINED_LENGTH), place + EXAMINED_LENGTH];
   const near = message.slice(start, end);
   const words = markdownToPlainText(near);
-  // An address behind a link's words can be what was found.
+  // If the match is in the address of a link, the plain text doesn't contain it, so the Markdown text is used.
   const text = (containsMatch(words, pattern) ? words : near).replace(/\s+/gu, ' ').trim();
   const points = [...text];
   const first = codePoints(text.slice(0, Math.max(0, text.search(pattern))));

@@ -5,7 +5,7 @@ import { createStatements } from '../statements';
 export type Profile = 'host' | 'collaborator';
 export type LoginProvider = 'github' | 'google';
 
-/** The people who can sign in to this computer's service. */
+/** The users who can sign in to the service on this computer. */
 const PROFILES: Record<Profile, { name: string; email: string }> = {
   host: { name: 'Host', email: 'host@vostrel.localhost' },
   collaborator: { name: 'Collaborator', email: 'collaborator@vostrel.localhost' },
@@ -22,12 +22,15 @@ export interface Account {
   profession: string | null;
 }
 
-/** What others see of an account, which is read often: without the picture, which can be large. */
+/**
+ * The part of an account that other users can see. It doesn't contain the avatar, because it is read often, and an
+ * avatar can be large.
+ */
 export interface PublicProfile {
   id: string;
   name: string;
   email: string;
-  /** Another one for each picture; null without any. */
+  /** Changes with each avatar. Null if there is none. */
   avatar_version: number | null;
 }
 

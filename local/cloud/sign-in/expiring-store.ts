@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 
-/** Keeps values for a while, each under a key that nobody can guess. */
-export function createExpiringStore<Value>(lastsMs: number, now: () => number) {
+/** Stores values for a limited time. Each gets a random key that can't be guessed. */
+export function createExpiringStore<Value>(lifetimeMs: number, now: () => number) {
   const held = new Map<string, { value: Value; expiresAt: number }>();
 
   function forgetExpired(): void {
@@ -17,11 +17,11 @@ export function createExpiringStore<Value>(lastsMs: number, now: () => number) {
     add(value: Value): string {
       forgetExpired();
       const key = randomBytes(32).toString('base64url');
-      held.set(key, { value, expiresAt: now() + lastsMs });
+      held.set(key, { value, expiresAt: now() + lifetimeMs });
       return key;
     },
     read,
-    /** Nobody can have the value again. */
+    /** Returns a value and deletes it. */
     take(key: string): Value | null {
       const value = read(key);
       held.delete(key);

@@ -1,11 +1,14 @@
 import type { Hono } from 'hono';
 import { z } from 'zod';
 import { AVATAR_DATA_URL } from '../account/avatars';
-import { type CloudEnvironment, CloudError } from '../service-module';
 import { readBody } from '../request-body';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import type { AccountStore } from './accounts';
 
-/** The settings page takes files of 350,000 bytes, which the data URL makes a third longer. */
+/**
+ * The maximum length of an avatar's data URL. The settings page accepts files of up to 350,000 bytes, which become a
+ * third longer.
+ */
 const LARGEST_AVATAR = 500_000;
 
 const shortText = z.string().trim().max(200).nullable();
@@ -24,7 +27,7 @@ function refuseOtherThanPictures(avatar: string) {
   );
 }
 
-/** An account as its own user sees it. */
+/** Returns an account as its own user sees it. */
 export function getOwnProfile(accounts: AccountStore, accountId: string) {
   const account = accounts.byId(accountId);
   if (!account) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');
@@ -32,7 +35,10 @@ export function getOwnProfile(accounts: AccountStore, accountId: string) {
   return { id, primary_email, display_name, avatar_url, profession };
 }
 
-export function registerOwnProfileRoutes(app: Hono<CloudEnvironment>, accounts: AccountStore): void {
+export function registerOwnProfileRoutes(
+  app: Hono<CloudEnvironment>,
+  accounts: AccountStore,
+): void {
   app.get('/auth/me', (c) => c.json({ user: getOwnProfile(accounts, c.get('caller').userId) }));
 
   app.patch('/auth/me', (c) => {

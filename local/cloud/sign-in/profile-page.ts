@@ -10,7 +10,7 @@ export interface ProfileChoice {
 
 const PROVIDER_NAMES: Record<LoginProvider, string> = { github: 'GitHub', google: 'Google' };
 
-/** The colours that the application gives to their addresses. */
+/** The colors of the two profiles. The application uses the same colors for them. */
 const HUES: Record<Profile, number> = { host: 340, collaborator: 95 };
 
 const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor"
@@ -18,7 +18,7 @@ const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" s
   <path d="M5 12h14m-7-7 7 7-7 7" />
 </svg>`;
 
-/** Where one picks who to be, or confirms a further login method; nothing happens without a click. */
+/** The page on which the user chooses a profile, or confirms another login method. Nothing happens without a click. */
 export const renderProfilePage = (
   action: string,
   choices: ProfileChoice[],

@@ -3,17 +3,22 @@ import { openDatabase } from '../tables/open-database';
 import { createAccountStore } from './accounts';
 import { createSessionManager } from './sessions';
 
-it('go on while the disk is full', async () => {
+it('sessions can be renewed while the disk is full', async () => {
   const database = openDatabase(':memory:');
   const { id } = createAccountStore(database, Date.now).byProfile('host');
   const key = new Uint8Array(32);
-  const sessions = createSessionManager({ database, key, now: Date.now, tokensExpiredBefore: () => 0 });
+  const sessions = createSessionManager({
+    database,
+    key,
+    now: Date.now,
+    tokensExpiredBefore: () => 0,
+  });
   const { refresh_token } = await sessions.start(id);
-  // It becomes no smaller than it is, and no larger any more.
+  // Prevents the database from growing, as on a full disk.
   database.pragma('max_page_count = 1');
 
   let renewed = await sessions.refresh(refresh_token);
-  // The last pages have some room left.
+  // Uses up the remaining space in the database.
   while (renewed && renewed.refresh_token !== refresh_token) {
     renewed = await sessions.refresh(refresh_token);
   }
@@ -23,12 +28,17 @@ it('go on while the disk is full', async () => {
   database.close();
 });
 
-it('know the caller of an access token for a quarter of an hour', async () => {
+it('access tokens are accepted for 15 minutes', async () => {
   const database = openDatabase(':memory:');
   let now = Date.parse('2026-01-01');
   const { id } = createAccountStore(database, () => now).byProfile('host');
   const key = new Uint8Array(32);
-  const sessions = createSessionManager({ database, key, now: () => now, tokensExpiredBefore: () => 0 });
+  const sessions = createSessionManager({
+    database,
+    key,
+    now: () => now,
+    tokensExpiredBefore: () => 0,
+  });
   const { access_token: token } = await sessions.start(id);
   expect(await sessions.verifyAccessToken(token)).toMatchObject({ userId: id });
   now += 15 * 60_000 - 1;

@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { type JWTPayload, jwtVerify, SignJWT } from 'jose';
 import type Database from 'libsql';
-import type { Caller } from '../service-module';
 import { isDiskFullError } from '../error-response';
+import type { Caller } from '../service-module';
 import { createStatements } from '../statements';
 
 const ACCESS_TOKEN_SECONDS = 15 * 60;
@@ -29,11 +29,14 @@ export interface SessionOptions {
   database: Database.Database;
   key: Uint8Array;
   now(): number;
-  /** Access tokens issued earlier (milliseconds since the epoch) count as expired. */
+  /** Returns the time in milliseconds since the epoch before which all access tokens count as expired. */
   tokensExpiredBefore(): number;
 }
 
-/** Who is signed in: short access tokens, and refresh tokens of which only digests are kept. */
+/**
+ * Manages the sessions of signed-in users. Access tokens are valid only for a short time. Refresh tokens are stored
+ * only as hashes.
+ */
 export function createSessionManager({ database, key, now, tokensExpiredBefore }: SessionOptions) {
   const { one, run } = createStatements(database);
   const addSession = run(
@@ -86,17 +89,17 @@ export function createSessionManager({ database, key, now, tokensExpiredBefore }
     return newRefreshToken(sessionId, null);
   });
 
-  function readGood(digest: string): RefreshRow | null {
+  function readValidToken(digest: string): RefreshRow | null {
     const row = readToken(digest);
     return row && row.expires_at > now() ? row : null;
   }
 
   const rotate = database.transaction((token: string) => {
     const digest = digestOf(token);
-    const row = readGood(digest);
+    const row = readValidToken(digest);
     if (!row) return null;
-    // The first use of a successor proves that it arrived. Until then its predecessor stays good, so that
-    // a lost answer signs nobody out.
+    // By using the new refresh token, the client proves that it has received it. Only then does the previous one become
+    // invalid, because a lost response would otherwise sign the user out.
     if (row.predecessor) {
       keepOnly(row.session_id, digest);
       forgetPredecessor(digest);
@@ -104,13 +107,16 @@ export function createSessionManager({ database, key, now, tokensExpiredBefore }
     return { ...row, next: newRefreshToken(row.session_id, digest) };
   });
 
-  /** On a full disk the old token stays good: whoever can't write any more can still read. */
-  function rotateIfRoom(token: string): (RefreshRow & { next: string }) | null {
+  /**
+   * Replaces a refresh token by a new one. On a full disk, the old token remains valid, so that users can still read
+   * their data.
+   */
+  function rotateUnlessDiskFull(token: string): (RefreshRow & { next: string }) | null {
     try {
       return rotate(token) as (RefreshRow & { next: string }) | null;
     } catch (error) {
       if (!isDiskFullError(error)) throw error;
-      const row = readGood(digestOf(token));
+      const row = readValidToken(digestOf(token));
       return row && { ...row, next: token };
     }
   }
@@ -118,7 +124,10 @@ export function createSessionManager({ database, key, now, tokensExpiredBefore }
   const isSignedIn = ({ userId, sessionId }: Caller) =>
     readSession(sessionId)?.account_id === userId;
 
-  /** What the access tokens in use say: each comes with every request for a quarter of an hour. */
+  /**
+   * The verified contents of access tokens. They are cached because every request contains a token, and verifying it
+   * takes time.
+   */
   const claims = new Map<string, JWTPayload>();
   const hasExpired = ({ exp = 0 }: JWTPayload) => exp * 1000 <= now();
 
@@ -144,13 +153,13 @@ export function createSessionManager({ database, key, now, tokensExpiredBefore }
       return tokens(accountId, sessionId, start(accountId, sessionId) as string);
     },
 
-    /** New tokens for a refresh token, or null when it is wrong, used up or too old. */
+    /** Returns new tokens for a refresh token, or null if it is invalid, was replaced or has expired. */
     async refresh(refreshToken: string): Promise<SessionTokens | null> {
-      const rotated = rotateIfRoom(refreshToken);
+      const rotated = rotateUnlessDiskFull(refreshToken);
       return rotated ? tokens(rotated.account_id, rotated.session_id, rotated.next) : null;
     },
 
-    /** Ends the session of a refresh token; the id of the ended session, or null when it had none. */
+    /** Ends the session to which a refresh token belongs. Returns the session's ID, or null if there is none. */
     end(refreshToken: string): string | null {
       const row = readToken(digestOf(refreshToken));
       if (!row) return null;

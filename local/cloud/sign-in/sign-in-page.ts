@@ -2,22 +2,22 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import type { Hono } from 'hono';
 import { succeeds } from '../../../base/common/succeeds';
-import { type CloudEnvironment, CloudError } from '../service-module';
 import { refuseOtherUsers } from '../request-checks';
+import { type CloudEnvironment, CloudError } from '../service-module';
 import { createServicePageHeaders } from '../service-page';
 import { type AccountStore, type LoginProvider, PROFILE_NAMES } from './accounts';
-import { renderExpiredPage, type ProfileChoice, renderProfilePage } from './profile-page';
+import type { ExpiringStore } from './expiring-store';
+import { type ProfileChoice, renderExpiredPage, renderProfilePage } from './profile-page';
 import { writeRefreshCookie } from './refresh-cookie';
 import type { SessionManager } from './sessions';
-import type { ExpiringStore } from './expiring-store';
 import type { DesktopKeys, SignInTickets } from './tickets';
 
-/** A sign-in that has begun, until somebody chooses a profile for it. */
+/** A sign-in that was started and is waiting for the user to choose a profile. */
 export interface Login {
   provider: LoginProvider;
-  /** The account that gains a login method; null for a sign-in. */
+  /** The account to which the user wants to add a login method. Null for a normal sign-in. */
   linkTo: string | null;
-  /** Null for a page in a browser. */
+  /** The values that the desktop application has sent, or null if the user signs in to a web page. */
   desktop: DesktopKeys | null;
   returnTo: URL;
 }
@@ -29,8 +29,10 @@ export interface SignInPageServices {
   tickets: SignInTickets;
 }
 
-/** A desktop no longer listens for a sign-in once it has been quit, or a newer one has begun there. */
-async function isAwaited({ desktop, returnTo }: Login): Promise<boolean> {
+/**
+ * Returns whether the desktop application is still waiting for this sign-in. It may have ended, or started a newer one.
+ */
+async function isDesktopWaiting({ desktop, returnTo }: Login): Promise<boolean> {
   if (!desktop) return true;
   const socket = connect(Number(returnTo.port), returnTo.hostname);
   const isHeard = await succeeds(once(socket, 'connect'));
@@ -38,7 +40,9 @@ async function isAwaited({ desktop, returnTo }: Login): Promise<boolean> {
   return isHeard;
 }
 
-/** Who may be chosen: a further login method is for its own account alone. */
+/**
+ * Returns the profiles that the user can choose. To add another login method, only the signed-in profile can be chosen.
+ */
 function choicesFor(accounts: AccountStore, linkTo: string | null): ProfileChoice[] {
   const profiles = linkTo ? [accounts.byId(linkTo)?.profile] : PROFILE_NAMES;
   return profiles
@@ -51,7 +55,7 @@ function choicesFor(accounts: AccountStore, linkTo: string | null): ProfileChoic
     }));
 }
 
-/** The page on which somebody chooses a profile, and the way back from it. */
+/** Registers the page on which the user chooses a profile. Afterwards, the browser returns to the application. */
 export function registerSignInPage(
   app: Hono<CloudEnvironment>,
   { accounts, sessions, logins, tickets }: SignInPageServices,
@@ -66,13 +70,13 @@ export function registerSignInPage(
   });
 
   app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
-    // A browser names the page that a form stands on: only ours may choose.
+    // Browsers send the origin of the page with the form. Refuses forms on other pages than the service's own.
     if (c.req.header('Origin') !== new URL(c.req.url).origin) {
       throw new CloudError(403, 'origin_refused', 'Choose the profile on the sign-in page.');
     }
     const form = new URLSearchParams(c.get('body').toString());
     const login = logins.take(c.req.param('login'));
-    if (!login || !(await isAwaited(login))) {
+    if (!login || !(await isDesktopWaiting(login))) {
       return c.html(renderExpiredPage(), 410, createServicePageHeaders());
     }
     const choices = choicesFor(accounts, login.linkTo);

@@ -12,7 +12,7 @@ import { type CloudService, startCloudService } from '../cloud-service';
 import { getKeyFilePath } from '../data-folder';
 import { parseDesktopCallback } from './sign-in';
 
-/** Plays the desktop that waits for the browser. */
+/** Simulates the desktop application, which waits for the browser to return. */
 const desktop = createServer();
 let callback: string;
 let folder: string;
@@ -62,7 +62,10 @@ async function beginLogin(path = '/auth/oauth/start', headers = {}, returnTo = c
       ticket_code_challenge,
       electron_callback_url: returnTo,
     },
-    { 'X-Vostrel-Owner': await signAsOwner(getKeyFilePath(folder), ticket_code_challenge), ...headers },
+    {
+      'X-Vostrel-Owner': await signAsOwner(getKeyFilePath(folder), ticket_code_challenge),
+      ...headers,
+    },
   );
   const { authorization_url } = (await answer.json()) as { authorization_url: string };
   return { ...keys, url: authorization_url };
@@ -93,7 +96,7 @@ const refresh = async (token: string) => {
 };
 
 describe('signing in through the system browser', () => {
-  it('gives a session for the profile that was clicked, once and only to the keys that began it', async () => {
+  it('creates a session for the chosen profile, only once and only for the application that started it', async () => {
     const login = await beginLogin();
     const page = await (await fetch(login.url)).text();
     expect(page).toContain('host@vostrel.localhost');
@@ -119,40 +122,43 @@ describe('signing in through the system browser', () => {
     expect((await exchange(thief, stolen.searchParams.get('ticket') ?? '')).status).toBe(400);
   });
 
-  it('tells the application when the page was left with "Cancel"', async () => {
+  it('tells the application if the user clicks “Cancel”', async () => {
     const login = await beginLogin();
     const target = new URL((await choose(login.url, '')).headers.get('location') ?? '');
     expect(Object.fromEntries(target.searchParams)).toEqual({ auth_error: 'auth_cancelled' });
     expect((await fetch(login.url)).status).toBe(410);
   });
 
-  it('has ended where no application waits for it any more', async () => {
+  it('fails if no application is waiting for it any more', async () => {
     const login = await beginLogin(undefined, {}, 'http://127.0.0.1:1/auth/callback/a');
     const answer = await choose(login.url, 'host');
     expect(answer.status).toBe(410);
     expect(await answer.text()).toContain('This sign-in has ended');
   });
 
-  it('hears no choice that another page makes', async () => {
+  it('refuses a choice that was sent from another page', async () => {
     const login = await beginLogin();
     expect((await choose(login.url, 'host', 'http://evil.example')).status).toBe(403);
     expect((await choose(login.url, 'host', 'https://app.vostrel.localhost')).status).toBe(403);
     expect((await fetch(login.url, { method: 'POST' })).status).toBe(403);
   });
 
-  it('begins for nobody who can’t read the key of the service', async () => {
-    for (const signature of ['', await signAsOwner(getKeyFilePath(folder), 'an earlier challenge')]) {
+  it('cannot be started without the key of the service', async () => {
+    for (const signature of [
+      '',
+      await signAsOwner(getKeyFilePath(folder), 'an earlier challenge'),
+    ]) {
       const login = await beginLogin(undefined, { 'X-Vostrel-Owner': signature });
       expect(login.url).toBeUndefined();
     }
   });
 
   it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
-    'is not for other users of the computer, wherever they come from',
+    'cannot be confirmed by other users of the computer',
     async () => {
       const login = await beginLogin();
       const choice = JSON.stringify({ Origin: service.address });
-      // The owner's own click, made from each address of the computer.
+      // Another user of this computer tries to confirm the sign-in, from two of the computer's addresses.
       const requests = `for (const localAddress of ['127.0.0.1', '127.0.0.2'])
         require('node:http').request('${login.url}', { method: 'POST', localAddress, headers: ${choice} },
           (answer) => console.log(answer.resume().statusCode)).end('profile=host');`;
@@ -162,7 +168,7 @@ describe('signing in through the system browser', () => {
     },
   );
 
-  it('sends tickets to this computer only', () => {
+  it('returns only to programs on this computer', () => {
     for (const [address, accepted] of [
       ['http://127.0.0.1:41234/auth/callback/x', true],
       ['http://localhost:41234/auth/callback/x', false],
@@ -177,7 +183,7 @@ describe('signing in through the system browser', () => {
     }
   });
 
-  it('connects a further login method to the signed-in account only', async () => {
+  it('adds another login method only to the signed-in account', async () => {
     const session = await signIn('host');
     const headers = { Authorization: `Bearer ${session.access_token}` };
     const login = await beginLogin('/auth/oauth/link/start', headers);
@@ -187,13 +193,13 @@ describe('signing in through the system browser', () => {
     expect((await post('/auth/oauth/link/start', {})).status).toBe(401);
   });
 
-  it('has no sign-in without a click outside development and tests', async () => {
+  it('always requires a click in production', async () => {
     expect((await post('/auth/dev-login', { profile: 'host' })).status).toBe(401);
   });
 });
 
 describe('a session', () => {
-  it('keeps the previous refresh token until its successor was used once', async () => {
+  it('accepts the previous refresh token until the new one was used once', async () => {
     const first = (await signIn('host')).refresh_token;
     const lost = await refresh(first);
     const second = await refresh(first);
@@ -207,14 +213,14 @@ describe('a session', () => {
         detail: 'Your session has ended. Please sign in again.',
       });
     }
-    // The answer that brought the third token may be lost, and that more than once.
+    // The response with the third token may be lost several times. The second token still works afterwards.
     expect((await refresh(second.refresh_token)).status).toBe(200);
     expect((await refresh(second.refresh_token)).status).toBe(200);
     expect((await refresh(third.refresh_token)).status).toBe(200);
     expect((await refresh(second.refresh_token)).status).toBe(401);
   });
 
-  it('ends for all its tokens with the sign-out', async () => {
+  it('ends for all its tokens when the user signs out', async () => {
     const session = await signIn('host');
     const headers = { Authorization: `Bearer ${session.access_token}` };
     const me = () => fetch(`${service.address}/auth/me`, { headers });
@@ -229,7 +235,7 @@ describe('a session', () => {
 describe('a page of the development server in a browser', () => {
   const origin = 'http://127.0.0.1:5174';
 
-  it('signs in with a fragment and stays signed in with a cookie', async () => {
+  it('signs in with a URL fragment and stays signed in with a cookie', async () => {
     const dataFolder = await mkdtemp(join(tmpdir(), 'cloud-'));
     const development = await startCloudService({
       dataFolder,

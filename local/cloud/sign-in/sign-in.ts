@@ -1,14 +1,14 @@
 import { z } from 'zod';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { signAsOwner } from '../../../base/node/sign-as-owner';
-import { type CloudServiceModule, CloudError } from '../service-module';
-import { refuseOtherUsers, refuseUnidentifiedUsers } from '../request-checks';
 import { readBody } from '../request-body';
+import { refuseOtherUsers, refuseUnidentifiedUsers } from '../request-checks';
+import { CloudError, type CloudServiceModule } from '../service-module';
 import type { AccountStore } from './accounts';
+import { createExpiringStore } from './expiring-store';
 import { getOwnProfile, registerOwnProfileRoutes } from './own-profile';
 import { readRefreshCookie, writeRefreshCookie } from './refresh-cookie';
 import type { SessionManager, SessionTokens } from './sessions';
-import { createExpiringStore } from './expiring-store';
 import { type Login, registerSignInPage } from './sign-in-page';
 import { createSignInTickets } from './tickets';
 
@@ -40,7 +40,10 @@ const devLoginSchema = z.object({ profile: z.enum(['host', 'collaborator']) });
 const parseAddress = (text: string, page?: string) =>
   URL.canParse(text, page) ? new URL(text, page) : null;
 
-/** A ticket goes nowhere but to a program that listens on this computer. */
+/**
+ * Parses the address to which the browser returns after the sign-in. Returns null unless it belongs to a program on
+ * this computer.
+ */
 export function parseDesktopCallback(address: string): URL | null {
   const url = parseAddress(address);
   return url &&
@@ -61,11 +64,11 @@ export interface SignInOptions {
   sessions: SessionManager;
   now(): number;
   address(): string;
-  /** With which the owner's desktop signs what it asks for. */
+  /** The path of the key with which the desktop application signs its requests. */
   keyFile: string;
-  /** Web pages that may sign in with a cookie. */
+  /** The origins of web pages that may sign in with a cookie. */
   browserOrigins: string[];
-  /** Whether a named profile may sign in without a click. */
+  /** Whether users can sign in without a click by naming a profile. */
   developmentLogin: boolean;
   onSignedOut(sessionId: string): void;
 }
@@ -75,8 +78,11 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
   const logins = createExpiringStore<Login>(LOGIN_MS, now);
   const tickets = createSignInTickets(now);
 
-  /** A page names the place to return to by its path; the browser has told whose path it is. */
-  function begin(
+  /**
+   * Starts a sign-in, and returns the address of its page. If a web page starts it, `returnTo` is only a path, because
+   * the origin is known from the request.
+   */
+  function startSignIn(
     body: z.output<typeof startSchema>,
     linkTo: string | null,
     page: string | undefined,
@@ -103,8 +109,11 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
     return { authorization_url: `${options.address()}/auth/sign-in/${id}` };
   }
 
-  /** Any program could say that it is the desktop, and would get the owner's session. */
-  async function refuseOtherDesktops(challenge: string, signature = '') {
+  /**
+   * Refuses requests that aren't signed with the user's key. Otherwise, any program could pretend to be the desktop
+   * application, and get access to the user's account.
+   */
+  async function requireOwnerSignature(challenge: string, signature = '') {
     const expected = await signAsOwner(options.keyFile, challenge);
     if (isSameSecret(signature, expected)) return;
     throw new CloudError(
@@ -125,13 +134,16 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
     openRoutes(app) {
       app.get('/auth/providers', (c) => c.json({ google: true, github: true }));
 
-      // Whoever begins it gets the session of the user who then presses on the page.
+      // The program that starts a sign-in gets access to the account of the user who confirms it, so other users of
+      // this computer must not start one.
       app.post('/auth/oauth/start', refuseOtherUsers, async (c) => {
         const body = readBody(c, startSchema);
-        // A web page has no key to sign with.
+        // A web page has no access to the key, so it can't sign its request. Instead, the operating system must confirm
+        // that the request comes from this user.
         if (body.client_kind === 'web') await refuseUnidentifiedUsers(c);
-        else await refuseOtherDesktops(body.ticket_code_challenge, c.req.header('X-Vostrel-Owner'));
-        return c.json(begin(body, null, c.req.header('Origin')));
+        else
+          await requireOwnerSignature(body.ticket_code_challenge, c.req.header('X-Vostrel-Owner'));
+        return c.json(startSignIn(body, null, c.req.header('Origin')));
       });
 
       registerSignInPage(app, { accounts, sessions, logins, tickets });
@@ -175,7 +187,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
         const given = readBody(c, refreshSchema).refresh_token;
         const ended = sessions.end(given ?? readRefreshCookie(c) ?? '');
         if (ended) options.onSignedOut(ended);
-        // An unknown token has no session left to end: signed out all the same.
+        // If the token is unknown, its session has already ended.
         return c.body(null, 204);
       });
     },
@@ -184,7 +196,9 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
       registerOwnProfileRoutes(app, accounts);
 
       app.post('/auth/oauth/link/start', (c) =>
-        c.json(begin(readBody(c, startSchema), c.get('caller').userId, c.req.header('Origin'))),
+        c.json(
+          startSignIn(readBody(c, startSchema), c.get('caller').userId, c.req.header('Origin')),
+        ),
       );
     },
   };

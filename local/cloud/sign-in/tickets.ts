@@ -5,7 +5,10 @@ import { createExpiringStore } from './expiring-store';
 
 const TICKET_MS = 2 * 60 * 1000;
 
-/** What a desktop kept of its request to sign in: only it can redeem the ticket. */
+/**
+ * The values that the desktop application has sent at the start of a sign-in. They ensure that only this application
+ * can redeem the ticket.
+ */
 export interface DesktopKeys {
   clientSessionId: string;
   challenge: string;
@@ -15,14 +18,16 @@ interface Ticket extends DesktopKeys {
   accountId: string;
 }
 
-/** The way of a finished sign-in from the browser to the desktop that asked for it. */
+/**
+ * Manages tickets. With a ticket, a browser passes a finished sign-in to the desktop application that has started it.
+ */
 export function createSignInTickets(now: () => number) {
   const tickets = createExpiringStore<Ticket>(TICKET_MS, now);
 
   return {
     issue: (accountId: string, desktop: DesktopKeys) => tickets.add({ accountId, ...desktop }),
 
-    /** Answers the account; a ticket counts once. */
+    /** Returns the account for which a ticket was issued. Each ticket can be redeemed only once. */
     redeem(id: string, clientSessionId: string, verifier: string): string {
       const ticket = tickets.take(id);
       const challenge = createHash('sha256').update(verifier).digest('base64url');

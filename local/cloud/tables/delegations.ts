@@ -1,4 +1,4 @@
-/** Work that an agent handed to another one, which has a conversation of its own for it. */
+/** Subagents: each row connects a subagent's conversation (`child_id`) with the one that started it (`parent_id`). */
 export const DELEGATIONS = `
   ALTER TABLE conversations ADD COLUMN parent_id TEXT REFERENCES conversations (id) ON DELETE CASCADE;
   CREATE INDEX conversations_by_parent ON conversations (parent_id) WHERE parent_id IS NOT NULL;

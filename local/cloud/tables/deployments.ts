@@ -1,6 +1,7 @@
 /**
- * What was published of projects, and under which name. At most one run of a project is deployed: its
- * address leads there. An attempt is a build that was begun; what a kill cuts off begins anew once.
+ * The deployments of projects, and the addresses of their published apps. At an address, visitors reach the deployment
+ * with `is_deployed`. `attempts` counts how often its build was started, because a build is repeated only once if the
+ * service was killed.
  */
 export const DEPLOYMENTS = `
   CREATE TABLE deployments (

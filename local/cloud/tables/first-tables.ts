@@ -1,6 +1,6 @@
 /**
- * The tables at first. They are changed by new steps, never here. Builds before the first step made those
- * that were missing, so data may have them already.
+ * The tables of the first version. Don't change them here, but add a new migration step. A database of an early build
+ * may already contain some of them.
  */
 export const FIRST_TABLES = `
   CREATE TABLE IF NOT EXISTS accounts (

@@ -1,10 +1,10 @@
-// The line ends make runs of three letters also of a text's last two.
+// Adds line breaks, so that the last letters of a text are also the beginning of a trigram.
 const text = (row: string) =>
   `${row}prompt || char(10, 10) || coalesce(${row}answer, '') || char(10, 10)`;
 
 /**
- * Which runs of three letters the messages hold, for the search. Turns are taken in when they end: while they
- * run, their texts change several times a second.
+ * The index for the search. It stores the trigrams of each message. A turn is added when it ends, because its text
+ * changes several times a second while it is running.
  */
 export const MESSAGE_INDEX = `
   CREATE VIRTUAL TABLE message_index

@@ -6,12 +6,13 @@ import { PULL_REQUESTS } from './pull-requests';
 import { TASKS } from './tasks';
 
 /**
- * How the tables became what they are. To change them, add your SQL at the end: every database takes the
- * steps that it has not had, each in one transaction. Never edit a step that others may have run.
+ * The migration steps of the database. To change tables, add your SQL at the end. Each database runs the steps that are
+ * new to it, each one in a transaction. Never change a step that may already have run on someone's computer.
  */
 export const MIGRATION_STEPS: string[] = [
   FIRST_TABLES,
-  // Whoever answered an invitation may be no member any more: he reads the name that he knows.
+  // A person who has answered an invitation may no longer be a member, and must see only the project's name from that
+  // time.
   `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;
    UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)
      WHERE status <> 'pending';`,
@@ -48,16 +49,17 @@ export const MIGRATION_STEPS: string[] = [
      PRIMARY KEY (project_id, name)
    ) WITHOUT ROWID`,
   'ALTER TABLE deployments ADD COLUMN declared_names TEXT',
-  // Each new command looks for the one that may have canceled it.
+  // Speeds up the search for a cancellation that has arrived before its command.
   'CREATE INDEX conversation_commands_unpublished ON conversation_commands (conversation_id) WHERE published = 0',
-  // It was every chat's model as long as no AI was connected, and stayed after that.
+  // Removes the rehearsal model from chats that have it only because no AI was connected when they were created.
   `UPDATE conversations SET model_selection = NULL
      WHERE model_selection ->> 'model_id' = 'vostrel_rehearsal';
    UPDATE account_preferences SET preferences = json_remove(preferences, '$.default_model_selection')
      WHERE preferences ->> '$.default_model_selection.model_id' = 'vostrel_rehearsal';`,
   'ALTER TABLE conversations ADD COLUMN creator_id TEXT',
   'ALTER TABLE deployments ADD COLUMN missing TEXT',
-  // What a removed app has left in its visitors' browsers would answer for the next one at its address.
+  // Prevents an address from being used for another project, even after the first one was deleted. Visitors' browsers
+  // may still contain data of the former app, which the new one could read.
   `CREATE TABLE given_addresses (
      project_id TEXT PRIMARY KEY,
      label TEXT NOT NULL UNIQUE

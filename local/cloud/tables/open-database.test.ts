@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import Database from 'libsql';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { startTestService } from '../test-service';
-import { openDatabase } from './open-database';
 import { MIGRATION_STEPS } from './migration-steps';
+import { openDatabase } from './open-database';
 
-// Written by the last build that knew no steps.
+// A database from the last build without migration steps.
 const EARLIER_BUILD = readFileSync(join(import.meta.dirname, 'earlier-build.sql'), 'utf8');
 
 function fill(path: string, sql: string) {
@@ -17,7 +17,7 @@ function fill(path: string, sql: string) {
 }
 
 describe('data of an earlier build', () => {
-  it('is served with everything that was in it', async () => {
+  it('is migrated without losing anything', async () => {
     const service = await startTestService((folder) =>
       fill(join(folder, 'cloud.db'), EARLIER_BUILD),
     );
@@ -60,7 +60,7 @@ describe('a database', () => {
   const count = (database: Database.Database, table: string) =>
     database.prepare(`SELECT count(*) AS rows FROM ${table}`).get() as { rows: number };
 
-  it('takes each step once, and a failing one not at all', () => {
+  it('runs each migration step once, and undoes a failed one', () => {
     const add = 'ALTER TABLE projects ADD COLUMN motto TEXT';
     const broken = 'DELETE FROM projects; INSERT INTO nowhere VALUES (1)';
     expect(() => openDatabase(path, [...MIGRATION_STEPS, add, broken])).toThrow('nowhere');
@@ -72,7 +72,7 @@ describe('a database', () => {
     database.close();
   });
 
-  it('keeps the rows that refer to a table while it is built anew', () => {
+  it('keeps the rows that refer to a table while a step rebuilds it', () => {
     const rebuild = `
       CREATE TABLE next AS SELECT * FROM conversations;
       DROP TABLE conversations;
@@ -83,7 +83,7 @@ describe('a database', () => {
     database.close();
   });
 
-  it('forgets the model that chats had only because no AI was connected', () => {
+  it('removes the rehearsal model from chats that had it only because no AI was connected', () => {
     const before = MIGRATION_STEPS.findIndex((step) => step.includes('vostrel_rehearsal'));
     const models = () => {
       const database = openDatabase(path);
@@ -97,19 +97,19 @@ describe('a database', () => {
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     fill(path, `UPDATE conversations SET model_selection = '${opus}' WHERE rowid = 1`);
     expect(new Set(models())).toEqual(new Set([opus, null]));
-    // Whoever chooses it from now on keeps it.
+    // A chat for which the user chooses the rehearsal model after the migration keeps it.
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     expect(new Set(models())).toEqual(new Set([rehearsal]));
   });
 
-  it('of a newer version is refused and left as it is', () => {
+  it('is refused and left unchanged if a newer version has created it', () => {
     openDatabase(path, [...MIGRATION_STEPS, 'CREATE TABLE later (id)']).close();
     const before = readFileSync(path);
     expect(() => openDatabase(path)).toThrow('Please start the newer version.');
     expect(readFileSync(path).equals(before)).toBe(true);
   });
 
-  it('of a damaged file is named and left as it is', () => {
+  it('is left unchanged if it is damaged, and the error names its file', () => {
     openDatabase(path).close();
     const file = `${path}-damaged`;
     fill(path, `VACUUM INTO '${file}'`);
@@ -121,7 +121,7 @@ describe('a database', () => {
   });
 });
 
-it('tells of a full disk, also from within a transaction', () => {
+it('a full disk is reported as such, even inside a transaction', () => {
   const database = openDatabase(':memory:', ['CREATE TABLE texts (text TEXT)']);
   database.pragma('max_page_count = 10');
   const add = database.transaction(() => {

@@ -1,4 +1,7 @@
-/** Their commits lie in the project's repository. A merge commit without a merge time may never have counted. */
+/**
+ * The pull requests in Vostrel Git. If a pull request has a `merge_commit` but no `merged_at`, its merge may have been
+ * interrupted.
+ */
 export const PULL_REQUESTS = `
   CREATE TABLE pull_requests (
     project_id TEXT NOT NULL REFERENCES projects (id) ON DELETE CASCADE,

@@ -1,4 +1,7 @@
-/** A pull request is remembered with the state for which its task was moved last, so that each moves it once. */
+/**
+ * The tasks of projects, and the pull requests that are linked to them. `moved_for` is the last state of a pull request
+ * that has moved its task. It prevents the same state from moving the task again.
+ */
 export const TASKS = `
   CREATE TABLE tasks (
     id TEXT PRIMARY KEY,

@@ -10,6 +10,9 @@ it.each([
   ['merged', 'open', 'done'],
   ['merged', 'merged', null],
   ['open', 'merged', null],
-] as const)('moves the task of a pull request that is %s, after %s, to %s', (state, before, to) => {
-  expect(getTaskStatusForPullRequest(state, before)).toBe(to);
-});
+] as const)(
+  'if a pull request is %s, and was %s when it last moved its task, the task moves to %s',
+  (state, before, to) => {
+    expect(getTaskStatusForPullRequest(state, before)).toBe(to);
+  },
+);

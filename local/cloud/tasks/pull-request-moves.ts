@@ -9,8 +9,8 @@ const MOVES: Record<PullRequestState, TaskStatus | null> = {
 };
 
 /**
- * Where a pull request takes its task, or null. Each state does so once, and none after a merge: what
- * people move afterwards stays, also when somebody saw the pull request earlier and tells it later.
+ * Returns the column to which a task moves because of its pull request's state, or null. Each state moves the task only
+ * once, and after a merge, nothing moves it any more. So a task that a user has moved by hand stays there.
  */
 export function getTaskStatusForPullRequest(
   state: PullRequestState,

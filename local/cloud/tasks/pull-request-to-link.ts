@@ -1,23 +1,26 @@
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../base/common/repository-name';
-import { CloudError } from '../service-module';
 import type { PullRequestStore } from '../git-host/pull-requests/pull-request-store';
 import { getHostedRepositoryName } from '../git-host/pull-requests/records';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectRow } from '../projects/project-store';
+import { CloudError } from '../service-module';
 import type { NewLink } from './task-store';
 
 const refuse = (message: string) => new CloudError(422, 'invalid_pull_request', message);
 
-/** The pull request that somebody means; without a repository it is one of the project's own. */
+/**
+ * Finds the pull request that a user wants to link to a task. Without a repository's name, searches the project's own
+ * repository.
+ */
 export function findPullRequestToLink(
   project: ProjectRow,
-  named: string | null,
+  givenRepository: string | null,
   number: number,
   hosted: Pick<PullRequestStore, 'read'>,
 ): NewLink {
   const own = getHostedRepositoryName(project.id);
-  const repository = named || repositoryName(project) || own;
+  const repository = givenRepository || repositoryName(project) || own;
   if (repository === own) {
     if (!hosted.read(project.id, number)) {
       throw refuse(`Vostrel Git has no pull request #${number} of this project.`);

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import type { CloudContext } from '../service-module';
 import { optional } from '../request-fields';
+import type { CloudContext } from '../service-module';
 import type { TaskBoard } from './task-board';
 import type { Task, TaskStatus, TaskStore } from './task-store';
 
@@ -37,14 +37,18 @@ function stateIn({ available, state, merged }: Observation) {
   return state === 'open' || state === 'closed' ? state : null;
 }
 
-/** Brings tasks in line with what members saw of their pull requests on GitHub. */
+/**
+ * Updates tasks after the state of their pull requests on GitHub has changed. The applications of the project's members
+ * report these states.
+ */
 export function createPullRequestReportHandler(
   { database }: Pick<CloudContext, 'database'>,
   store: TaskStore,
   board: TaskBoard,
 ) {
   function reconcile(projectId: string, seen: Observation[]): Reconciled[] {
-    // Two pull requests of one task are seen with one version of it.
+    // Reads the versions of all tasks first. A report may contain several pull requests of the same task, and the first
+    // one may change the task's version.
     const before = new Map(
       seen.map(({ task_id }) => [task_id, store.inProject(task_id, projectId)] as const),
     );
@@ -76,7 +80,7 @@ export function createPullRequestReportHandler(
     return {
       committed: changed.length > 0,
       results: results.map(({ observation, outcome, from, task }) => {
-        // A later pull request of the same task may have moved it further.
+        // Another pull request in the same report may have changed the task again.
         const latest = task && store.read(task.id);
         return {
           task_id: observation.task_id,

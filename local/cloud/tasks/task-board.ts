@@ -1,5 +1,5 @@
-import { type CloudContext, CloudError } from '../service-module';
 import type { ProjectStore } from '../projects/project-store';
+import { type CloudContext, CloudError } from '../service-module';
 import { getTaskStatusForPullRequest, type PullRequestState } from './pull-request-moves';
 import { createTaskRecord } from './task-record';
 import type { LinkedPullRequest, Task, TaskStore } from './task-store';
@@ -12,10 +12,10 @@ export interface PullRequestDetails {
   title: string | null;
 }
 
-/** What somebody did to a task, as the others are told. */
+/** What has happened to a task. The project's members are notified of it. */
 type Activity = 'created' | 'updated' | 'moved' | 'archived' | 'linked';
 
-/** Changes tasks, and tells every member of the project once a change is stored. */
+/** Changes tasks, and notifies every member of the project after a change was stored. */
 export function createTaskBoard(
   { database, publish }: Pick<CloudContext, 'database' | 'publish'>,
   projects: Pick<ProjectStore, 'members'>,
@@ -36,7 +36,7 @@ export function createTaskBoard(
     }
   }
 
-  /** The task as the caller knows it; refused when somebody has changed it since. */
+  /** Returns a task. Throws an error if it has changed since the version that the caller knows. */
   function current(projectId: string, taskId: string, expectedVersion: number): Task {
     const task = store.inProject(taskId, projectId);
     if (!task) throw new CloudError(404, 'task_not_found', 'Task not found.');
@@ -44,7 +44,7 @@ export function createTaskBoard(
     throw new CloudError(409, 'task_changed', 'This task has changed. Look at it again.');
   }
 
-  /** Notes how a linked pull request stands, and moves its task for it; answers the task if it changed. */
+  /** Stores the state of a linked pull request, and moves its task if necessary. Returns the task if it has changed. */
   function take(link: LinkedPullRequest, { state, url, title }: PullRequestDetails): Task | null {
     const task = store.read(link.task_id);
     if (!task) return null;
@@ -77,7 +77,7 @@ export function createTaskBoard(
       );
     },
 
-    /** Stores all of a change or nothing, and only then tells of it. */
+    /** Runs a change in one transaction, and then notifies the project's members. */
     commit(activity: Activity, change: () => Task) {
       const task: Task = database.transaction(change)();
       tell(task, activity);

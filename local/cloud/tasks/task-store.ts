@@ -8,14 +8,14 @@ export type TaskStatus = (typeof TASK_STATUSES)[number];
 export interface Task {
   id: string;
   project_id: string;
-  /** The number within the project. */
+  /** The task's number within its project. */
   sequence: number;
   title: string;
   description: string | null;
-  /** A JSON list. */
+  /** A list in JSON. */
   acceptance_criteria: string;
   status: TaskStatus;
-  /** Rises from task to task through the whole project. */
+  /** The position among all tasks of the project. Lists are sorted by it. */
   position: number;
   version: number;
   is_archived: 0 | 1;
@@ -26,13 +26,13 @@ export type TaskTexts = Pick<Task, 'title' | 'description' | 'acceptance_criteri
 
 export interface LinkedPullRequest {
   task_id: string;
-  /** "vostrel" for those that this service keeps itself. */
+  /** "vostrel" for pull requests in Vostrel Git. */
   provider: 'github' | 'vostrel';
   repository: string;
   number: number;
   url: string | null;
   title: string | null;
-  /** Null until somebody has seen it. */
+  /** Null until an application has reported the state. */
   state: PullRequestState | null;
   moved_for: PullRequestState | null;
 }
@@ -72,7 +72,7 @@ export function createTaskStore(database: Database.Database, now: () => number) 
   return {
     read,
     inProject: one<Task>('SELECT * FROM tasks WHERE id = ? AND project_id = ?'),
-    /** Where there are too many, the oldest done ones are left out. */
+    /** Returns the tasks on the board. If there are too many, the oldest completed ones are left out. */
     shown: all<Task>(
       `SELECT * FROM (
          SELECT * FROM tasks WHERE project_id = ? AND NOT is_archived
@@ -97,7 +97,7 @@ export function createTaskStore(database: Database.Database, now: () => number) 
       return read(id) as Task;
     },
 
-    /** A task that changes its column goes to its end. */
+    /** Changes a task. If its column changes, the task moves to the end of the new one. */
     change(before: Task, changes: Partial<TaskTexts & Pick<Task, 'status' | 'is_archived'>>): Task {
       const next = { ...before, ...changes };
       const moves = next.status !== before.status;
@@ -119,12 +119,12 @@ export function createTaskStore(database: Database.Database, now: () => number) 
       `SELECT l.* FROM task_pull_requests l JOIN tasks t ON t.id = l.task_id
        WHERE t.project_id = ? AND NOT t.is_archived`,
     ),
-    /** The pull requests of Vostrel Git that tasks are linked to. */
+    /** Returns the pull requests in Vostrel Git to which tasks are linked. */
     hostedPullRequests: all<{ project_id: string; number: number }>(
       `SELECT DISTINCT t.project_id, l.number FROM task_pull_requests l JOIN tasks t ON t.id = l.task_id
        WHERE l.provider = 'vostrel'`,
     ),
-    /** The links of all tasks to one pull request. */
+    /** Returns the links from all tasks to one pull request. */
     linksTo: all<LinkedPullRequest>(
       'SELECT * FROM task_pull_requests WHERE provider = ? AND repository = ? AND number = ?',
     ),

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { CloudError } from '../service-module';
 import { optional } from '../request-fields';
+import { CloudError } from '../service-module';
 import type { TaskTexts } from './task-store';
 
 const LONGEST_TITLE = 200;
@@ -16,7 +16,7 @@ export const textFields = z.object({
 const refuse = (message: string) => new CloudError(422, 'invalid_task', message);
 
 function readTitle(text: string): string {
-  // A title is one line.
+  // A title must be a single line.
   const title = text.trim().replace(/\s+/g, ' ');
   if (!title) throw refuse('A task needs a title.');
   if (title.length <= LONGEST_TITLE) return title;
@@ -38,7 +38,10 @@ function readCriteria(texts: string[]): string {
   );
 }
 
-/** The texts that a request gives, in the form in which they are kept; refused with a reason for people. */
+/**
+ * Validates the texts of a task, and converts them to the form in which they are stored. Throws an error that explains
+ * to the user what is wrong.
+ */
 export function validateTaskTexts(given: z.output<typeof textFields>): Partial<TaskTexts> {
   const { title, description, acceptance_criteria } = given;
   return {

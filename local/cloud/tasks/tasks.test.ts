@@ -1,7 +1,12 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import { addTestProjectMember, createHostedTestProject } from '../git-host/git-host-fixture';
-import { collectMessages, startTestService, type TestCaller, type TestService } from '../test-service';
+import {
+  collectMessages,
+  startTestService,
+  type TestCaller,
+  type TestService,
+} from '../test-service';
 
 let service: TestService;
 let host: TestCaller;
@@ -45,7 +50,7 @@ async function refusal(answer: Response) {
 }
 
 describe('the tasks of a project', () => {
-  it('are numbered, and go to the end of the column that they are moved to', async () => {
+  it('are numbered, and move to the end of a new column', async () => {
     await newProject('order');
     const first = await add('  Read\nnotes ');
     expect(first).toMatchObject({
@@ -56,7 +61,7 @@ describe('the tasks of a project', () => {
       version: 1,
       implementation_refs: [],
     });
-    // Whoever did not hear that it was added asks once more.
+    // A client that gets no response repeats its request.
     const id = crypto.randomUUID();
     expect(await add('Second', { id })).toEqual(await add('Second', { id }));
     await move(host, first, 'backlog');
@@ -67,7 +72,7 @@ describe('the tasks of a project', () => {
     expect(new Set(tasks.map(({ position }) => position.length)).size).toBe(1);
   });
 
-  it('are changed by one person at a time, and every member hears of it', async () => {
+  it('cannot be changed in an outdated version, and every member is notified of changes', async () => {
     await newProject('together');
     await addTestProjectMember(host, guest, projectId);
     const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);
@@ -86,7 +91,7 @@ describe('the tasks of a project', () => {
     close();
   });
 
-  it('leave the board into the archive, and go with their project', async () => {
+  it('disappear from the board when they are archived, and are deleted with their project', async () => {
     await newProject('archive');
     const task = await add('Gone');
     await host.json('POST', `${base}/${task.id}/archive`, { expected_version: 1 });
@@ -96,7 +101,7 @@ describe('the tasks of a project', () => {
     expect((await host.request('GET', base)).status).toBe(404);
   });
 
-  it('are hidden from others, and from other projects', async () => {
+  it('are hidden from other users and other projects', async () => {
     await newProject('mine');
     const task = await add('Private');
     const own = base;
@@ -114,17 +119,17 @@ describe('the tasks of a project', () => {
   });
 
   it.each([
-    ['only blanks', { title: ' \n ' }, 'A task needs a title.'],
-    ['10,000 characters', { title: 'a'.repeat(10_000) }, /title is too long/],
+    ['a blank title', { title: ' \n ' }, 'A task needs a title.'],
+    ['a title of 10,000 characters', { title: 'a'.repeat(10_000) }, /title is too long/],
     ['a long description', { title: 'a', description: 'a'.repeat(30_000) }, /too long/],
-  ])('need fitting texts: %s', async (_, given, reason) => {
+  ])('are refused with %s', async (_, given, reason) => {
     await newProject('texts');
     const answer = await host.request('POST', base, given);
     expect(await refusal(answer)).toMatch(reason);
     expect(await list()).toEqual([]);
   });
 
-  it('are shown without the oldest done ones where there are more than 200', async () => {
+  it('are shown without the oldest completed ones if there are more than 200', async () => {
     await newProject('many');
     for (let n = 1; n <= 201; n += 1)
       await add(`Task ${n}`, { status: n < 4 ? 'done' : 'backlog' });
@@ -181,7 +186,7 @@ describe('a pull request', () => {
     expect(await statusOf(task)).toBe('in_progress');
   });
 
-  it('of Vostrel Git moves its task by itself, also when a push merged it and it could not be stored at once', async () => {
+  it('in Vostrel Git moves its task automatically, even if that could not be stored at first', async () => {
     const project = await createHostedTestProject(host, 'hosted');
     base = `/projects/${project.id}/tasks`;
     const origin = project.address(await project.mint());

@@ -1,6 +1,5 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { CloudServiceModule, CloudContext, CloudEnvironment } from '../service-module';
 import {
   createPullRequestStore,
   type PullRequest,
@@ -10,16 +9,17 @@ import type { ProjectStore } from '../projects/project-store';
 import { createRequestedProjectFinder } from '../projects/requested-project';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
+import type { CloudContext, CloudEnvironment, CloudServiceModule } from '../service-module';
 import { findPullRequestToLink } from './pull-request-to-link';
 import { createPullRequestReportHandler, observations } from './reported-pull-requests';
 import { createTaskBoard } from './task-board';
 import { createTaskStore, TASK_STATUSES, type Task } from './task-store';
-import { validateTaskTexts, textFields } from './task-texts';
+import { textFields, validateTaskTexts } from './task-texts';
 
 const version = z.object({ expected_version: z.number() });
 const status = z.enum(TASK_STATUSES);
 const createBody = textFields.extend({
-  /** Of whoever may ask again for the same task. */
+  /** The client chooses the ID, so that a repeated request doesn't create a second task. */
   id: optional(z.uuid()),
   title: z.string(),
   status: status.default('backlog'),
@@ -32,7 +32,7 @@ const linkBody = version.extend({
 });
 const reconcileBody = z.object({ observations });
 
-/** The tasks of a project, which its members share. */
+/** Manages the tasks of a project, which its members share. */
 export function createTaskModule(context: CloudContext, projects: ProjectStore) {
   const { database, now } = context;
   const store = createTaskStore(database, now);
@@ -41,7 +41,7 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
   const hosted = createPullRequestStore(database, now);
   const { projectOf } = createRequestedProjectFinder(context, projects);
 
-  /** The task that a request names, if it still is as the caller knows it. */
+  /** Returns the task in a request. Throws an error if it has changed since the version that the caller knows. */
   const taskOf = (c: Context<CloudEnvironment>, { expected_version }: z.output<typeof version>) =>
     board.current(projectOf(c).id, c.req.param('task') ?? '', expected_version);
 
@@ -111,7 +111,7 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
     },
   };
 
-  /** Answers the tasks that have changed with a pull request of Vostrel Git. */
+  /** Updates the tasks that are linked to a pull request in Vostrel Git. Returns those that have changed. */
   const takeHosted = ({ project_id, number, state, title }: PullRequest) =>
     store
       .linksTo('vostrel', getHostedRepositoryName(project_id), number)
@@ -122,14 +122,15 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
       const changed: Task[] = database.transaction(() => takeHosted(pullRequest))();
       for (const task of changed) board.tell(task, 'moved');
     } catch (error) {
-      // The pull request itself is as it shall be, and the next start looks at it again.
+      // The pull request itself was stored, so the request doesn't fail. The next start of the service updates the
+      // tasks.
       console.error('[cloud] The tasks of a pull request could not be moved:', error);
     }
   }
 
   return {
     area,
-    /** After a pull request of Vostrel Git was stored. */
+    /** Must be called after each change of a pull request in Vostrel Git. */
     followPullRequest,
   };
 }

@@ -1,4 +1,7 @@
-import { getVostrelGitRepositoryPath, isProjectId } from '../../../base/common/vostrel-git-addresses';
+import {
+  getVostrelGitRepositoryPath,
+  isProjectId,
+} from '../../../base/common/vostrel-git-addresses';
 
 interface Page {
   limit?: number;

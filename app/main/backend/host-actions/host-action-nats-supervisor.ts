@@ -1,7 +1,7 @@
 import type { ConnectionOptions, NatsConnection } from 'nats';
 import { withDeadline } from '../../../../base/common/deadline';
 import { messageOf } from '../../../../base/common/message-of';
-import { jitteredRetryDelayMs, getRetryDelayMs } from '../../../../base/common/retry-delay';
+import { getRetryDelayMs, jitteredRetryDelayMs } from '../../../../base/common/retry-delay';
 import type { HostActionsState } from '../../../shared/channels/backend';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 import { connectHostActionNats, type NatsDial } from './connect-host-action-nats';

@@ -3,8 +3,8 @@ import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
 import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
 import {
-  MARKED_UNSPACED,
   insertAfterUrls,
+  MARKED_UNSPACED,
   WORD_LETTER,
 } from '../../../../base/common/unspaced-scripts';
 import { withoutLiteralStarts } from '../../conversation/sending/literal-lines';

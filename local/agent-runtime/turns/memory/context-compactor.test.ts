@@ -13,7 +13,7 @@ let folder: string;
 let memory: ConversationMemory;
 let asked: string[];
 let compacted: number[];
-/** Words that the model's provider does not let it sum up. */
+/** A text that the simulated provider refuses to summarize because of its content. */
 let refused = '';
 
 beforeEach(async () => {
@@ -49,7 +49,10 @@ function roomFor(turnId: string, window = WINDOW): ContextCompactor {
   });
 }
 
-/** A turn with one call, each part of the given length. */
+/**
+ * Adds a turn with one tool call. `textLength` is the length of the model's text, and `resultLength` that of the call's
+ * result.
+ */
 async function addTurn(id: string, textLength: number, resultLength: number): Promise<void> {
   const checkout = { ...(id === 'a' && { Branch: 'cart' }), Commit: id };
   const message = { role: 'user' as const, content: `Prompt ${id}.` };
@@ -64,14 +67,14 @@ async function addTurn(id: string, textLength: number, resultLength: number): Pr
 
 const told = () => JSON.stringify(memory.messages());
 
-it('leaves everything as it is while there is room', async () => {
+it('a conversation stays unchanged as long as it fits into the context window', async () => {
   await addTurn('a', 100, 20_000);
   await roomFor('a').compactIfNeeded();
   expect(compacted).toEqual([]);
   expect(told()).toContain('Result a');
 });
 
-it('goes by what the provider counted in the turn before', async () => {
+it('the length of a conversation is calculated from the token count that the provider returned last', async () => {
   await addTurn('a', 100, 29_000);
   const messages = [{ role: 'assistant' as const, content: 'Done.' }];
   await memory.add({ type: 'said', messages, tokens: 6_000 });
@@ -80,7 +83,7 @@ it('goes by what the provider counted in the turn before', async () => {
   expect(compacted).toEqual([]);
 });
 
-it('uses up no window of a million, which every step would pay for', async () => {
+it('a conversation is limited to 250,000 tokens even if the model accepts a million', async () => {
   for (const id of ['a', 'b', 'c']) await addTurn(id, 100, 300_000);
   const messages = [{ role: 'assistant' as const, content: 'Done.' }];
   await memory.add({ type: 'said', messages, tokens: 249_000 });
@@ -91,19 +94,19 @@ it('uses up no window of a million, which every step would pay for', async () =>
   expect(compacted[0]).toBeLessThan(200_000);
 });
 
-it('leaves out old results first, and none that the model has yet to read', async () => {
+it('if a conversation is too long, old tool results are removed first, but none that the model has not read yet', async () => {
   for (const id of ['a', 'b', 'c', 'd']) await addTurn(id, 100, 7_000);
   await roomFor('d').compactIfNeeded();
   expect(asked).toEqual([]);
   expect(['a', 'b', 'c', 'd'].filter((id) => told().includes(`Result ${id}`))).toEqual(['c', 'd']);
   expect(told()).toContain('Call the tool again');
   expect(compacted[0]).toBeLessThan(0.8 * WINDOW);
-  // The log is the shorter one, too.
+  // The stored record must have been shortened, too.
   const store = { folder, redact: (text: string) => text, log: () => {} };
   expect(JSON.stringify((await ConversationMemory.open(store, 'c1')).messages())).toBe(told());
 });
 
-it('sums up older turns where that is not enough, but for the prompts of this one', async () => {
+it('if removing tool results is not enough, older turns are summarized, but the prompts of the current turn are kept', async () => {
   for (const id of ['a', 'b', 'c', 'd', 'e']) await addTurn(id, 6_000, 10);
   await roomFor('d').compactIfNeeded();
   expect(asked.join()).toMatch(/Text a.*Text b/);
@@ -115,14 +118,14 @@ it('sums up older turns where that is not enough, but for the prompts of this on
   ).toBe('user user user assistant tool');
   expect(told()).toMatch(/Summary \d\..*Prompt d\..*Prompt e\..*Text e/);
   expect(compacted[0]).toBeLessThan(WINDOW / 2);
-  // What stood only in the summed up prompts is told again.
+  // The summary doesn't contain the state of the checkout, so the whole state must be sent again.
   expect(memory.checkout).toEqual({ Commit: 'e' });
-  // Whatever the summary tells of was seen.
+  // Turns that are part of the summary must not be added again.
   await memory.addMissingTurns([{ command_id: 'a', prompt: 'Prompt a.', answer: '' }]);
   expect(told()).not.toContain('Prompt a.');
 });
 
-it('keeps the last plan whole, however often the rest is summed up', async () => {
+it('the last plan is kept word for word, no matter how often the rest of the conversation is summarized', async () => {
   const steps = Array.from({ length: 20 }, (_, n) => ({
     content: `Step ${n + 1} ${'of the plan '.repeat(5)}`,
     status: 'pending',
@@ -142,7 +145,7 @@ it('keeps the last plan whole, however often the rest is summed up', async () =>
   }
 });
 
-it('goes on without what the provider does not let it sum up', async () => {
+it('texts that the provider refuses to summarize are left out of the conversation', async () => {
   refused = 'Text a';
   for (const id of ['a', 'b', 'c', 'd', 'e']) await addTurn(id, 6_000, 10);
   await roomFor('e').compactIfNeeded();
@@ -150,17 +153,19 @@ it('goes on without what the provider does not let it sum up', async () => {
   expect(compacted[0]).toBeLessThan(WINDOW / 2);
 });
 
-it('sums up what the service told of turns that ran elsewhere', async () => {
+it('the summary of a conversation includes turns that ran on another computer', async () => {
   const ids = ['a', 'b', 'c', 'd', 'e'];
   const answer = 'w'.repeat(6_000);
-  await memory.addMissingTurns(ids.map((id) => ({ command_id: id, prompt: `Prompt ${id}.`, answer })));
+  await memory.addMissingTurns(
+    ids.map((id) => ({ command_id: id, prompt: `Prompt ${id}.`, answer })),
+  );
   await memory.addPrompt({ command_id: 'f', message: { role: 'user', content: 'Prompt f.' } });
   await roomFor('f').compactIfNeeded();
   expect(compacted[0]).toBeLessThan(WINDOW / 2);
   expect(told()).toMatch(/Summary \d\..*Prompt e\..*Prompt f\./);
 });
 
-it('shortens new results that are larger than the model itself', async () => {
+it('new tool results that are larger than the context window are shortened', async () => {
   await addTurn('a', 100, 90_000);
   await roomFor('a').compactIfNeeded();
   expect(told()).toContain('characters left out');

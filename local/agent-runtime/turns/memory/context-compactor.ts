@@ -1,29 +1,31 @@
 import { generateTextWithModel } from '../../models/ask-for-text';
 import type { AgentModel } from '../../models/model';
 import { ProviderFailure } from '../../models/provider-failure';
-import type { ConversationMemory } from './conversation-memory';
 import { removeOldestFiles } from './conversation-files';
+import type { ConversationMemory } from './conversation-memory';
 import type { MemoryEntry } from './memory-entries';
 import {
   countCharacters,
+  createTranscriptPieces,
   findFirstUnreadEntry,
   findStartOfNewestSteps,
-  createTranscriptPieces,
-  removeOversizedResults,
   removeOldResults,
+  removeOversizedResults,
   replaceWithSummary,
 } from './shorten-conversation';
 
 /**
- * Parts of what the model holds: when to make room, how far what it has read is shortened, and how much
- * of that stays word for word beside a summary.
+ * Fractions of the context window. A conversation that is longer than `FULL` is shortened to `ROOMY`. If old turns have
+ * to be summarized, the newest ones are kept word for word, up to the length `KEPT`.
  */
 const FULL = 0.8;
 const ROOMY = 0.4;
 const KEPT = 0.2;
-/** Every step pays for the whole conversation again, so that a larger window is not used up either. */
+/**
+ * The maximum length of a conversation in tokens, even if the model accepts more. Each step pays for all of them again.
+ */
 const MOST_TOKENS = 250_000;
-/** Of source code; of other texts it is more. */
+/** The approximate ratio for source code. Other texts have more characters per token. */
 const CHARACTERS_PER_TOKEN = 3;
 const MOST_CHARACTERS_PER_TOKEN = 4;
 
@@ -37,25 +39,25 @@ Be brief, but leave out no name, path or figure that will be needed. What stands
 export interface ContextCompactorOptions {
   memory: ConversationMemory;
   model: AgentModel;
-  /** The turn in progress, whose prompts stay word for word. */
+  /** The command ID of the turn in progress. Its prompts are kept word for word. */
   turnId: string;
-  /** What every request says besides the conversation. */
+  /** The parts of each request besides the conversation, such as the instructions and the tools. */
   overhead: unknown;
   signal: AbortSignal;
-  /** The conversation was shortened to about so many tokens. */
+  /** Called after the conversation was shortened, with its new approximate number of tokens. */
   onCompacted(tokens: number): void;
 }
 
-/** What was counted before the conversation became shorter says nothing of it any more. */
+/** Removes the provider's token count, which is no longer correct after the conversation was shortened. */
 const withoutCount = (entry: MemoryEntry): MemoryEntry =>
   entry.type === 'said' ? { type: 'said', messages: entry.messages } : entry;
 
-/** Keeps the conversation within what its model holds. */
+/** Keeps a conversation short enough for the model's context window. */
 export class ContextCompactor {
   readonly #options: ContextCompactorOptions;
-  /** What the provider counted last, and how long the conversation was then. */
+  /** The token count that the provider has returned last, and the length of the conversation at that time. */
   #counted: { tokens: number; characters: number };
-  /** A provider that refuses a request need not say how much it takes. */
+  /** The estimated number of tokens in a request that the provider has refused as too long. */
   #refusedTokens = Number.POSITIVE_INFINITY;
 
   constructor(options: ContextCompactorOptions) {
@@ -77,7 +79,7 @@ export class ContextCompactor {
     this.#counted = { tokens, characters: countCharacters(this.#options.memory.entries) };
   }
 
-  /** To be called before each request. */
+  /** Shortens the conversation if it is too long. Call this before each request. */
   async compactIfNeeded(): Promise<void> {
     const { model, memory } = this.#options;
     if (model.window === Number.POSITIVE_INFINITY) return;
@@ -87,11 +89,11 @@ export class ContextCompactor {
     if (tokens > FULL * this.#window) await this.#make();
   }
 
-  /** After the provider refused a request for its length. */
+  /** Shortens the conversation after the provider has refused it because of its length. */
   async compactAfterRefusal(): Promise<void> {
     const { tokens, characters } = this.#counted;
     const growth = countCharacters(this.#options.memory.entries) - characters;
-    // At least so many were too many: an estimate on the safe side would allow too much here.
+    // A low estimate is safer: with a high one, the next request could be too long again.
     this.#refusedTokens = tokens + growth / MOST_CHARACTERS_PER_TOKEN;
     await this.#make();
   }
@@ -108,7 +110,8 @@ export class ContextCompactor {
     const window = this.#window;
     const begin = findFirstUnreadEntry(memory.entries);
     const unread = memory.entries.slice(begin);
-    // What is new comes before what was read already, down to a rest that the work needs.
+    // Shortens older entries first to make room for new ones that the model hasn't read, but keeps at least the part
+    // `KEPT`.
     const forNew = countCharacters(unread) / CHARACTERS_PER_TOKEN;
     const forRead = Math.max(Math.min(ROOMY * window, FULL * window - forNew), KEPT * window);
     const excess = size(memory.entries.slice(0, begin)) - forRead;
@@ -125,7 +128,7 @@ export class ContextCompactor {
     const kept = KEPT * this.#window * CHARACTERS_PER_TOKEN;
     const begin = findStartOfNewestSteps(entries, kept);
     const older = entries.slice(0, begin);
-    // A prompt alone cannot be told in fewer words than its own.
+    // Without any answers or tool calls, a summary wouldn't be shorter than the prompts themselves.
     if (older.every(({ type }) => type === 'heard' || type === 'rules')) return entries;
     const summary = await this.#sumUp(createTranscriptPieces(older, 2 * kept));
     return replaceWithSummary(entries, begin, this.#options.turnId, summary);
@@ -136,11 +139,13 @@ export class ContextCompactor {
     let summary = '';
     for (const piece of pieces) {
       const before = summary ? `Summary of what came before:\n${summary}\n\n` : '';
-      summary = await generateTextWithModel(model, INSTRUCTIONS, before + piece, signal).catch((error) => {
-        // Without this piece the conversation can go on.
-        if (error instanceof ProviderFailure && error.kind === 'filtered') return summary;
-        throw error;
-      });
+      summary = await generateTextWithModel(model, INSTRUCTIONS, before + piece, signal).catch(
+        (error) => {
+          // The provider refuses to summarize this part because of its content, so the part is left out.
+          if (error instanceof ProviderFailure && error.kind === 'filtered') return summary;
+          throw error;
+        },
+      );
     }
     return `Summary of this conversation so far:\n${summary}`;
   }

@@ -2,8 +2,8 @@ import type { MemoryEntry } from './memory-entries';
 import { findFirstUnreadEntry } from './shorten-conversation';
 
 /**
- * Pictures and documents in a conversation. Every request sends all of them again, and providers take only
- * so many, and so many bytes.
+ * The limits for the pictures and documents in a conversation. Every request contains all of them, and providers accept
+ * only a certain number and size.
  */
 
 const MOST_FILES = 90;
@@ -36,14 +36,18 @@ function withParts(entry: MemoryEntry, parts: Part[]): MemoryEntry {
   return { ...entry, result: { ...entry.result, output: { type: 'content', value: content } } };
 }
 
-/** The files between two places, by their names. */
-export const listAttachedFileNames = (entries: readonly MemoryEntry[], begin = 0, end?: number): string[] =>
+/** Returns the names of the files in a range of entries. */
+export const listAttachedFileNames = (
+  entries: readonly MemoryEntry[],
+  begin = 0,
+  end?: number,
+): string[] =>
   entries
     .slice(begin, end)
     .flatMap(filesOf)
     .map(({ filename = 'a picture' }) => filename);
 
-/** The entries with a remark in place of each file between two places. */
+/** Replaces each file in a range of entries with a remark. */
 export function replaceFilesWithRemark(
   entries: readonly MemoryEntry[],
   remark: string,
@@ -61,7 +65,7 @@ export function replaceFilesWithRemark(
   );
 }
 
-/** Leaves out the oldest files once there are too many; null while there is room. */
+/** Removes the oldest files if there are too many. Returns null if there is nothing to remove. */
 export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[] | null {
   const sizes = entries.map((entry) =>
     filesOf(entry).map(({ data, image }) => String(data ?? image).length),
@@ -70,7 +74,8 @@ export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[
   let count = sizes.flat().length;
   let characters = sum(sizes.flat());
   if (count <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
-  // Half of them at once: each time, the provider reads the rest of the conversation anew.
+  // Removes half of the files at once, because after each removal, the provider has to process the conversation again
+  // instead of using its cache.
   const last = findFirstUnreadEntry(entries);
   let end = 0;
   while (end < last && (count > MOST_FILES / 2 || characters > MOST_CHARACTERS / 2)) {

@@ -46,8 +46,8 @@ const result = (toolCallId: string, value: string): ToolResultPart => ({
   output: { type: 'text', value },
 });
 
-/** Two steps with calls, whose ids are the same as with some providers, and an answer. */
-async function work(memory: ConversationMemory): Promise<void> {
+/** Adds two steps with calls, and an answer. The steps use the same call ID, as they do with some providers. */
+async function addTwoSteps(memory: ConversationMemory): Promise<void> {
   await memory.addPrompt({ command_id: 'm1', message: prompt('Compare them') });
   await memory.add({ type: 'said', messages: [says('I read.', 'a', 'b')] });
   await memory.add({ type: 'result', result: result('b', 'two\nlines') });
@@ -69,9 +69,9 @@ function resultsIn(messages: ModelMessage[]): string[][] {
   );
 }
 
-it('reminds a later runtime of every step, in the order in which the calls were made', async () => {
+it('after a restart, the record of a conversation contains every step, with the tool results in the order of their calls', async () => {
   const memory = await open();
-  await work(memory);
+  await addTwoSteps(memory);
   await memory.close();
   const messages = (await open()).messages();
   expect(messages.map(({ role }) => role).join(' ')).toBe(
@@ -85,8 +85,8 @@ it('reminds a later runtime of every step, in the order in which the calls were 
   expect((await stat(join(store.folder, name))).mode & 0o777).toBe(0o600);
 });
 
-it('is readable wherever its writing ended, and goes on from there', async () => {
-  await work(await open());
+it('the record of a conversation can be read and continued after its file was cut off at any position', async () => {
+  await addTwoSteps(await open());
   const path = join(store.folder, (await readdir(store.folder))[0] ?? '');
   const whole = await readFile(path);
   for (let length = whole.length; length >= 0; length -= 7) {
@@ -107,7 +107,7 @@ it('is readable wherever its writing ended, and goes on from there', async () =>
   }
 });
 
-it('hears each prompt once, and knows whether it was answered', async () => {
+it('a repeated prompt is added to the record only once, and its answer is returned if there already is one', async () => {
   const begun = await open();
   expect(await begun.addPrompt({ command_id: 'm1', message: prompt('Compare them') })).toBeNull();
   await begun.add({ type: 'said', messages: [says('I read.', 'a')] });
@@ -122,23 +122,23 @@ it('hears each prompt once, and knows whether it was answered', async () => {
   expect(last.messages().filter(({ role }) => role === 'user')).toHaveLength(1);
 });
 
-it('takes from the service only the turns that it never saw', async () => {
+it('turns from the cloud service are added only if the record does not contain them yet', async () => {
   const memory = await open();
   const earlier = { command_id: 'm0', prompt: 'Hello', answer: 'Good day' };
   await memory.addMissingTurns([earlier]);
-  await work(memory);
+  await addTwoSteps(memory);
   const elsewhere = { command_id: 'm2', prompt: 'And now?', answer: '' };
   const seen = { command_id: 'm1', prompt: 'Compare them', answer: 'They differ.' };
   await memory.addMissingTurns([earlier, seen, elsewhere]);
-  // What is new meanwhile comes with the next prompt.
+  // The record already contains this prompt, so the missing turn is only added with the next one.
   await memory.addMissingTurns([{ command_id: 'new', prompt: 'New', answer: '' }], 'm1');
   const users = memory.messages().filter(({ role }) => role === 'user');
   expect(users.map(({ content }) => content)).toEqual(['Hello', 'Compare them', 'And now?']);
 });
 
-it('goes on where the disk refuses, and says so', async () => {
+it('a conversation continues if the disk cannot be written to, and the error is logged', async () => {
   const memory = await open({ ...store, folder: join(import.meta.filename, 'below-a-file') });
-  await work(memory);
+  await addTwoSteps(memory);
   expect(memory.messages()).toHaveLength(6);
   expect(logged.join()).toContain('memory not written');
 });

@@ -10,34 +10,40 @@ import {
 import type { PastTurn } from '../../../runtime-link';
 import type { CheckoutState } from '../checkout-state';
 import {
-  getCommandIds,
+  createModelMessages,
   findFinalAnswer,
-  type RecordedPrompt,
+  getCommandIds,
   type MemoryEntry,
   parseMemoryEntry,
-  createModelMessages,
+  type RecordedPrompt,
 } from './memory-entries';
 
 /**
- * Each entry is a line that begins with its line break: what a kill or a full disk left of the line
- * before it spoils no other, and nothing has to be mended before writing on.
+ * Returns the line for an entry. It begins with the line break instead of ending with it. If a crash cuts off a line,
+ * the next one is then still readable.
  */
 const lineOf = (entry: MemoryEntry): string => `\n${JSON.stringify(entry)}`;
 
 export interface MemoryStore {
-  /** The folder of all conversations. */
+  /** The folder with the files of all conversations. */
   folder: string;
-  /** Nothing secret may lie on the disk. */
+  /** Removes secrets from a text before it is written to the disk. */
   redact(text: string): string;
   log(message: string): void;
 }
 
-/** Ids come from outside and may hold anything. */
+/**
+ * Returns the path of a conversation's file. Its name is a hash, because IDs come from outside and may contain any
+ * characters.
+ */
 function pathOf({ folder }: MemoryStore, conversationId: string): string {
   return join(folder, `${createHash('sha256').update(conversationId).digest('hex')}.jsonl`);
 }
 
-/** The runtime's own record of a conversation: a log that only grows, until a shorter one replaces it. */
+/**
+ * The runtime's own record of a conversation. Entries are appended to a file, until a shorter version replaces the
+ * file.
+ */
 export class ConversationMemory {
   readonly #store: MemoryStore;
   readonly #path: string;
@@ -58,7 +64,9 @@ export class ConversationMemory {
       if (error.code !== 'ENOENT') store.log(`memory not read: ${error.message}`);
       return '';
     });
-    const entries = text.split('\n').flatMap((line) => (line ? (parseMemoryEntry(line) ?? []) : []));
+    const entries = text
+      .split('\n')
+      .flatMap((line) => (line ? (parseMemoryEntry(line) ?? []) : []));
     return new ConversationMemory(store, path, entries);
   }
 
@@ -72,7 +80,7 @@ export class ConversationMemory {
     return this.#entries;
   }
 
-  /** What the model was told of the chat's checkout, as far as it still knows. */
+  /** The last state of the chat's checkout that the model was told. */
   get checkout(): CheckoutState {
     return Object.assign({}, ...this.#entries.map((one) => one.type === 'heard' && one.checkout));
   }
@@ -82,8 +90,8 @@ export class ConversationMemory {
   }
 
   /**
-   * Takes in the turns of which this runtime knows nothing, since they ran elsewhere or before its time.
-   * They come before the prompt: one that was heard already has all that came before it.
+   * Adds earlier turns that are missing in this record, for example because they ran on another computer. If the record
+   * already contains the given prompt, it is too late to add anything before it.
    */
   async addMissingTurns(history: PastTurn[], prompt = ''): Promise<void> {
     const known = new Set(this.#entries.flatMap(getCommandIds));
@@ -93,9 +101,8 @@ export class ConversationMemory {
   }
 
   /**
-   * Takes in the prompt of a turn. One that is there already was begun by a runtime that ended before
-   * anybody heard of it: then the work goes on where it stood, or here is its answer. The project's rules
-   * come with it when they are new.
+   * Adds the prompt of a turn, and the project's rules if they have changed. If an earlier process had already
+   * completed the turn without reporting it, returns its answer. Otherwise, returns null.
    */
   async addPrompt(prompt: RecordedPrompt, rules: string | null = null): Promise<string | null> {
     const last = this.#entries.findLast((entry) => entry.type === 'heard');
@@ -106,7 +113,7 @@ export class ConversationMemory {
     return null;
   }
 
-  /** Returns when the entries are on their way to the disk, where the end of this process spares them. */
+  /** Adds entries and waits until they are written to the file, so that they survive the end of this process. */
   async add(...entries: MemoryEntry[]): Promise<void> {
     if (this.#closed || entries.length === 0) return;
     this.#entries.push(...entries);
@@ -132,7 +139,10 @@ export class ConversationMemory {
     });
   }
 
-  /** What an abandoned tool still has to say after the turn's end is not heard. */
+  /**
+   * Closes the record. Later entries are ignored, such as those of a tool that is still running after the turn was
+   * stopped.
+   */
   async close(): Promise<void> {
     this.#closed = true;
     await this.#write(async () => {
@@ -144,7 +154,7 @@ export class ConversationMemory {
     });
   }
 
-  /** The work goes on with what is in memory where the disk refuses. */
+  /** Runs one write after the other. If writing fails, the entries are kept only in memory. */
   #write(work: () => Promise<void>): Promise<void> {
     this.#written = this.#written.then(work).catch((error: Error) => {
       this.#store.log(`memory not written: ${error.message}`);

@@ -13,24 +13,27 @@ import type { CheckoutState } from '../checkout-state';
 export interface RecordedPrompt {
   command_id: string;
   message: UserModelMessage;
-  /** What the message tells of the chat's checkout. */
+  /** The new information about the chat's checkout that the message contains. */
   checkout?: CheckoutState | undefined;
 }
 
-/** What the runtime keeps of a conversation, in the order in which it came about. */
+/** An entry in the runtime's record of a conversation. The entries are in chronological order. */
 export type MemoryEntry =
   /** A prompt, or a message with which the user steered the turn. */
   | ({ type: 'heard' } & RecordedPrompt)
-  /** A turn that ran elsewhere, as the service tells of it. */
+  /** A turn that ran elsewhere, as the cloud service has stored it. */
   | { type: 'told'; command_id: string; prompt: string; answer: string }
-  /** The project's rules from now on; empty where it has none any more. */
+  /** The project's rules from this point on. The text is empty if the rules file was deleted. */
   | { type: 'rules'; text: string }
-  /** One step of the model, and how long the conversation was then by its provider's own count. */
+  /**
+   * The model's messages in one step. `tokens` is the length of the conversation up to here, as counted by the
+   * provider.
+   */
   | { type: 'said'; messages: AssistantModelMessage[]; tokens?: number | undefined }
   | { type: 'result'; result: ToolResultPart }
-  /** What the runtime itself has to say to the model. */
+  /** A message from the runtime to the model. */
   | { type: 'remark'; text: string }
-  /** Stands for all that came before it, but for the plan, which is told word for word. */
+  /** A summary that replaces all earlier entries. The agent's last plan is kept word for word. */
   | { type: 'summary'; command_ids: string[]; text: string; plan?: string | undefined };
 
 const messageOf = (role: ModelMessage['role']) =>
@@ -73,7 +76,7 @@ const entrySchema = z.discriminatedUnion('type', [
   }),
 ]);
 
-/** A line of the log; null for one that was cut off or that no version of ours wrote. */
+/** Parses a line of the record. Returns null if the line was cut off or has an unknown format. */
 export function parseMemoryEntry(line: string): MemoryEntry | null {
   try {
     const entry = entrySchema.safeParse(JSON.parse(line));
@@ -94,7 +97,7 @@ interface OpenCall {
   result?: ToolResultPart;
 }
 
-function callsOf(messages: AssistantModelMessage[]): OpenCall[] {
+function getToolCalls(messages: AssistantModelMessage[]): OpenCall[] {
   return messages.flatMap(({ content }) =>
     typeof content === 'string'
       ? []
@@ -109,7 +112,7 @@ function callsOf(messages: AssistantModelMessage[]): OpenCall[] {
 const INTERRUPTED =
   'This call was interrupted. It may have done a part of its work: look before you repeat it.';
 
-function resultOf({ toolCallId, toolName, result }: OpenCall): ToolResultPart {
+function getResult({ toolCallId, toolName, result }: OpenCall): ToolResultPart {
   return (
     result ?? {
       type: 'tool-result',
@@ -120,36 +123,36 @@ function resultOf({ toolCallId, toolName, result }: OpenCall): ToolResultPart {
   );
 }
 
-const rulesText = (text: string): string =>
+const formatRules = (text: string): string =>
   text
     ? `My instructions for all work in this project, from its file AGENTS.md:\n\n${text}`
     : 'The project has no file AGENTS.md any more: its instructions no longer hold.';
 
 /**
- * The conversation as a model is reminded of it. However the log ended, every call has one result,
- * which providers insist on.
+ * Converts the record to messages for the model. Every tool call gets exactly one result, as providers require, even if
+ * the record was cut off.
  */
 export function createModelMessages(entries: readonly MemoryEntry[]): ModelMessage[] {
   const messages: ModelMessage[] = [];
   let calls: OpenCall[] = [];
   const closeCalls = () => {
-    if (calls.length > 0) messages.push({ role: 'tool', content: calls.map(resultOf) });
+    if (calls.length > 0) messages.push({ role: 'tool', content: calls.map(getResult) });
     calls = [];
   };
   for (const entry of entries) {
     if (entry.type === 'result') {
       const { result } = entry;
-      // Some providers count their ids anew in every step.
+      // Some providers use the same call IDs again in every step, so a call that already has a result is skipped.
       const call = calls.find((open) => open.toolCallId === result.toolCallId && !open.result);
       if (call) call.result = result;
       continue;
     }
     closeCalls();
     if (entry.type === 'said') {
-      // Earlier versions kept thoughts that led to nothing.
+      // Earlier versions also stored unfinished reasoning at the end of a message.
       const last = entry.messages.at(-1);
       messages.push(...entry.messages.slice(0, -1), ...(last ? removeTrailingReasoning(last) : []));
-      calls = callsOf(entry.messages);
+      calls = getToolCalls(entry.messages);
     } else if (entry.type === 'told') {
       messages.push(
         { role: 'user', content: entry.prompt || '(no text)' },
@@ -157,7 +160,7 @@ export function createModelMessages(entries: readonly MemoryEntry[]): ModelMessa
       );
     } else if (entry.type === 'heard') messages.push(entry.message);
     else if (entry.type === 'rules')
-      messages.push({ role: 'user', content: rulesText(entry.text) });
+      messages.push({ role: 'user', content: formatRules(entry.text) });
     else {
       const plan = entry.type === 'summary' && entry.plan;
       const text = plan ? `${entry.text}\n\nYour last call of ${PLAN_TOOL}:\n${plan}` : entry.text;
@@ -168,7 +171,7 @@ export function createModelMessages(entries: readonly MemoryEntry[]): ModelMessa
   return messages;
 }
 
-/** The plan as the model gave it last; undefined where there is none. */
+/** Returns the model's latest plan, or undefined if there is none. */
 export function findLastPlan(entries: readonly MemoryEntry[]): string | undefined {
   for (const entry of entries.toReversed()) {
     if (entry.type === 'summary') return entry.plan;
@@ -182,10 +185,10 @@ export function findLastPlan(entries: readonly MemoryEntry[]): string | undefine
   return undefined;
 }
 
-/** The answer with which the record ends; null while there is still something to do. */
+/** Returns the answer at the end of the record, or null if the last turn isn't finished. */
 export function findFinalAnswer(entries: readonly MemoryEntry[]): string | null {
   const last = entries.at(-1);
-  if (last?.type !== 'said' || callsOf(last.messages).length > 0) return null;
+  if (last?.type !== 'said' || getToolCalls(last.messages).length > 0) return null;
   return last.messages
     .map(({ content }) =>
       typeof content === 'string'

@@ -1,9 +1,9 @@
 import type { ProviderFailure } from '../../models/provider-failure';
-import type { ConversationMemory } from './conversation-memory';
 import { listAttachedFileNames, replaceFilesWithRemark } from './conversation-files';
+import type { ConversationMemory } from './conversation-memory';
 import type { MemoryEntry } from './memory-entries';
 
-/** Pictures and documents of a conversation that a provider does not take: they are not sent again. */
+/** Removes pictures and documents that a provider refuses from a conversation, so that they aren't sent again. */
 export class RefusedFiles {
   #before: MemoryEntry[] | null = null;
   #names: string[] = [];
@@ -11,14 +11,14 @@ export class RefusedFiles {
 
   constructor(private readonly memory: ConversationMemory) {}
 
-  /** What the user reads when it helped; empty while nothing is left out. */
+  /** Tells the user which files were left out because the provider refused them. Empty if there are none. */
   get notice(): string {
     if (this.#names.length === 0) return '';
     const names = [...new Set(this.#names)].join(', ');
     return `Left out, since the model’s provider refused it: ${names}.${this.#sentence}`;
   }
 
-  /** False when there are no files from that place on. */
+  /** Removes the files of all entries from the index `begin` on. Returns false if there are none. */
   async leaveOut({ details }: ProviderFailure, begin: number): Promise<boolean> {
     const { entries } = this.memory;
     const names = listAttachedFileNames(entries, begin);
@@ -32,7 +32,7 @@ export class RefusedFiles {
     return true;
   }
 
-  /** It was not the files. */
+  /** Restores the files, because they weren't the reason for the refusal. */
   async restore(): Promise<void> {
     if (this.#before) await this.memory.replace(this.#before);
   }

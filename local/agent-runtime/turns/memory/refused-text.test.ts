@@ -17,27 +17,27 @@ const said = (text: string): MemoryEntry => ({
   type: 'said',
   messages: [{ role: 'assistant', content: text }],
 });
-const leftOf = (entries: MemoryEntry[]): string =>
+const wordsLeftIn = (entries: MemoryEntry[]): string =>
   ['one', 'two', 'three', 'four']
     .filter((word) =>
       JSON.stringify(entries.map((entry) => ({ ...entry, command_id: '' }))).includes(word),
     )
     .join(' ');
 
-it('takes one more turn with each refusal, until there is an answer', () => {
+it('each time the provider refuses the conversation, one more turn is removed from it', () => {
   let entries = [told('one'), heard('two'), said('Yes, two.'), heard('three')];
   const refused: string[] = [];
   for (const next of ['four', 'four', 'four']) {
     entries = removeRefusedText(entries);
-    refused.push(leftOf(entries));
+    refused.push(wordsLeftIn(entries));
     entries = [...entries, heard(next)];
   }
   expect(refused).toEqual(['one two', 'one', '']);
 
   entries = removeRefusedText([told('one'), said('Yes.'), heard('two')]);
   entries = removeRefusedText([...entries, said('Well.'), heard('three')]);
-  expect(leftOf(entries)).toBe('one');
+  expect(wordsLeftIn(entries)).toBe('one');
 
   entries = [{ type: 'summary', command_ids: [], text: 'one', plan: 'two' }, heard('three')];
-  expect(leftOf(removeRefusedText(removeRefusedText(entries)))).toBe('');
+  expect(wordsLeftIn(removeRefusedText(removeRefusedText(entries)))).toBe('');
 });

@@ -6,7 +6,7 @@ const LEFT_OUT =
 
 const isLeftOut = (entry: MemoryEntry): boolean => JSON.stringify(entry).includes(LEFT_OUT);
 
-function withoutWords(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
+function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
   switch (entry.type) {
     case 'heard':
       return [
@@ -27,14 +27,14 @@ function withoutWords(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
     case 'remark':
       return [entry];
     default:
-      // The project's rules come again with the next prompt.
+      // Removes the model's own text, and the project's rules, which the next prompt adds again.
       return [];
   }
 }
 
 /**
- * The conversation without what was new in a request that its provider has refused by its own rules. Where
- * that was not to blame, or not alone, each further refusal takes one more of the turns before.
+ * Removes the newest entries after a provider has refused a request because of its content. If the provider refuses the
+ * next request as well, removes one more turn each time.
  */
 export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[] {
   const begin = findFirstUnreadEntry(entries);
@@ -44,6 +44,6 @@ export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[
     .findLastIndex((entry) => ['heard', 'told'].includes(entry.type) && !isLeftOut(entry));
   const from = isFirstRefusal ? begin : Math.max(0, turnBefore);
   return entries.flatMap((entry, index) =>
-    index < from ? entry : withoutWords(entry, isFirstRefusal),
+    index < from ? entry : removeText(entry, isFirstRefusal),
   );
 }

@@ -4,7 +4,7 @@ import { removeFileIfPresent } from '../../../../base/node/private-file';
 
 const DAY_MS = 86_400_000;
 
-/** Removes the files of a folder that nobody has written for so many days. */
+/** Removes the files in a folder that haven't changed for the given number of days. */
 export async function removeUnusedFiles(folder: string, days: number): Promise<void> {
   const names = await readdir(folder).catch(() => [] as string[]);
   for (const name of names) {

@@ -1,8 +1,15 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
 import { shortenMiddle } from '../../tools/agent-tool';
-import { getCommandIds, findLastPlan, type MemoryEntry, createModelMessages } from './memory-entries';
+import {
+  createModelMessages,
+  findLastPlan,
+  getCommandIds,
+  type MemoryEntry,
+} from './memory-entries';
 
-/** Pictures cost the same, however many bytes they have. */
+/**
+ * Replaces each picture when characters are counted. Providers count about the same number of tokens for every picture.
+ */
 const PICTURE = 'x'.repeat(4_500);
 const LEFT_OUT = '[Left out to make room. Call the tool again if you need this.]';
 const SHOWN_CALL = 500;
@@ -19,18 +26,20 @@ function withText(result: ToolResultPart, value: string): MemoryEntry {
   return { type: 'result', result: { ...result, output: { type: 'text', value } } };
 }
 
-/** Where that begins which came after the model's last words. */
+/** Returns the index of the first entry that the model hasn't read yet. It follows the model's last output. */
 export function findFirstUnreadEntry(entries: readonly MemoryEntry[]): number {
   return entries.findLastIndex(({ type }) => ['said', 'told', 'summary'].includes(type)) + 1;
 }
 
-/** Leaves out the oldest results that the model has read, until so many characters are free. */
+/**
+ * Removes old tool results until the given number of characters is free. Keeps results that the model hasn't read yet.
+ */
 export function removeOldResults(
   entries: readonly MemoryEntry[],
-  characters: number,
+  charactersToFree: number,
 ): MemoryEntry[] {
   const unread = findFirstUnreadEntry(entries);
-  let missing = characters;
+  let missing = charactersToFree;
   return entries.map((entry, index) => {
     if (entry.type !== 'result' || index >= unread || missing <= 0) return entry;
     const shorter = withText(entry.result, LEFT_OUT);
@@ -41,19 +50,19 @@ export function removeOldResults(
   });
 }
 
-/** Of the results that the model has yet to read, those that fit into so many characters. */
+/** Removes new tool results that don't fit into the given number of characters. */
 export function removeOversizedResults(
   entries: readonly MemoryEntry[],
-  characters: number,
+  maxCharacters: number,
 ): MemoryEntry[] {
   const unread = findFirstUnreadEntry(entries);
-  let room = characters;
+  let room = maxCharacters;
   return entries.map((entry, index) => {
     if (entry.type !== 'result' || index < unread) return entry;
     const { output } = entry.result;
     const size = countCharacters(entry);
-    // The first is shortened, so that there is always something to go on with.
-    const isFirst = room === characters;
+    // The first result is shortened instead of removed, so that the model has something to work with.
+    const isFirst = room === maxCharacters;
     if (size <= room) {
       room -= size;
       return entry;
@@ -62,42 +71,53 @@ export function removeOversizedResults(
       return withText(entry.result, LEFT_OUT);
     }
     room = 0;
-    return withText(entry.result, shortenMiddle(output.value, Math.floor(characters / 2)));
+    return withText(entry.result, shortenMiddle(output.value, Math.floor(maxCharacters / 2)));
   });
 }
 
-/** Where the newest steps begin that fit into so many characters; the last one always does. */
-export function findStartOfNewestSteps(entries: readonly MemoryEntry[], keptCharacters: number): number {
+/**
+ * Returns the index of the first entry that is kept, so that the newest steps fit into the given number of characters.
+ * The last step is always kept.
+ */
+export function findStartOfNewestSteps(
+  entries: readonly MemoryEntry[],
+  maxCharacters: number,
+): number {
   let begin = entries.length;
   let size = 0;
   for (let index = entries.length - 1; index >= 0; index--) {
     const entry = entries[index];
     size += countCharacters(entry);
-    if (size > keptCharacters && begin < entries.length) break;
-    // A result stands behind the call that it answers.
+    if (size > maxCharacters && begin < entries.length) break;
+    // A tool result must stay together with its call, so it can't be the first entry that is kept.
     if (entry?.type !== 'result') begin = index;
   }
   return begin;
 }
 
 /**
- * A summary in place of all that came before the given entry, but for the project's rules, the plan and the
- * prompts of the turn in progress.
+ * Replaces all entries before an index with a summary. Keeps the project's rules, the plan and the prompts of the turn
+ * in progress.
  */
 export function replaceWithSummary(
   entries: readonly MemoryEntry[],
-  begin: number,
+  firstKeptIndex: number,
   turnId: string,
-  text: string,
+  summary: string,
 ): MemoryEntry[] {
-  const older = entries.slice(0, begin);
+  const older = entries.slice(0, firstKeptIndex);
   const turn = older.findIndex((entry) => entry.type === 'heard' && entry.command_id === turnId);
   const prompts = turn < 0 ? [] : older.slice(turn).filter(({ type }) => type === 'heard');
-  const newer = entries.slice(begin);
+  const newer = entries.slice(firstKeptIndex);
   const rules = newer.some(isRules) ? undefined : older.findLast(isRules);
   const plan = findLastPlan(newer) === undefined ? findLastPlan(older) : undefined;
   return [
-    { type: 'summary', command_ids: [...new Set(older.flatMap(getCommandIds))], text, plan },
+    {
+      type: 'summary',
+      command_ids: [...new Set(older.flatMap(getCommandIds))],
+      text: summary,
+      plan,
+    },
     ...(rules ? [rules] : []),
     ...prompts,
     ...newer,
@@ -106,7 +126,7 @@ export function replaceWithSummary(
 
 const isRules = ({ type }: MemoryEntry): boolean => type === 'rules';
 
-function lineOf({ role, content }: ModelMessage): string[] {
+function formatMessage({ role, content }: ModelMessage): string[] {
   if (typeof content === 'string') return [`${role}: ${content}`];
   return content.flatMap((part) => {
     switch (part.type) {
@@ -126,14 +146,17 @@ function lineOf({ role, content }: ModelMessage): string[] {
   });
 }
 
-/** The conversation as a text to sum up, in pieces of at most so many characters. */
-export function createTranscriptPieces(entries: readonly MemoryEntry[], longestPiece: number): string[] {
+/** Converts the conversation to text that a model can summarize, in pieces of limited length. */
+export function createTranscriptPieces(
+  entries: readonly MemoryEntry[],
+  maxPieceLength: number,
+): string[] {
   const pieces = [''];
   const told = entries.filter((entry) => !isRules(entry));
-  for (const line of createModelMessages(told).flatMap(lineOf)) {
-    const text = shortenMiddle(line, longestPiece);
+  for (const line of createModelMessages(told).flatMap(formatMessage)) {
+    const text = shortenMiddle(line, maxPieceLength);
     const last = pieces.at(-1) ?? '';
-    if (last && last.length + text.length > longestPiece) pieces.push(text);
+    if (last && last.length + text.length > maxPieceLength) pieces.push(text);
     else pieces[pieces.length - 1] = last ? `${last}\n\n${text}` : text;
   }
   return pieces;

@@ -1,11 +1,11 @@
-/** One changed file, as the hosts of pull requests tell it. */
+/** A changed file in a pull request. The format is the same as on GitHub. */
 export interface ChangedFile {
   filename: string;
   status: 'added' | 'modified' | 'removed' | 'renamed' | 'copied';
   additions: number;
   deletions: number;
   previous_filename?: string;
-  /** Its changes line by line; absent for what is no text. */
+  /** The changes line by line. Missing for binary files and very large changes. */
   patch?: string;
 }
 
@@ -18,11 +18,14 @@ const STATUSES: Record<string, ChangedFile['status']> = {
 
 interface Entry {
   file: ChangedFile;
-  /** Git tells of a file that became a link, or the other way round, as one gone and one new. */
+  /**
+   * Whether `git diff` lists the file twice, as deleted and as new. This happens if a file has become a symbolic link,
+   * or the other way round.
+   */
   isTwofold: boolean;
 }
 
-/** Reads what `git diff --raw --numstat -z` prints: first all statuses, then all line counts. */
+/** Parses the output of `git diff --raw --numstat -z`: first the status of all files, then their line counts. */
 function readEntries(output: string): Entry[] {
   const fields = output.split('\0');
   const entries: Entry[] = [];
@@ -44,7 +47,7 @@ function readEntries(output: string): Entry[] {
     place += hasTwoNames ? 3 : 2;
   }
   for (const { file } of entries) {
-    // Files that are no text have "-" for both counts.
+    // For binary files, both counts are "-".
     const [additions, deletions] = (fields[place] ?? '').split('\t');
     file.additions = Number(additions) || 0;
     file.deletions = Number(deletions) || 0;
@@ -53,20 +56,23 @@ function readEntries(output: string): Entry[] {
   return entries;
 }
 
-/** A file's part of `git diff`, without the lines that name it. */
-function patchIn(part: string): string | undefined {
+/** Returns the changed lines from a file's section of `git diff`, without its header. */
+function extractPatch(part: string): string | undefined {
   const start = part.search(/^@@ /m);
   return start < 0 ? undefined : part.slice(start).replace(/\n$/, '');
 }
 
-/** The files of `git diff --raw --numstat -z`, with their changes out of `git diff` where that is given. */
-export function parseChangedFiles(list: string, changes = ''): ChangedFile[] {
-  const parts = changes.split(/^(?=diff --git )/m);
+/**
+ * Parses the output of `git diff --raw --numstat -z`. `diff` can contain the output of `git diff`, from which each
+ * file gets its changed lines.
+ */
+export function parseChangedFiles(fileList: string, diff = ''): ChangedFile[] {
+  const parts = diff.split(/^(?=diff --git )/m);
   let place = 0;
-  return readEntries(list).map(({ file, isTwofold }) => {
+  return readEntries(fileList).map(({ file, isTwofold }) => {
     const own = parts.slice(place, place + (isTwofold ? 2 : 1));
     place += own.length;
-    const patch = own.map(patchIn).filter(Boolean).join('\n');
+    const patch = own.map(extractPatch).filter(Boolean).join('\n');
     return patch ? { ...file, patch } : file;
   });
 }

@@ -1,12 +1,12 @@
-import { type Caller, type CloudContext, CloudError } from '../../service-module';
 import type { ProjectStore } from '../../projects/project-store';
+import { type Caller, type CloudContext, CloudError } from '../../service-module';
 import type { AccountStore } from '../../sign-in/accounts';
 import { createPage } from './pagination';
 import type { Comment, PullRequestStore } from './pull-request-store';
 import { createCommentRecord, getNameAndEmail } from './records';
 import type { PullRequestRequest } from './request-schema';
 
-const SHOWN = 50;
+const MAX_SHOWN_COMMENTS = 50;
 
 export function createPullRequestComments(
   context: Pick<CloudContext, 'projectRole' | 'publish'>,
@@ -20,8 +20,8 @@ export function createPullRequestComments(
     return comment;
   }
 
-  /** Whoever has the pull request open sees it at once. */
-  function written(comment: Comment, projectId: string, number: number) {
+  /** Notifies the members of the project, so that an open pull request shows the comment immediately. */
+  function notifyMembers(comment: Comment, projectId: string, number: number) {
     for (const { account_id } of projects.members(projectId)) {
       const message = { type: 'pull_request.commented', project_id: projectId, number };
       context.publish(`chat:user:${account_id}`, message);
@@ -41,27 +41,27 @@ export function createPullRequestComments(
     read: (projectId: string, { number, comment_id }: PullRequestRequest<'comments.get'>) =>
       createCommentRecord(accounts, commentOf(projectId, number, comment_id)),
 
-    /** Writes a new one, or another text for an earlier one. */
+    /** Adds a comment, or changes the text of an existing one. */
     write(
       { userId }: Caller,
       projectId: string,
       { number, body, comment_id }: Omit<PullRequestRequest<'comments.upsert'>, 'action'>,
     ) {
       if (!comment_id) {
-        return written(store.addComment(projectId, number, userId, body), projectId, number);
+        return notifyMembers(store.addComment(projectId, number, userId, body), projectId, number);
       }
       const { author_id } = commentOf(projectId, number, comment_id);
       if (author_id !== userId && context.projectRole(userId, projectId) !== 'owner') {
         throw new CloudError(403, 'not_your_comment', 'Somebody else wrote this comment.');
       }
-      return written(store.changeComment(comment_id, body), projectId, number);
+      return notifyMembers(store.changeComment(comment_id, body), projectId, number);
     },
 
-    /** As the window shows them. */
+    /** Returns the first comments in the format that the window shows. */
     shown(projectId: string, number: number) {
-      const comments = store.comments(projectId, number, SHOWN + 1, 0);
+      const comments = store.comments(projectId, number, MAX_SHOWN_COMMENTS + 1, 0);
       return {
-        comments: comments.slice(0, SHOWN).map((comment) => {
+        comments: comments.slice(0, MAX_SHOWN_COMMENTS).map((comment) => {
           const { name, email } = getNameAndEmail(accounts, comment.author_id);
           return {
             id: comment.id,
@@ -73,7 +73,7 @@ export function createPullRequestComments(
             updatedAt: comment.updated_at,
           };
         }),
-        commentsHasMore: comments.length > SHOWN,
+        commentsHasMore: comments.length > MAX_SHOWN_COMMENTS,
       };
     },
   };

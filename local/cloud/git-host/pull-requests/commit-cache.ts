@@ -1,6 +1,6 @@
 const MOST_KEPT = 500;
 
-/** What git says of commits stays true, so it is asked once for the same ones. The oldest make room. */
+/** Caches information about commits, which never changes. If the cache is full, the oldest entry is removed. */
 export class CommitCache<Answer> {
   private readonly answers = new Map<string, Answer>();
 

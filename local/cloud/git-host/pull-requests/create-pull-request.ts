@@ -1,10 +1,10 @@
 import { succeeds } from '../../../../base/common/succeeds';
 import type { Caller } from '../../service-module';
 import type { RepositoryStore } from '../repositories';
-import { getBranchRef, type PullRequestRefs, type References } from './pull-request-refs';
-import type { PullRequestReader } from './pull-request-reader';
-import type { PullRequestStore } from './pull-request-store';
 import { createInvalidRequestError } from './pull-request-errors';
+import type { PullRequestReader } from './pull-request-reader';
+import { getBranchRef, type PullRequestRefs, type References } from './pull-request-refs';
+import type { PullRequestStore } from './pull-request-store';
 import type { PullRequestRequest } from './request-schema';
 
 interface ProposingOptions {
@@ -14,23 +14,35 @@ interface ProposingOptions {
   followed: PullRequestReader;
 }
 
-export function createPullRequestCreator({ repositories, store, keeper, followed }: ProposingOptions) {
+export function createPullRequestCreator({
+  repositories,
+  store,
+  keeper,
+  followed,
+}: ProposingOptions) {
   const isBranchName = (projectId: string, name: string) =>
     succeeds(repositories.git(projectId, ['check-ref-format', getBranchRef(name)]));
 
-  /** The commit of a branch that was pushed. */
-  async function tipOf(projectId: string, name: string, references: References): Promise<string> {
+  /** Returns the commit of a branch, or throws an error if the branch was not pushed. */
+  async function readPushedCommit(
+    projectId: string,
+    name: string,
+    references: References,
+  ): Promise<string> {
     const commit = references.get(getBranchRef(name));
-    // Git would take it for an option somewhere.
+    // Refuses names that git would treat as an option.
     const isOption = name.startsWith('-');
     if (commit && !isOption) return commit;
     if (isOption || !(await isBranchName(projectId, name))) {
       throw createInvalidRequestError('invalid_branch', 'This is no name of a branch.');
     }
-    throw createInvalidRequestError('branch_not_found', `Vostrel Git has no branch "${name}". Push it first.`);
+    throw createInvalidRequestError(
+      'branch_not_found',
+      `Vostrel Git has no branch "${name}". Push it first.`,
+    );
   }
 
-  /** Answers the number of the new pull request. */
+  /** Creates a pull request, and returns its number. */
   return async function propose(
     { userId }: Caller,
     projectId: string,
@@ -38,16 +50,22 @@ export function createPullRequestCreator({ repositories, store, keeper, followed
   ): Promise<number> {
     const references = await keeper.references(projectId);
     const commits = {
-      head: await tipOf(projectId, head, references),
-      base: await tipOf(projectId, base, references),
+      head: await readPushedCommit(projectId, head, references),
+      base: await readPushedCommit(projectId, base, references),
     };
     const [open] = await followed.list(projectId, { state: 'open', head, base });
     if (open) {
       const { number } = open.pullRequest;
-      throw createInvalidRequestError('already_open', `Pull request #${number} proposes this already.`);
+      throw createInvalidRequestError(
+        'already_open',
+        `Pull request #${number} proposes this already.`,
+      );
     }
     if (await keeper.has(projectId, commits.head, commits.base)) {
-      throw createInvalidRequestError('nothing_to_merge', `"${base}" has everything of "${head}" already.`);
+      throw createInvalidRequestError(
+        'nothing_to_merge',
+        `"${base}" has everything of "${head}" already.`,
+      );
     }
     const number = store.nextNumber(projectId);
     await keeper.keep({ project_id: projectId, number }, commits);

@@ -2,16 +2,23 @@ import { mergeTrees, squashMerge } from '../../../../base/node/git';
 import type { Caller, CloudContext } from '../../service-module';
 import type { AccountStore } from '../../sign-in/accounts';
 import type { RepositoryStore } from '../repositories';
-import { getBranchRef, type PullRequestRefs, type ProposedCommits } from './pull-request-refs';
-import type { CurrentPullRequest } from './pull-request-reader';
 import { CommitCache } from './commit-cache';
+import {
+  createBaseMovedError,
+  createConflictError,
+  createHeadMovedError,
+} from './pull-request-errors';
+import type { CurrentPullRequest } from './pull-request-reader';
+import { getBranchRef, type ProposedCommits, type PullRequestRefs } from './pull-request-refs';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
 import { getLoginName, getNameAndEmail } from './records';
-import { createBaseMovedError, createConflictError, createHeadMovedError } from './pull-request-errors';
 
-const FILES_NAMED = 5;
-/** A comment for programs: pages don't show it, but the history would. */
-const UNSEEN_END = /<!--[^<>]*-->$/;
+const MAX_NAMED_FILES = 5;
+/**
+ * An HTML comment that a program has added at the end of a description. Web pages hide it, but the commit message would
+ * show it.
+ */
+const TRAILING_HTML_COMMENT = /<!--[^<>]*-->$/;
 
 export interface PullRequestMergerOptions {
   context: Pick<CloudContext, 'projectRole'>;
@@ -21,11 +28,20 @@ export interface PullRequestMergerOptions {
   keeper: Pick<PullRequestRefs, 'references' | 'of'>;
 }
 
-export function createPullRequestMerger({ context, accounts, repositories, store, keeper }: PullRequestMergerOptions) {
-  /** By pull request and person, the base that he was told a merge would follow. */
-  const promisedBases = new Map<string, string>();
+export function createPullRequestMerger({
+  context,
+  accounts,
+  repositories,
+  store,
+  keeper,
+}: PullRequestMergerOptions) {
+  /**
+   * The commit of the base branch that each user has last seen for a pull request. If it has changed, the user must
+   * check the merge again.
+   */
+  const shownBases = new Map<string, string>();
   const triedMerges = new CommitCache<boolean>();
-  const promiseTo = ({ userId }: Caller, { pullRequest }: CurrentPullRequest) =>
+  const shownBaseKey = ({ userId }: Caller, { pullRequest }: CurrentPullRequest) =>
     `${pullRequest.project_id}/${pullRequest.number}/${userId}`;
 
   function identityOf(accountId: string): NodeJS.ProcessEnv {
@@ -38,8 +54,14 @@ export function createPullRequestMerger({ context, accounts, repositories, store
     };
   }
 
-  /** Of a branch that goes on after a squash only what is new since. */
-  function findKnown({ pullRequest: { project_id, head, base }, references }: CurrentPullRequest) {
+  /**
+   * Returns the last commit of the branch that was already merged into the same base, or null. After a squash merge,
+   * only later commits have to be merged.
+   */
+  function findMergedHead({
+    pullRequest: { project_id, head, base },
+    references,
+  }: CurrentPullRequest) {
     const isOfBranch = (one: PullRequest) => one.head === head && one.base === base;
     const merged = store.all(project_id).find((one) => one.state === 'merged' && isOfBranch(one));
     return merged ? keeper.of(merged, references).head : null;
@@ -49,14 +71,14 @@ export function createPullRequestMerger({ context, accounts, repositories, store
     const { project_id, state } = found.pullRequest;
     if (state !== 'open') return false;
     const { base, head } = found.commits;
-    const known = findKnown(found);
+    const known = findMergedHead(found);
     return triedMerges.getOrFind(project_id, [base, head, known], async () => {
       const merged = await mergeTrees(repositories.forMerge(project_id), { base, head, known });
       return 'tree' in merged;
     });
   }
 
-  /** Takes the base branch to its next commit, if both branches still stand where they stood. */
+  /** Moves the base branch to the merge commit. Fails if one of the two branches has changed in the meantime. */
   async function moveBase(
     { project_id, ...branches }: PullRequest,
     { head, base }: ProposedCommits,
@@ -70,7 +92,7 @@ export function createPullRequestMerger({ context, accounts, repositories, store
     } catch (error) {
       const references = await keeper.references(project_id);
       const reached = references.get(baseBranch);
-      // Git may only have been too slow to say that it is done.
+      // The branch has moved, although git reported an error, such as a timeout.
       if (reached === commit) return;
       if (references.get(headBranch) !== head) throw createHeadMovedError();
       throw reached === base ? error : createBaseMovedError(branches.base);
@@ -82,7 +104,7 @@ export function createPullRequestMerger({ context, accounts, repositories, store
 
     async policy(caller: Caller, found: CurrentPullRequest) {
       const { pullRequest, commits } = found;
-      promisedBases.set(promiseTo(caller, found), commits.base);
+      shownBases.set(shownBaseKey(caller, found), commits.base);
       const isOwner = context.projectRole(caller.userId, pullRequest.project_id) === 'owner';
       return {
         policy_verified: true,
@@ -104,35 +126,36 @@ export function createPullRequestMerger({ context, accounts, repositories, store
       const head = references.get(getBranchRef(pullRequest.head));
       const base = references.get(getBranchRef(pullRequest.base));
       if (!head || !base || head !== expectedHead) throw createHeadMovedError();
-      const promise = promiseTo(caller, found);
-      const promisedBase = promisedBases.get(promise);
-      promisedBases.delete(promise);
-      if (promisedBase && promisedBase !== base) throw createBaseMovedError(pullRequest.base);
+      const key = shownBaseKey(caller, found);
+      const shownBase = shownBases.get(key);
+      shownBases.delete(key);
+      if (shownBase && shownBase !== base) throw createBaseMovedError(pullRequest.base);
 
       const repository = repositories.forMerge(project_id, identityOf(caller.userId));
-      const body = pullRequest.body.trimEnd().replace(UNSEEN_END, '');
+      const body = pullRequest.body.trimEnd().replace(TRAILING_HTML_COMMENT, '');
       const message = `${pullRequest.title} (#${number})\n\n${body}`.trim();
       const merged = await squashMerge(repository, {
         base,
         head,
         message,
-        known: findKnown(found),
+        known: findMergedHead(found),
       });
       if ('conflicts' in merged) {
-        const files = merged.conflicts.slice(0, FILES_NAMED).join(', ');
+        const files = merged.conflicts.slice(0, MAX_NAMED_FILES).join(', ');
         throw createConflictError(
           'merge_conflict',
           `Both branches changed the same places, in ${files}. Merge "${pullRequest.base}" into "${pullRequest.head}" first.`,
         );
       }
 
-      // From this note on, the branch itself says whether the merge counts.
+      // Stores the merge commit before the branch moves to it. If the service is interrupted, the branch then shows
+      // whether the merge has succeeded.
       const { commit } = merged;
       store.change(pullRequest, { merge_commit: commit, merged_by: caller.userId });
       await moveBase(pullRequest, { head, base }, commit);
     },
 
-    /** The proof that a merge did what was asked for, and nothing else. */
+    /** Returns the merge commit and its parents, so that a client can verify what was merged. */
     async result(caller: Caller, { pullRequest, commits }: CurrentPullRequest) {
       const { project_id, state, merge_commit, merged_by } = pullRequest;
       if (state !== 'merged' || !merge_commit || !merged_by) {

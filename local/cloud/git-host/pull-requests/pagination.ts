@@ -3,7 +3,10 @@ interface Page {
   limit: number;
 }
 
-/** A page out of items that begin with it and go on for at least one more, if there is more. */
+/**
+ * Creates a page of a list from its items. `items` begins with the first item of this page. If there is another page,
+ * it must also include at least one of its items.
+ */
 export function createPage<Item>(items: Item[], { page, limit }: Page) {
   const truncated = items.length > limit;
   return { items: items.slice(0, limit), truncated, next_page: truncated ? page + 1 : null };

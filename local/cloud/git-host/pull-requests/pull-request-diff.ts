@@ -1,17 +1,17 @@
 import { GIT_LIST_MAX_OUTPUT_BYTES } from '../../../../base/node/git';
 import type { RepositoryStore } from '../repositories';
 import { type ChangedFile, parseChangedFiles } from './changed-files';
-import type { ProposedCommits } from './pull-request-refs';
 import { CommitCache } from './commit-cache';
+import type { ProposedCommits } from './pull-request-refs';
 
-/** The tree without files, which every repository knows. */
-const NOTHING = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
+/** The ID of the empty tree, which every repository knows. */
+const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
 const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
 const COMMITS_SHOWN = 50;
 const TOO_LARGE = 'Some changes are too large to be shown line by line.';
-const WHOLE = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
+const UNLIMITED_OUTPUT = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
 
-/** As they are sent: an answer may have 8 MB, with all that stands around them. */
+/** The size limit for all patches of a response together, measured as JSON. The whole response may have 8 MB. */
 const LARGEST_PATCHES = 6 * 1024 * 1024;
 const sizeOf = (patch = '') => Buffer.byteLength(JSON.stringify(patch));
 
@@ -34,21 +34,21 @@ interface Extent {
   changed_files: number;
 }
 
-/** What the commits of a pull request change. */
+/** Reads the commits and changed files of pull requests. */
 export function createPullRequestDiffReader({ git, commonCommit }: RepositoryStore) {
   const extents = new CommitCache<Extent>();
 
-  const startOf = async (projectId: string, { base, head }: ProposedCommits) =>
-    (await commonCommit(projectId, base, head)) ?? NOTHING;
+  const findMergeBase = async (projectId: string, { base, head }: ProposedCommits) =>
+    (await commonCommit(projectId, base, head)) ?? EMPTY_TREE;
 
-  const listed = (projectId: string, start: string, head: string) =>
-    git(projectId, [...DIFF, '--raw', '--numstat', '-z', start, head], WHOLE);
+  const listChanges = (projectId: string, start: string, head: string) =>
+    git(projectId, [...DIFF, '--raw', '--numstat', '-z', start, head], UNLIMITED_OUTPUT);
 
   return {
     extent: (projectId: string, commits: ProposedCommits): Promise<Extent> =>
       extents.getOrFind(projectId, [commits.base, commits.head], async () => {
-        const start = await startOf(projectId, commits);
-        const files = parseChangedFiles(await listed(projectId, start, commits.head));
+        const start = await findMergeBase(projectId, commits);
+        const files = parseChangedFiles(await listChanges(projectId, start, commits.head));
         return {
           additions: files.reduce((sum, file) => sum + file.additions, 0),
           deletions: files.reduce((sum, file) => sum + file.deletions, 0),
@@ -56,26 +56,35 @@ export function createPullRequestDiffReader({ git, commonCommit }: RepositorySto
         };
       }),
 
-    /** The files with their changed lines, unless they are too many to be read at once. */
+    /** Returns the changed files. The changed lines are left out for files that would make the response too large. */
     async changes(projectId: string, commits: ProposedCommits) {
-      const start = await startOf(projectId, commits);
-      const list = await listed(projectId, start, commits.head);
-      const patch = await git(projectId, [...DIFF, '--patch', start, commits.head], WHOLE).catch(
-        () => null,
-      );
+      const start = await findMergeBase(projectId, commits);
+      const list = await listChanges(projectId, start, commits.head);
+      const patch = await git(
+        projectId,
+        [...DIFF, '--patch', start, commits.head],
+        UNLIMITED_OUTPUT,
+      ).catch(() => null);
       const all = parseChangedFiles(list, patch ?? '');
       const files = withoutLargePatches(all);
       const isWhole = patch !== null && files.every((file, place) => file === all[place]);
       return { files, warning: isWhole ? undefined : TOO_LARGE };
     },
 
-    /** The first of them, in the order in which they were made. */
+    /** Returns a limited number of the pull request's commits, oldest first. */
     async commits(projectId: string, { base, head }: ProposedCommits) {
-      const list = await git(projectId, ['rev-list', '--reverse', head, `^${base}`], WHOLE);
+      const list = await git(
+        projectId,
+        ['rev-list', '--reverse', head, `^${base}`],
+        UNLIMITED_OUTPUT,
+      );
       const all = list.split('\n').filter(Boolean);
       const shown = all.slice(0, COMMITS_SHOWN);
       const format = ['-z', '--no-walk=unsorted', '--format=%H%n%an%n%ae%n%aI%n%B'];
-      const log = shown.length > 0 ? await git(projectId, ['log', ...format, ...shown], WHOLE) : '';
+      const log =
+        shown.length > 0
+          ? await git(projectId, ['log', ...format, ...shown], UNLIMITED_OUTPUT)
+          : '';
       const commits = log
         .split('\0')
         .filter(Boolean)

@@ -1,11 +1,17 @@
 import type { IncomingMessage } from 'node:http';
-import { getVostrelGitRepositoryPath, isProjectId } from '../../../../base/common/vostrel-git-addresses';
-import { CloudError } from '../../service-module';
+import {
+  getVostrelGitRepositoryPath,
+  isProjectId,
+} from '../../../../base/common/vostrel-git-addresses';
 import { parseUntrustedJson } from '../../parse-untrusted-json';
+import { CloudError } from '../../service-module';
 
 const LARGEST_BODY = 4 * 1024 * 1024;
 
-/** The project whose pull requests an address of the git host stands for, or null. */
+/**
+ * Returns the ID of the project if an address is the git host's endpoint for pull requests. Returns null for any other
+ * address.
+ */
 export function parsePullRequestPath(path: string): string | null {
   const [, repository, projectId] = /^\/([^/]+\/([^/]+))\/pull-requests$/.exec(path) ?? [];
   return isProjectId(projectId) && `${repository}.git` === getVostrelGitRepositoryPath(projectId)

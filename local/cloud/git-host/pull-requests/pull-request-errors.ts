@@ -1,14 +1,25 @@
 import { CloudError } from '../../service-module';
 
-/** Something has moved or does not fit: whoever merges has to look again. */
-export const createConflictError = (code: string, message: string) => new CloudError(409, code, message);
+/**
+ * Creates the error for a pull request that has changed or can't be merged. Clients ask the user to look at it again.
+ */
+export const createConflictError = (code: string, message: string) =>
+  new CloudError(409, code, message);
 
-export const createInvalidRequestError = (code: string, message: string) => new CloudError(422, code, message);
+export const createInvalidRequestError = (code: string, message: string) =>
+  new CloudError(422, code, message);
 
 export const createHeadMovedError = () =>
-  createConflictError('head_moved', 'The branch has changed since then. Look at it again, then merge.');
+  createConflictError(
+    'head_moved',
+    'The branch has changed since then. Look at it again, then merge.',
+  );
 
 export const createBaseMovedError = (base: string) =>
-  createConflictError('base_moved', `"${base}" has changed meanwhile. Look at the result, then merge.`);
+  createConflictError(
+    'base_moved',
+    `"${base}" has changed meanwhile. Look at the result, then merge.`,
+  );
 
-export const createDiskFullError = () => createConflictError('disk_full', 'The disk is full. Make room, then try again.');
+export const createDiskFullError = () =>
+  createConflictError('disk_full', 'The disk is full. Make room, then try again.');

@@ -1,10 +1,10 @@
 import { GitUnanswered } from '../../../../base/node/git';
-import { CloudError } from '../../service-module';
 import { isDiskFullError } from '../../error-response';
-import type { PullRequestRefs, ProposedCommits, References } from './pull-request-refs';
+import { CloudError } from '../../service-module';
+import type { ProposedCommits, PullRequestRefs, References } from './pull-request-refs';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
 
-/** A pull request as it stands now, after all pushes. */
+/** A pull request with its current state and commits. */
 export interface CurrentPullRequest {
   pullRequest: PullRequest;
   commits: ProposedCommits;
@@ -12,18 +12,21 @@ export interface CurrentPullRequest {
 }
 
 export interface PullRequestFilter {
-  /** "ended" for whatever is not open. */
+  /** "ended" means closed or merged. */
   state: PullRequest['state'] | 'all' | 'ended';
   head?: string;
   base?: string;
 }
 
-const isOf = (wanted: PullRequestFilter['state'], state: PullRequest['state']) =>
+const matchesState = (wanted: PullRequestFilter['state'], state: PullRequest['state']) =>
   wanted === 'all' || wanted === state || (wanted === 'ended' && state !== 'open');
 
-/** What is stored of pull requests, in line with what was pushed since. */
+/** Reads pull requests. First updates those whose state has changed through pushes. */
 export function createPullRequestReader(store: PullRequestStore, keeper: PullRequestRefs) {
-  async function afterPushes(stored: PullRequest, references: References): Promise<PullRequest> {
+  async function updateAfterPushes(
+    stored: PullRequest,
+    references: References,
+  ): Promise<PullRequest> {
     const course = stored.state === 'open' ? await keeper.follow(stored, references) : 'open';
     switch (course) {
       case 'open':
@@ -33,7 +36,7 @@ export function createPullRequestReader(store: PullRequestStore, keeper: PullReq
       case 'merged':
         return store.change(stored, { state: 'merged', merged_at: store.time() });
       case 'reached': {
-        // A merge that was begun here has not counted.
+        // A merge was started here, but the commits reached the base branch in another way, so this merge is discarded.
         const merge = { merge_commit: null, merged_by: null, merged_at: store.time() };
         return store.change(stored, { state: 'merged', ...merge });
       }
@@ -41,12 +44,15 @@ export function createPullRequestReader(store: PullRequestStore, keeper: PullReq
   }
 
   async function follow(stored: PullRequest, references: References): Promise<CurrentPullRequest> {
-    const pullRequest = await afterPushes(stored, references);
+    const pullRequest = await updateAfterPushes(stored, references);
     return { pullRequest, references, commits: keeper.of(pullRequest, references) };
   }
 
-  /** The newest first. */
-  async function list(projectId: string, { state, head, base }: PullRequestFilter): Promise<CurrentPullRequest[]> {
+  /** Returns pull requests, newest first. */
+  async function list(
+    projectId: string,
+    { state, head, base }: PullRequestFilter,
+  ): Promise<CurrentPullRequest[]> {
     const stored = store
       .all(projectId)
       .filter((entry) => (!head || entry.head === head) && (!base || entry.base === base));
@@ -58,11 +64,11 @@ export function createPullRequestReader(store: PullRequestStore, keeper: PullReq
         found.push(await follow(entry, references));
       } catch (error) {
         if (error instanceof GitUnanswered || isDiskFullError(error)) throw error;
-        // One whose commits can't be read any more keeps nobody from the others, nor from a push.
+        // A pull request whose commits can't be read must not block the others, or a push.
         console.error(`[git-host] pull request ${entry.number} of ${projectId}:`, error);
       }
     }
-    return found.filter(({ pullRequest }) => isOf(state, pullRequest.state));
+    return found.filter(({ pullRequest }) => matchesState(state, pullRequest.state));
   }
 
   return {

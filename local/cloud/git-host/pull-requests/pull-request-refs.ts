@@ -1,7 +1,7 @@
 import type { RepositoryStore } from '../repositories';
 import type { PullRequest } from './pull-request-store';
 
-/** Branches and other names of a repository, with their commits. */
+/** The refs of a repository with their commits. */
 export type References = Map<string, string>;
 
 export const getBranchRef = (name: string) => `refs/heads/${name}`;
@@ -10,19 +10,24 @@ type Numbered = Pick<PullRequest, 'project_id' | 'number'>;
 const headOf = ({ number }: Numbered) => `refs/pull/${number}/head`;
 const baseOf = ({ number }: Numbered) => `refs/pull/${number}/base`;
 
-/** The commits that a pull request had when it was last looked at, however its branches went on. */
+/**
+ * The last commits of a pull request's two branches. They are kept even if the branches are changed or deleted later.
+ */
 export interface ProposedCommits {
   head: string;
   base: string;
 }
 
-/** "reached" for one whose commits came into the base without a merge of this host. */
+/**
+ * What has happened to a pull request. "reached" means that its commits were pushed to the base branch, without a merge
+ * by this host.
+ */
 export type PushOutcome = 'open' | 'merged' | 'reached' | 'closed';
 
-/** The repository's side of pull requests. It keeps their commits also when the branch is deleted. */
+/** Stores refs to the commits of pull requests, so that git keeps them after their branches were deleted. */
 export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
-  /** For each pull request the commits at which it was found open, since nothing changes without them. */
-  const seen = new Map<string, string>();
+  /** The commits of each open pull request at the last check. If they haven't changed, its state is still the same. */
+  const checkedCommits = new Map<string, string>();
 
   async function references(projectId: string): Promise<References> {
     const listed = await git(
@@ -36,12 +41,15 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
     );
   }
 
-  /** Whether a branch at the second commit has everything of the first. */
+  /** Returns whether the history of `branchCommit` contains `commit`. */
   const has = async (projectId: string, commit: string, branchCommit: string) =>
     (await git(projectId, ['rev-list', '--max-count=1', commit, `^${branchCommit}`])) === '';
 
-  /** A merge that was broken off leaves its commit to nobody, and git takes that away after a while. */
-  async function isThere(projectId: string, commit: string): Promise<boolean> {
+  /**
+   * Returns whether a commit still exists. Git deletes the commit of an interrupted merge after a while, because it is
+   * on no branch.
+   */
+  async function commitExists(projectId: string, commit: string): Promise<boolean> {
     const ask = ['cat-file', '--batch-check=%(objecttype)'];
     return (await git(projectId, ask, { input: `${commit}\n` })) === 'commit';
   }
@@ -63,8 +71,8 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
     },
 
     /**
-     * What has become of an open pull request by pushes. Its commits may have reached the base by another
-     * way; a branch that was only put back to the base has not.
+     * Returns whether pushes have merged or closed an open pull request. A branch that was only reset to the base
+     * branch doesn't count as merged.
      */
     async follow(pullRequest: PullRequest, known: References): Promise<PushOutcome> {
       const { project_id, number, merge_commit } = pullRequest;
@@ -74,11 +82,11 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
       if (!base || !kept) return 'closed';
       const state = [head, base, kept].join();
       const key = `${project_id}/${number}`;
-      if (seen.get(key) === state) return 'open';
+      if (checkedCommits.get(key) === state) return 'open';
 
       const isMerged =
         merge_commit &&
-        (await isThere(project_id, merge_commit)) &&
+        (await commitExists(project_id, merge_commit)) &&
         (await has(project_id, merge_commit, base));
       if (isMerged) return 'merged';
       const isReached = await has(project_id, head ?? kept, base);
@@ -88,7 +96,7 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
         await keep(pullRequest, { head, base });
         known.set(headOf(pullRequest), head).set(baseOf(pullRequest), base);
       }
-      seen.set(key, [head, base, isReached ? kept : head].join());
+      checkedCommits.set(key, [head, base, isReached ? kept : head].join());
       return 'open';
     },
   };

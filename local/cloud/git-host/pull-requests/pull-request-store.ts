@@ -7,12 +7,15 @@ export interface PullRequest {
   author_id: string;
   title: string;
   body: string;
-  /** The branch that is proposed. */
+  /** The branch that is to be merged. */
   head: string;
-  /** The branch that it shall go into. */
+  /** The branch into which `head` is to be merged. */
   base: string;
   state: 'open' | 'closed' | 'merged';
-  /** Noted before the branch moves to it: counts only once the branch has it. */
+  /**
+   * The commit of a merge. It is stored before the base branch moves to it, so the pull request counts as merged only
+   * if the branch contains this commit.
+   */
   merge_commit: string | null;
   merged_by: string | null;
   merged_at: string | null;
@@ -38,7 +41,7 @@ const COMMENT = 'id, author_id, body, created_at, updated_at';
 export function createPullRequestStore(
   database: Database.Database,
   now: () => number,
-  /** Hears of each one that is new or has changed, once it is stored. */
+  /** Is called after a pull request was added or changed. */
   onStored = (_pullRequest: PullRequest): void => {},
 ) {
   const time = () => new Date(now()).toISOString();
@@ -67,7 +70,7 @@ export function createPullRequestStore(
   return {
     time,
     read,
-    /** The newest first. */
+    /** Returns pull requests, newest first. */
     all: all<PullRequest>('SELECT * FROM pull_requests WHERE project_id = ? ORDER BY number DESC'),
     nextNumber: (projectId: string) => (highest(projectId)?.number ?? 0) + 1,
     add({ project_id, number, author_id, title, body, head, base }: NewPullRequest): void {
@@ -91,7 +94,7 @@ export function createPullRequestStore(
       return next;
     },
 
-    /** The oldest first. */
+    /** Returns comments, oldest first. */
     comments: all<Comment>(
       `SELECT ${COMMENT} FROM pull_request_comments WHERE project_id = ? AND number = ?
        ORDER BY id LIMIT ? OFFSET ?`,

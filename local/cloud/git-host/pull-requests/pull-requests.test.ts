@@ -6,14 +6,18 @@ import type { Readable } from 'node:stream';
 import { text as streamText } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startTestService, type TestCaller, type TestService } from '../../test-service';
-import { type HostedProject, addTestProjectMember, createHostedTestProject } from '../git-host-fixture';
+import {
+  addTestProjectMember,
+  createHostedTestProject,
+  type HostedProject,
+} from '../git-host-fixture';
 
 let service: TestService;
 let owner: TestCaller;
 let guest: TestCaller;
 let project: HostedProject;
 let address: string;
-/** Quicker to reach than by the address. */
+/** The path of the repository in the service's data folder. Using it is faster than using the git host's address. */
 let repository: string;
 
 beforeAll(async () => {
@@ -31,7 +35,7 @@ afterAll(async () => {
   await service.close();
 });
 
-/** A branch with one more commit than main, as if it had been pushed. */
+/** Creates a branch with one more commit than main, as if it had been pushed. */
 async function pushBranch(name: string, file = `${name}.txt`, text = 'new\n'): Promise<string> {
   const message = `Change ${file}`;
   const importing = execFile('git', ['-C', repository, 'fast-import', '--quiet', '--force']);
@@ -43,7 +47,7 @@ M 100644 inline ${file}\ndata ${text.length}\n${text}\nget-mark :1\n`,
   return (await streamText(importing.stdout as Readable)).trim();
 }
 
-/** The same upon what the branch has. */
+/** Adds a commit to an existing branch. */
 async function pushMore(name: string, file: string, text: string): Promise<string> {
   const clone = await mkdtemp(join(tmpdir(), 'more-'));
   const git = (...args: string[]) => project.git('-C', clone, ...args);
@@ -76,7 +80,7 @@ const merge = (number: number, expected_head: string) =>
 
 const main = () => project.git('-C', repository, 'rev-parse', 'main');
 
-it('is asked for in vain before the first push', async () => {
+it('finding pull requests returns an empty list before the first push', async () => {
   const unpushed = await createHostedTestProject(owner, 'unpushed');
   const wanted = { action: 'find', head: 'a', base: 'main', state: 'closed' };
   expect(await unpushed.ask(owner, wanted)).toMatchObject({ status: 200, body: [] });
@@ -84,7 +88,7 @@ it('is asked for in vain before the first push', async () => {
 });
 
 describe('a pull request', () => {
-  it('is proposed, read, discussed and merged', async () => {
+  it('can be created, read, discussed and merged', async () => {
     const head = await pushBranch('feature');
     const before = await main();
     const { number } = await propose('feature', 'Add a feature');
@@ -133,7 +137,7 @@ describe('a pull request', () => {
     expect((await merge(number, head)).status).toBe(409);
   });
 
-  it('is open again when its merge was broken off, and git has taken the commit away', async () => {
+  it('is open again if its merge was interrupted and git has deleted the merge commit', async () => {
     const head = await pushBranch('broken-off');
     const { number } = await propose('broken-off');
     const lock = join(repository, 'refs/heads/main.lock');
@@ -148,7 +152,7 @@ describe('a pull request', () => {
     expect(await merge(number, head)).toMatchObject({ status: 200, body: { merged: true } });
   });
 
-  it('keeps nobody from the others when its commits can’t be read', async () => {
+  it('does not block others if its commits cannot be read', async () => {
     const [gone, head] = [await pushBranch('gone'), await pushBranch('beside')];
     const [lost, { number }] = [await propose('gone'), await propose('beside')];
     const object = join(repository, 'objects', gone.slice(0, 2), gone.slice(2));
@@ -161,7 +165,7 @@ describe('a pull request', () => {
     await rename(`${object}.away`, object);
   });
 
-  it('is refused what would lose or repeat something', async () => {
+  it('is refused if it has nothing to merge, is outdated or has conflicts', async () => {
     const head = await pushBranch('refused', 'notes.txt', 'mine\n');
     const { number } = await propose('refused');
     const create = (changes: object) =>
@@ -202,7 +206,7 @@ describe('a pull request', () => {
     });
   });
 
-  it('brings only what is new of a branch that was merged before', async () => {
+  it('merges only the new changes of a branch that was merged before', async () => {
     const first = await pushBranch('again', 'notes.txt', 'again\n');
     const { number } = await propose('again');
     expect((await merge(number, first)).status).toBe(200);
@@ -216,7 +220,7 @@ describe('a pull request', () => {
     expect(await project.git('-C', repository, 'show', 'main:again.txt')).toBe('new');
   });
 
-  it('says that the disk is full, and is merged once there is room', async () => {
+  it('reports a full disk, and can be merged once there is space', async () => {
     const head = await pushBranch('roomy');
     const { number } = await propose('roomy');
     const git = join(service.dataFolder, 'git-without-room');
@@ -229,7 +233,7 @@ describe('a pull request', () => {
     expect(refused).toMatchObject({ status: 409, body: { error: { code: 'disk_full' } } });
     expect((await merge(number, head)).status).toBe(200);
 
-    // Once the branch has it, it is no longer refused.
+    // The branch has moved, but the database can't record the merge. The pull request still counts as merged.
     const next = await pushBranch('roomier');
     const { number: second } = await propose('roomier');
     const note = "UPDATE ON pull_requests WHEN NEW.state = 'merged'";
@@ -239,7 +243,7 @@ describe('a pull request', () => {
     expect(body).toMatchObject({ state: 'closed', merged: true });
   });
 
-  it('stays whole when two are merged at once', async () => {
+  it('keeps its changes even if another one is merged at the same time', async () => {
     const heads = [await pushBranch('one'), await pushBranch('two')];
     const numbers = [(await propose('one')).number, (await propose('two')).number];
     const answers = await Promise.all(
@@ -254,21 +258,24 @@ describe('a pull request', () => {
   it.each([
     ['after', true],
     ['before', false],
-  ])('is merged or open when all ends %s the branch moved', async (_, hasMoved) => {
-    const name = `killed-${hasMoved}`;
-    const head = await pushBranch(name);
-    const { number } = await propose(name);
-    const before = await main();
-    const write = `UPDATE ON pull_requests WHEN NEW.state = '${hasMoved ? 'merged' : 'open'}'`;
-    await service.refuseWrite(write, async () => {
-      expect((await merge(number, head)).status).toBe(500);
-    });
-    const { body } = await project.ask(owner, { action: 'get', number });
-    expect(body.merged).toBe((await main()) !== before);
-    expect(body.merged).toBe(hasMoved);
-  });
+  ])(
+    'shows correctly whether it is merged if recording the merge fails %s the base branch moves',
+    async (_, hasMoved) => {
+      const name = `killed-${hasMoved}`;
+      const head = await pushBranch(name);
+      const { number } = await propose(name);
+      const before = await main();
+      const write = `UPDATE ON pull_requests WHEN NEW.state = '${hasMoved ? 'merged' : 'open'}'`;
+      await service.refuseWrite(write, async () => {
+        expect((await merge(number, head)).status).toBe(500);
+      });
+      const { body } = await project.ask(owner, { action: 'get', number });
+      expect(body.merged).toBe((await main()) !== before);
+      expect(body.merged).toBe(hasMoved);
+    },
+  );
 
-  it('follows what is pushed', async () => {
+  it('is updated after pushes to its branches', async () => {
     const read = async (number: number) =>
       (await project.ask(owner, { action: 'get', number })).body;
     const merged = await pushBranch('by-hand');
@@ -296,7 +303,7 @@ describe('a pull request', () => {
     expect(await read(third)).toMatchObject({ merged: false, state: 'open' });
   });
 
-  it('answers agents with a git token, and proves a merge', async () => {
+  it('can be merged by agents with a git token, who can verify the result', async () => {
     const head = await pushBranch('agent');
     const token = await project.mint();
     const ask = (action: object) => project.askWithToken(token, action);
@@ -339,7 +346,7 @@ describe('a pull request', () => {
     expect((await project.askWithToken('invented', wanted)).status).toBe(401);
   });
 
-  it('lets members read and comment', async () => {
+  it('can be read and commented on by project members, but not changed or merged', async () => {
     const head = await pushBranch('shared', 'shared.txt', 'long\n'.repeat(1_200_000));
     const { number } = await propose('shared');
     const read = () => project.ask(guest, { action: 'get', number });

@@ -1,20 +1,20 @@
 import { KeyedQueue } from '../../../../base/common/keyed-queue';
-import { type Caller, type CloudContext, CloudError } from '../../service-module';
 import { isDiskFullError } from '../../error-response';
 import type { ProjectStore } from '../../projects/project-store';
 import { validate } from '../../request-body';
+import { type Caller, type CloudContext, CloudError } from '../../service-module';
 import type { AccountStore } from '../../sign-in/accounts';
 import type { RepositoryStore } from '../repositories';
 import { createPullRequestComments } from './comments';
-import { createPullRequestRefs } from './pull-request-refs';
-import { createPullRequestDiffReader } from './pull-request-diff';
-import { createPullRequestReader, type CurrentPullRequest } from './pull-request-reader';
+import { createPullRequestCreator } from './create-pull-request';
 import { createPullRequestMerger } from './merge-pull-request';
 import { createPageFromAll } from './pagination';
-import { createPullRequestCreator } from './create-pull-request';
+import { createPullRequestDiffReader } from './pull-request-diff';
+import { createDiskFullError } from './pull-request-errors';
+import { type CurrentPullRequest, createPullRequestReader } from './pull-request-reader';
+import { createPullRequestRefs } from './pull-request-refs';
 import { createPullRequestStore, type PullRequest } from './pull-request-store';
 import { createPullRequestRecord } from './records';
-import { createDiskFullError } from './pull-request-errors';
 import { OWNER_ACTIONS, pullRequestRequest } from './request-schema';
 
 export interface PullRequestServices {
@@ -22,12 +22,12 @@ export interface PullRequestServices {
   accounts: AccountStore;
   projects: Pick<ProjectStore, 'members'>;
   repositories: RepositoryStore;
-  /** Where the host is found. */
+  /** Returns the address of the git host. */
   address(): Promise<string>;
   onPullRequest(pullRequest: PullRequest): void;
 }
 
-/** Proposals to bring one branch of a project into another. */
+/** Handles the pull requests of projects in Vostrel Git. */
 export function createPullRequestRequestHandler(services: PullRequestServices) {
   const { context, accounts, repositories } = services;
   const store = createPullRequestStore(context.database, context.now, services.onPullRequest);
@@ -37,12 +37,12 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
   const merging = createPullRequestMerger({ ...services, store, keeper });
   const propose = createPullRequestCreator({ repositories, store, keeper, followed });
   const comments = createPullRequestComments(context, accounts, services.projects, store);
-  const inTurn = new KeyedQueue();
+  const requestQueue = new KeyedQueue();
 
   const summary = async ({ pullRequest, commits }: CurrentPullRequest) =>
     createPullRequestRecord(accounts, await services.address(), pullRequest, commits);
 
-  /** The summary, with what only the commits themselves can tell. */
+  /** Adds details that take longer, because they are read from the commits. */
   async function details(found: CurrentPullRequest) {
     const extent = await reader.extent(found.pullRequest.project_id, found.commits);
     const isMergeable = await merging.isMergeable(found);
@@ -58,7 +58,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
   async function perform(caller: Caller, projectId: string, body: unknown): Promise<unknown> {
     const wanted = validate(pullRequestRequest, body);
     const role = context.projectRole(caller.userId, projectId);
-    // Before its first push a project has no repository, and so no pull requests.
+    // A project has no repository before its first push, so it has no pull requests either.
     const isList = wanted.action === 'list' || wanted.action === 'find';
     if (!role || !(isList || (await repositories.exists(projectId)))) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
@@ -107,7 +107,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
         return merging.policy(caller, found);
       case 'merge':
         await merging.merge(caller, found, wanted.expected_head).catch((error) => {
-          // As a refusal, so that the user hears why, and can merge again.
+          // Converts the error to a response with status 409, whose message clients show to the user.
           throw isDiskFullError(error) ? createDiskFullError() : error;
         });
         return details(await followed.read(projectId, number));
@@ -117,16 +117,21 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
   }
 
   return {
-    /** One after the other in each project, so that two merges into one branch are both whole. */
+    /**
+     * Runs the requests of each project one after the other, so that two merges into the same branch can't interfere.
+     */
     perform: (caller: Caller, projectId: string, body: unknown) =>
-      inTurn.run(projectId, () => perform(caller, projectId, body)),
+      requestQueue.run(projectId, () => perform(caller, projectId, body)),
 
     /**
-     * Before a push, which may take branches away, this keeps the commits of what is open; after it,
-     * what was merged or closed by it is known.
+     * Updates the state of open pull requests. Must be called before a push, to keep the commits of branches that it
+     * deletes, and after the push, to find out which pull requests it has merged or closed.
      */
     followOpen: (projectId: string) =>
-      inTurn.run(projectId, async () => void (await followed.list(projectId, { state: 'open' }))),
+      requestQueue.run(
+        projectId,
+        async () => void (await followed.list(projectId, { state: 'open' })),
+      ),
   };
 }
 

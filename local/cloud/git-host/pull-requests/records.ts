@@ -3,17 +3,17 @@ import type { AccountStore } from '../../sign-in/accounts';
 import type { ProposedCommits } from './pull-request-refs';
 import type { Comment, PullRequest } from './pull-request-store';
 
-/** As GitHub names a repository: without the ending. */
+/** Returns the repository's name in GitHub's format, without ".git". */
 export const getHostedRepositoryName = (projectId: string) =>
   getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');
 
-/** Clients know by this form that a person stands behind the name. */
+/** Returns an account's login name. Its format shows clients that the account belongs to a person. */
 export const getLoginName = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
 
 export const getNameAndEmail = (accounts: AccountStore, accountId: string) =>
   accounts.publicProfile(accountId) ?? { name: 'Somebody', email: null };
 
-/** Pictures are left out: each is as large as all the rest. */
+/** Leaves out the user's avatar, because it would double the size of the response. */
 function userRecord(accounts: AccountStore, accountId: string) {
   const { name, email } = getNameAndEmail(accounts, accountId);
   return { login: getLoginName(accountId), full_name: name, email, avatar_url: null };

@@ -5,13 +5,13 @@ const title = z.string().trim().min(1).max(1000);
 const body = z.string().max(100_000);
 const comment = body.refine((text) => text.trim() !== '', 'An empty comment says nothing.');
 const branch = z.string().min(1).max(1000);
-/** How much comes at once; the first page is 1. */
+/** The part of a list that is requested. The first page has the number 1. */
 const page = {
   page: z.number().int().positive().default(1),
   limit: z.number().int().positive().max(1000).default(1000),
 };
 
-/** What can be asked of pull requests, whichever door the request comes through. */
+/** All requests about pull requests, for both endpoints that accept them. */
 export const pullRequestRequest = z.discriminatedUnion('action', [
   z.object({
     action: z.literal('list'),
@@ -56,7 +56,10 @@ export const pullRequestRequest = z.discriminatedUnion('action', [
 ]);
 
 type Request = z.output<typeof pullRequestRequest>;
-export type PullRequestRequest<Action extends Request['action']> = Extract<Request, { action: Action }>;
+export type PullRequestRequest<Action extends Request['action']> = Extract<
+  Request,
+  { action: Action }
+>;
 
-/** Everything else is open to whoever belongs to the project. */
+/** The actions that only the project's owner may use. All others are available to every member. */
 export const OWNER_ACTIONS: Request['action'][] = ['create', 'edit', 'merge'];

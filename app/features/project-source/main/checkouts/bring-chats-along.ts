@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
-import { hasGitEntry, runGit, getWorktreesFolder } from '../../../../../base/node/git';
+import { getWorktreesFolder, hasGitEntry, runGit } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';

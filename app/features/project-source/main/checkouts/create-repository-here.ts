@@ -4,11 +4,11 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
+  getCheckoutRoot,
   hasGitEntry,
   initializeGitRepository,
   offlineGitEnvironment,
   runGitCommand,
-  getCheckoutRoot,
 } from '../../../../../base/node/git';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import type { GitContext } from '../../contract/git-context';

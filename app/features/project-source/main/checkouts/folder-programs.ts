@@ -12,7 +12,8 @@ const LONGEST_START = 300;
 const LONGEST_END = 100;
 
 /** Makes line breaks and invisible characters visible, so that a setting can't imitate the dialog's own text. */
-const onOneLine = (text: string) => showInvisibleCharacters(text).replace(/[\n\t]/g, formatCharacterCode);
+const onOneLine = (text: string) =>
+  showInvisibleCharacters(text).replace(/[\n\t]/g, formatCharacterCode);
 
 function describe({ key, value, file }: ConfiguredProgram): string {
   const text = `${key} = ${value}`;

@@ -3,10 +3,10 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createFence } from '../../../../../base/common/fence';
 import {
+  getCheckoutRoot,
+  getProjectFolderOfWorktree,
   hasImportableGitRepository,
   isChatWorktree,
-  getProjectFolderOfWorktree,
-  getCheckoutRoot,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { KnownFolder, PickedFolder } from '../../../../shared/channels/session';

@@ -2,9 +2,13 @@ import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { forgeRemoteUrl, isProjectId, sameRemote } from '../../../../../base/common/vostrel-git-addresses';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { SharedFlights } from '../../../../../base/common/single-flight';
+import {
+  forgeRemoteUrl,
+  isProjectId,
+  sameRemote,
+} from '../../../../../base/common/vostrel-git-addresses';
 import {
   ensurePrivateDirectory,
   removeFileIfPresent,

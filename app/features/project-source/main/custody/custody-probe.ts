@@ -1,9 +1,9 @@
 import { githubAddresses } from '../../../../../base/common/github-addresses';
 import { canonicalFolder } from '../../../../../base/node/canonical-path';
 import {
-  getBranchName,
   type CommandResult,
   findSettingValue,
+  getBranchName,
   hasGitEntry,
   isolatedFromInheritedRepository,
   parseGitSettings,

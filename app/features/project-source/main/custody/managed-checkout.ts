@@ -1,7 +1,7 @@
 import { isVostrelGitRepositoryName } from 'vostrel-sidecar-runtime/repository/managed/actions';
 import {
-  getBranchName,
   findSettingValue,
+  getBranchName,
   parseGitSettings,
   readCurrentBranch,
   returnOnGitError,

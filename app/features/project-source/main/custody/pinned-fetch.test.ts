@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { generate } from 'selfsigned';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import {
-  type HostedProject,
   createHostedTestProject,
+  type HostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { readManagedCheckout } from './managed-checkout';

@@ -3,11 +3,11 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
-  getBranchName,
-  resolveCommonGitFolder,
   findGitFolder,
+  getBranchName,
   readCurrentBranch,
   readRefFile,
+  resolveCommonGitFolder,
   resolvedGitPath,
   runGit,
   runGitCommand,

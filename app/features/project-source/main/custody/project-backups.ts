@@ -1,7 +1,7 @@
 import { createFence } from '../../../../../base/common/fence';
-import { isProjectId } from '../../../../../base/common/vostrel-git-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
+import { isProjectId } from '../../../../../base/common/vostrel-git-addresses';
 import {
   findCheckoutProblem,
   hasGitEntry,

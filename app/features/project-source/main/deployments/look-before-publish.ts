@@ -2,9 +2,9 @@ import { type PausableWork, runWithPauses } from '../../../../../base/common/pau
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  hasGitCommandSucceeded,
   hasGitEntry,
   isChatWorktree,
-  hasGitCommandSucceeded,
   isIgnoredByGit,
   listWithGit,
   returnOnGitError,

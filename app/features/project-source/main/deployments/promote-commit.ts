@@ -52,7 +52,9 @@ class Merging {
   ask = (...args: string[]) => runGit(args, this.promotion.root).catch(returnOnGitError(NO_COMMIT));
 
   contains = (commit: string, other: string) =>
-    hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root));
+    hasGitCommandSucceeded(
+      runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root),
+    );
 
   /** Returns a commit that merges `theirs` into `ours`, or null if they conflict. */
   async combine(

@@ -110,7 +110,8 @@ async function openProject(trunk = 'main') {
           'GET',
           `/deployments?project_id=${id}`,
         );
-        if (runs[0]?.status === 'live') return (await requestLikeBrowser(runs[0].cloud_run_uri)).text;
+        if (runs[0]?.status === 'live')
+          return (await requestLikeBrowser(runs[0].cloud_run_uri)).text;
         if (runs[0]?.status === 'failed') throw new Error(JSON.stringify(runs[0]));
         await new Promise((resolve) => setTimeout(resolve, 20));
       }

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
-import { addLocalIgnoreRules, hasGitEntry, getCheckoutRoot } from '../../../../../base/node/git';
+import { addLocalIgnoreRules, getCheckoutRoot, hasGitEntry } from '../../../../../base/node/git';
 import { fileChannels, type SaveAnswer } from '../../../../shared/channels/files';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';

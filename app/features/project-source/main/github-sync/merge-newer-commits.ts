@@ -1,9 +1,9 @@
 import {
   assertNoUncommittedWorkWouldBeLost,
+  commitWithoutNewEnvFiles,
   GIT_HOOK_TIMEOUT_MS,
   type GitRunOptions,
   runGit,
-  commitWithoutNewEnvFiles,
 } from '../../../../../base/node/git';
 import { findMissingIdentity, type GitCommitOptions } from '../publishing/commit';
 import type { GithubPublishState } from '../publishing/github-publish-state';

@@ -12,8 +12,8 @@ import {
 } from 'vostrel-sidecar-runtime/repository/repository-tool';
 import { runProgram } from '../../../../../base/node/run-program';
 import {
-  type HostedProject,
   createHostedTestProject,
+  type HostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { connectTestRuntime } from '../../../../../local/cloud/test-clients';
 import {

@@ -1,7 +1,7 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
-  type GitRunOptions,
   commitWithoutNewEnvFiles,
+  type GitRunOptions,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import type { GitFileActionResult } from '../../contract/diffs';

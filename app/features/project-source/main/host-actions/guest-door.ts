@@ -4,10 +4,10 @@ import {
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
-  type CollaboratorAction,
   type ChatFolderKind,
-  isHiddenFromCollaborator,
+  type CollaboratorAction,
   getCollaboratorPermission,
+  isHiddenFromCollaborator,
 } from '../../../../../base/common/collaborator-permissions';
 import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/node/git';
 import type { HidingRule } from '../../../../../base/node/hidden-file';
@@ -119,7 +119,8 @@ export class GuestDoor {
    */
   mayAsk = (request: HostActionRequest): boolean =>
     guestOf(request) !== null &&
-    (getCollaboratorPermission(deedOf(request), 'chat_worktree') === 'ask' || commitOf(request) !== null);
+    (getCollaboratorPermission(deedOf(request), 'chat_worktree') === 'ask' ||
+      commitOf(request) !== null);
 
   /** Waits until the host has allowed the operation. Throws if he refuses it or doesn't respond. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {

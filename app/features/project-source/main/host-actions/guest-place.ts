@@ -1,7 +1,11 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { ChatFolderKind } from '../../../../../base/common/collaborator-permissions';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
-import { isChatWorktree, isCollaboratorWorktree, getProjectFolderOfWorktree } from '../../../../../base/node/git';
+import {
+  getProjectFolderOfWorktree,
+  isChatWorktree,
+  isCollaboratorWorktree,
+} from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { AllowedRoot } from '../files/allowed-roots';
@@ -74,5 +78,8 @@ export async function findGuestPlace(
   const own = [bound.projectPath, ...former];
   if (!own.some((folder) => isSameFolder(folder, path))) return { place: 'elsewhere', root: null };
   if (!isChatWorktree(path)) return { place: 'project_folder', root: path };
-  return { place: (await isCollaboratorWorktree(path)) ? 'guest_worktree' : 'chat_worktree', root: path };
+  return {
+    place: (await isCollaboratorWorktree(path)) ? 'guest_worktree' : 'chat_worktree',
+    root: path,
+  };
 }

@@ -7,8 +7,8 @@ import { buildCredentialHelper } from 'vostrel-sidecar-runtime/repository/creden
 import { createGitHubCliTransport } from 'vostrel-sidecar-runtime/repository/gh/transport';
 import { runProgram } from '../../../../../base/node/run-program';
 import {
-  type HostedProject,
   createHostedTestProject,
+  type HostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { connectTestRuntime } from '../../../../../local/cloud/test-clients';
 import {

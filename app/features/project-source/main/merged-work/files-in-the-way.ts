@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises';
-import { listWithGit, getParentFolders, returnOnGitError } from '../../../../../base/node/git';
+import { getParentFolders, listWithGit, returnOnGitError } from '../../../../../base/node/git';
 import { pathIn, readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { readOpenVersions } from '../workspace/worktrees/file-versions';
 

@@ -22,7 +22,9 @@ export async function leavingFormerSubmodules(
 ): Promise<void> {
   const movedAway: { folder: string; place: string }[] = [];
   // Removes nothing if the checkout already contains the commit.
-  const isBehind = hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root));
+  const isBehind = hasGitCommandSucceeded(
+    runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root),
+  );
   const former = (await isBehind) ? await listRemovedSubmodules(root, 'HEAD', commit) : [];
   try {
     for (const name of former) {

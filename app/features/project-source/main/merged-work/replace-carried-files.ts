@@ -5,8 +5,8 @@ import { messageOf } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
   findSubmoduleAtRisk,
-  hasGitEntry,
   getParentFolders,
+  hasGitEntry,
   splitAtNul,
 } from '../../../../../base/node/git';
 import {

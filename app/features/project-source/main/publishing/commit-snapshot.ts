@@ -6,11 +6,11 @@ import { pipeline } from 'node:stream/promises';
 import { mapWithConcurrency } from '../../../../../base/common/map-with-concurrency';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
+  getCheckoutRoot,
   readCurrentBranch,
   returnOnGitError,
   runGit,
   splitAtNul,
-  getCheckoutRoot,
 } from '../../../../../base/node/git';
 import { refusalOfInnerRepository } from './inner-repository';
 

@@ -1,10 +1,10 @@
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
+  commitWithoutNewEnvFiles,
   findMissingIdentityParts,
   type GitRunOptions,
-  runGit,
   getCheckoutRoot,
-  commitWithoutNewEnvFiles,
+  runGit,
 } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GuestView } from './guest-view';

@@ -1,6 +1,6 @@
 import {
-  getBranchName,
   type GitRunOptions,
+  getBranchName,
   returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';

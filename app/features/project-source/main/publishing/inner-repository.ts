@@ -5,14 +5,14 @@ import { mapWithConcurrency } from '../../../../../base/common/map-with-concurre
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
-  resolveCommonGitFolder,
   addLocalIgnoreRules,
-  type GitRunOptions,
-  findGitFolder,
-  hasGitEntry,
   createIgnoreRule,
+  findGitFolder,
+  type GitRunOptions,
+  hasGitEntry,
   listWithGit,
   parseGitSettings,
+  resolveCommonGitFolder,
   returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';

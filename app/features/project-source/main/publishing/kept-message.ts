@@ -1,4 +1,4 @@
-import { listWithGit, commitWithoutNewEnvFiles } from '../../../../../base/node/git';
+import { commitWithoutNewEnvFiles, listWithGit } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitCommitOptions, GitCommitResult } from './commit';
 

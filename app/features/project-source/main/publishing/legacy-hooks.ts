@@ -1,9 +1,9 @@
 import { lstat, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
-  resolveCommonGitFolder,
   findGitFolder,
   parseWorktrees,
+  resolveCommonGitFolder,
   resolvedGitPath,
   runGit,
 } from '../../../../../base/node/git';

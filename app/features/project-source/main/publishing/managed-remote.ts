@@ -1,11 +1,14 @@
 import { join } from 'node:path';
-import { getVostrelGitRepositoryPath, sameRemote } from '../../../../../base/common/vostrel-git-addresses';
 import {
-  resolveCommonGitFolder,
+  getVostrelGitRepositoryPath,
+  sameRemote,
+} from '../../../../../base/common/vostrel-git-addresses';
+import {
+  findGitFolder,
   findSettingValue,
   type GitSetting,
-  findGitFolder,
   parseGitSettings,
+  resolveCommonGitFolder,
   resolvedGitPath,
   returnOnGitError,
   runGit,

@@ -2,10 +2,10 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import {
-  resolveCommonGitFolder,
-  type GitRunOptions,
   findGitFolder,
+  type GitRunOptions,
   listWithGit,
+  resolveCommonGitFolder,
   resolvedGitPath,
   splitAtNul,
 } from '../../../../../base/node/git';

@@ -8,10 +8,10 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   GIT_TIMEOUT_MS,
   type GitRunOptions,
+  getCheckoutRoot,
   isPrivateEnvFile,
   listNewEnvFiles,
   runGit,
-  getCheckoutRoot,
   updateOutdatedSubmodules,
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
@@ -132,6 +132,8 @@ export async function readStateForCommit(
   const state = await read();
   if (!state.hasUnstagedChanges) return state;
   // Ignores a failure, because the following commit reports the reason.
-  const hasMoved = await updateOutdatedSubmodules(getCheckoutRoot(checkout), options).catch(() => false);
+  const hasMoved = await updateOutdatedSubmodules(getCheckoutRoot(checkout), options).catch(
+    () => false,
+  );
   return hasMoved ? read() : state;
 }

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import {
-  getEnvironmentForGitCommand,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
+  getEnvironmentForGitCommand,
   isChatWorktree,
   parseGitSettings,
   resolvedGitPath,

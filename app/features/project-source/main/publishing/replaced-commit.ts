@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import {
-  isChatWorktree,
   hasGitCommandSucceeded,
+  isChatWorktree,
   readCurrentBranch,
   runGit,
 } from '../../../../../base/node/git';

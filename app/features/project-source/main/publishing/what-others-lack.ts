@@ -2,12 +2,12 @@ import { join } from 'node:path';
 import { messageOf } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import {
-  getBranchName,
   GitUnanswered,
+  getBranchName,
+  getProjectFolderOfWorktree,
   hasGitEntry,
   isChatWorktree,
   listWithGit,
-  getProjectFolderOfWorktree,
   returnOnGitError,
   runGit,
 } from '../../../../../base/node/git';

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { messageOf } from '../../../../../base/common/message-of';
 import {
+  commitWithoutNewEnvFiles,
   correctIgnoreCaseSetting,
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
@@ -11,7 +12,6 @@ import {
   returnOnGitError,
   runGit,
   updateOutdatedSubmodules,
-  commitWithoutNewEnvFiles,
 } from '../../../../../base/node/git';
 import type { GitCommitOptions } from './commit';
 import { describeCommitRefusal } from './commit-refusal';

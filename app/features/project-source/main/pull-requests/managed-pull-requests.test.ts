@@ -1,11 +1,11 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import type { Fault } from '../../../../../local/cloud/injected-faults';
 import {
-  type HostedProject,
   createHostedTestProject,
+  type HostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
+import type { Fault } from '../../../../../local/cloud/injected-faults';
 import {
   startTestService,
   type TestCaller,

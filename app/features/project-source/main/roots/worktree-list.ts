@@ -2,13 +2,13 @@ import { readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isNotFoundError } from '../../../../../base/node/file-status';
 import {
-  resolveCommonGitFolder,
   GitUnanswered,
+  getProjectFolderOfWorktree,
+  getWorktreesFolder,
   isChatWorktree,
   parseLinkedGitFolder,
-  getProjectFolderOfWorktree,
+  resolveCommonGitFolder,
   runGitCommand,
-  getWorktreesFolder,
 } from '../../../../../base/node/git';
 
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;

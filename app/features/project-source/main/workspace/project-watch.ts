@@ -1,7 +1,11 @@
 import { join, sep } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../base/common/message-of';
-import { resolveCommonGitFolder, findGitFolder, resolvedGitPath } from '../../../../../base/node/git';
+import {
+  findGitFolder,
+  resolveCommonGitFolder,
+  resolvedGitPath,
+} from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';

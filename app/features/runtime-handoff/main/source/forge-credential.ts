@@ -1,5 +1,5 @@
-import { isProjectId } from '../../../../../base/common/vostrel-git-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
+import { isProjectId } from '../../../../../base/common/vostrel-git-addresses';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import type { ForgeCustodyCapability } from '../../../project-source/main/custody/forge-custody-client';
 import type { ForgeCredential } from './source-host';

@@ -1,11 +1,11 @@
 import { devNull } from 'node:os';
+import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { isRepositoryName } from '../../../../../base/common/repository-name';
 import {
   forgeRemoteUrl,
   getVostrelGitRepositoryPath,
   isProjectId,
 } from '../../../../../base/common/vostrel-git-addresses';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { GitSetting } from '../../../../../base/node/git';
 import { refuse } from './handoff-error';
 

@@ -1,8 +1,8 @@
 import { devNull } from 'node:os';
 import { isAbsolute } from 'node:path';
 import {
-  getBranchName,
   type GitSetting,
+  getBranchName,
   hasGitCommandSucceeded,
   resolvedGitPath,
   returnOnGitError,

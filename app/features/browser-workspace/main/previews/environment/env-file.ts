@@ -10,9 +10,9 @@ import {
 import { readFileStatus } from '../../../../../../base/node/file-status';
 import {
   addLocalIgnoreRules,
+  getCheckoutRoot,
   hasGitEntry,
   runGitCommand,
-  getCheckoutRoot,
 } from '../../../../../../base/node/git';
 import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
 
@@ -176,7 +176,8 @@ export async function writeEnvFileSecure(
   const folder = dirname(target);
   // The values are first written to a temporary file, which stays behind if this process is killed. Git must ignore
   // that file too.
-  if (hasGitEntry(getCheckoutRoot(folder))) await addLocalIgnoreRules(folder, [TEMPORARY_FILE_PATTERN]);
+  if (hasGitEntry(getCheckoutRoot(folder)))
+    await addLocalIgnoreRules(folder, [TEMPORARY_FILE_PATTERN]);
   const mayReplace = async () => {
     if ((await resolveSecureEnvPath(projectRoot, target)) !== target) throw changed('changed');
     const status = await readFileStatus(target);

@@ -1,7 +1,11 @@
 import { dirname } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
-import { isCollaboratorWorktree, getCheckoutRoot, unmarkCollaboratorWorktree } from '../../../../../../base/node/git';
+import {
+  getCheckoutRoot,
+  isCollaboratorWorktree,
+  unmarkCollaboratorWorktree,
+} from '../../../../../../base/node/git';
 import { BROWSER_WORKSPACE_IPC } from '../../../contract/browser-workspace';
 import type {
   AskedEnvRequest,

@@ -3,7 +3,10 @@ import { tmpdir } from 'node:os';
 import { describe, expect, it } from 'vitest';
 import type { RunResult, runProgram } from '../../../../../../base/node/run-program';
 import { parseSocketTable } from '../../../../../../base/node/system/linux-system';
-import { createMacProcessFunctions, isPeerOwnedByUser } from '../../../../../../base/node/system/mac-system';
+import {
+  createMacProcessFunctions,
+  isPeerOwnedByUser,
+} from '../../../../../../base/node/system/mac-system';
 import type { PreviewListener } from '../../../../../../base/node/system/operating-system';
 import { createWindowsProcessFunctions } from '../../../../../../base/node/system/windows-system';
 import { listenersAtAddress, normalAddress } from './preview-listener-ownership';

@@ -38,7 +38,11 @@ export function withPreviewUrl(config: PreviewConfig, actual?: string | null): P
     expectedUrl: replaceHostAndPort(expectedUrl),
     readinessCheck:
       readinessCheck.type === 'port'
-        ? { ...readinessCheck, port: portOf(actualUrl), host: removeIpv6Brackets(actualUrl.hostname) }
+        ? {
+            ...readinessCheck,
+            port: portOf(actualUrl),
+            host: removeIpv6Brackets(actualUrl.hostname),
+          }
         : { ...readinessCheck, url: replaceHostAndPort(readinessCheck.url ?? expectedUrl) },
   };
 }

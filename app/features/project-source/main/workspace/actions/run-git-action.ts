@@ -1,15 +1,15 @@
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
+  commitWithoutNewEnvFiles,
   describeExcludedFiles,
   findCheckoutProblem,
   GIT_HOOK_TIMEOUT_MS,
+  getCheckoutRoot,
   hasGitEntry,
   isChatWorktree,
   runGit,
   takeExcludedFilesMessage,
-  getCheckoutRoot,
-  commitWithoutNewEnvFiles,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import {
@@ -162,7 +162,8 @@ class GitActionRun {
     const problem = findCheckoutProblem(this.checkout);
     if (problem) return createIpcFailure(problem);
     if (operation === 'merge-pr' && pullRequests) return this.merge(pullRequests);
-    if (!hasGitEntry(getCheckoutRoot(this.checkout))) return createIpcFailure('Not a Git repository.');
+    if (!hasGitEntry(getCheckoutRoot(this.checkout)))
+      return createIpcFailure('Not a Git repository.');
     if (operation === 'leave-taken-back') {
       return withProjectGitLock(this.checkout, () => this.leaveTakenBack());
     }
@@ -226,7 +227,10 @@ class GitActionRun {
     if (isHookError(refusal)) return refusal;
     if (!hasFoundNothing(refusal)) return explainTrouble(refusal) ?? refusal;
     const describe = () => describeExcludedFiles(this.checkout);
-    return sentences(refusal, await commitWithoutNewEnvFiles(this.checkout, describe).catch(() => ''));
+    return sentences(
+      refusal,
+      await commitWithoutNewEnvFiles(this.checkout, describe).catch(() => ''),
+    );
   }
 
   /** Returns the state of the checkout. Throws unless it is on the branch that the user saw. */

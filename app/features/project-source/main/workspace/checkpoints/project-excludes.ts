@@ -1,9 +1,9 @@
 import { join, resolve } from 'node:path';
 import {
   type CommandResult,
-  resolveCommonGitFolder,
   findGitFolder,
   hasGitEntry,
+  resolveCommonGitFolder,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import { type CheckpointGit, describeGitFailure, readablePath } from './checkpoint-git';

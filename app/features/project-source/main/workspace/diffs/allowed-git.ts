@@ -2,9 +2,9 @@ import {
   createGitEnvironment,
   GIT_LIST_MAX_OUTPUT_BYTES,
   GitUnanswered,
+  getCheckoutRoot,
   getMissingFsyncSettings,
   resolvedGitPath,
-  getCheckoutRoot,
   withGitSettings,
 } from '../../../../../../base/node/git';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';

@@ -42,7 +42,8 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
 
   const bases = readBranchBases(settings);
   const repositoryBase = bases.ofRepository;
-  const branchBase = bases.hasNotes && bases.of(getBranchName(await textOf('symbolic-ref', 'HEAD')));
+  const branchBase =
+    bases.hasNotes && bases.of(getBranchName(await textOf('symbolic-ref', 'HEAD')));
   const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
   const refs = repositoryBase
     ? refsOf(repositoryBase)

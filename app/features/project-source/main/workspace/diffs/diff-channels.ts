@@ -1,6 +1,6 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
 import { messageOf } from '../../../../../../base/common/message-of';
-import { explainGitError, hasGitEntry, getCheckoutRoot } from '../../../../../../base/node/git';
+import { explainGitError, getCheckoutRoot, hasGitEntry } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import {
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
+  getCheckoutRoot,
   removeStaleLocks,
   runGitCommand,
-  getCheckoutRoot,
 } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs';

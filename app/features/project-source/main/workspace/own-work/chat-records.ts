@@ -4,9 +4,9 @@ import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
   findGitFolder,
+  getProjectFolderOfWorktree,
   hasGitEntry,
   isChatWorktree,
-  getProjectFolderOfWorktree,
 } from '../../../../../../base/node/git';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
 

@@ -1,7 +1,7 @@
 import {
   getMergeRepository,
-  isChatWorktree,
   hasGitCommandSucceeded,
+  isChatWorktree,
   mergeTrees,
   runGit,
 } from '../../../../../../base/node/git';

@@ -1,9 +1,9 @@
 import { basename, join } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
-  isChatWorktree,
-  hasGitCommandSucceeded,
   getProjectFolderOfWorktree,
+  hasGitCommandSucceeded,
+  isChatWorktree,
   runGit,
 } from '../../../../../../base/node/git';
 import { HAS_MADE } from '../../publishing/replaced-commit';

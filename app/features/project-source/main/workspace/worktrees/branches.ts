@@ -4,19 +4,19 @@ import { canonicalPathKey, isSameFolder } from '../../../../../../base/node/cano
 import {
   assertNoGitOperationInProgress,
   assertNoUncommittedWorkWouldBeLost,
-  getBranchName,
   describeGitLockHolder,
   findGitFolder,
-  hasGitEntry,
+  getBranchName,
+  getCheckoutRoot,
   getIndexLockPath,
-  isChatWorktree,
+  getProjectFolderOfWorktree,
   hasGitCommandSucceeded,
+  hasGitEntry,
+  isChatWorktree,
   type ListedWorktree,
   parseWorktrees,
-  getProjectFolderOfWorktree,
   removeStaleLock,
   returnOnGitError,
-  getCheckoutRoot,
 } from '../../../../../../base/node/git';
 import type {
   GitBranchListing,
@@ -63,9 +63,11 @@ async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<
   ).catch(returnOnGitError(''));
   if (!named) return listed;
   const requested = getCheckoutRoot(folder);
-  const path = [named, requested, isChatWorktree(requested) && getProjectFolderOfWorktree(requested)].find(
-    (files) => files && isSameFolder(findGitFolder(files), listed.path),
-  );
+  const path = [
+    named,
+    requested,
+    isChatWorktree(requested) && getProjectFolderOfWorktree(requested),
+  ].find((files) => files && isSameFolder(findGitFolder(files), listed.path));
   return path ? { ...listed, path } : { ...listed, isBare: true };
 }
 

@@ -1,7 +1,11 @@
 import { existsSync } from 'node:fs';
 import { devNull } from 'node:os';
 import { isAbsolute, join, normalize } from 'node:path';
-import { resolveCommonGitFolder, findGitFolder, parseGitSettings } from '../../../../../../base/node/git';
+import {
+  findGitFolder,
+  parseGitSettings,
+  resolveCommonGitFolder,
+} from '../../../../../../base/node/git';
 import { run } from '../run';
 import { copyOpenFiles, listOf } from './carry-changes';
 

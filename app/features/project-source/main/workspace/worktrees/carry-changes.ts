@@ -9,9 +9,9 @@ import { succeeds } from '../../../../../../base/common/succeeds';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
   ensureSubmoduleCommit,
+  findGitFolder,
   findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
-  findGitFolder,
   hasEverUsedSubmoduleCommit,
   hasGitEntry,
   runGitCommand,

@@ -1,4 +1,8 @@
-import { areGitHooksDisabled, GIT_HOOK_TIMEOUT_MS, runGitCommand } from '../../../../../../base/node/git';
+import {
+  areGitHooksDisabled,
+  GIT_HOOK_TIMEOUT_MS,
+  runGitCommand,
+} from '../../../../../../base/node/git';
 
 /** The commit ID that git passes to the hook if a worktree had no commit before. */
 const NO_COMMIT = '0'.repeat(40);

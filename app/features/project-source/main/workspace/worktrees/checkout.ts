@@ -4,11 +4,11 @@ import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vos
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import {
   belongsToCheckout,
+  getWorktreesFolder,
   isChatWorktree,
   type ListedWorktree,
   readCheckoutFolders,
   returnOnGitError,
-  getWorktreesFolder,
 } from '../../../../../../base/node/git';
 import { HostOperationError } from '../../host-actions/host-operation';
 import { run } from '../run';

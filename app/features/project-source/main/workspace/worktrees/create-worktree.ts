@@ -5,19 +5,19 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import { SharedRequests } from '../../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
-  resolveCommonGitFolder,
-  correctIgnoreCaseSetting,
   addLocalIgnoreRules,
-  findCheckoutProblem,
-  flushWorktreeLinks,
-  findGitFolder,
-  hasGitEntry,
+  correctIgnoreCaseSetting,
   createIgnoreRule,
-  isChatWorktree,
-  hasGitCommandSucceeded,
+  findCheckoutProblem,
+  findGitFolder,
+  flushWorktreeLinks,
   getCheckoutRoot,
-  withProjectGitLock,
   getWorktreesFolder,
+  hasGitCommandSucceeded,
+  hasGitEntry,
+  isChatWorktree,
+  resolveCommonGitFolder,
+  withProjectGitLock,
 } from '../../../../../../base/node/git';
 import { makeFolder } from '../../../../../../base/node/make-folder';
 import { DISK_FULL, reportsFullLocalDisk } from '../../../../../shared/ipc-failure';

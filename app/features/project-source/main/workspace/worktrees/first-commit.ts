@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { saveStagedFiles, getCheckoutRoot } from '../../../../../../base/node/git';
+import { getCheckoutRoot, saveStagedFiles } from '../../../../../../base/node/git';
 import { findMissingIdentity } from '../../publishing/commit';
 import { BASELINE_KEY, NOBODY } from '../../starters/starter-baseline';
 import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SharedRequests } from '../../../../../../base/common/single-flight';
 import {
-  getBranchName,
   describeGitLockHolder,
-  findUnfinishedOperation,
   findGitFolder,
+  findUnfinishedOperation,
+  getBranchName,
   getIndexLockPath,
   isChatWorktree,
   readCurrentBranch,
