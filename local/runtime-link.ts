@@ -43,7 +43,7 @@ export interface TurnError {
 export const USER_LEFT_ERROR: TurnError = {
   code: 'actor_user_left',
   message:
-    'Quitting Vostrel or signing out stops agents. What this one had done until then is kept.',
+    'The agent stopped because the host quit Vostrel or signed out. Its work until then is saved.',
   retryable: true,
 };
 

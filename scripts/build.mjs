@@ -35,7 +35,7 @@ function run(command, args, env) {
     child.on('exit', (code) =>
       code === 0
         ? resolve()
-        : reject(new Error(`${command} ${args.join(' ')} ended with code ${code}`)),
+        : reject(new Error(`${command} ${args.join(' ')} exited with code ${code}`)),
     );
   });
 }

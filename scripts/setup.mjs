@@ -14,14 +14,14 @@ function checkNode() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major > OLDEST_NODE[0] || (major === OLDEST_NODE[0] && minor >= OLDEST_NODE[1])) return;
   throw new Error(
-    `Node.js ${OLDEST_NODE.join('.')} or newer is needed; this is ${process.versions.node}.`,
+    `Vostrel needs Node.js ${OLDEST_NODE.join('.')} or newer. This is version ${process.versions.node}.`,
   );
 }
 
 function checkTemporaryFolder() {
   if (existsSync(tmpdir())) return;
   throw new Error(
-    `The folder for temporary files is missing: ${tmpdir()}. Create it, or let TMPDIR name another one.`,
+    `The folder for temporary files does not exist: ${tmpdir()}. Create it, or set TMPDIR to another folder.`,
   );
 }
 
@@ -36,7 +36,7 @@ export function installRequirements({ withTests = false } = {}) {
     const missing = findMissingPrograms({ withTests });
     if (missing.length > 0) installPrograms(missing, { withTests });
     if (!arePackagesInstalled(root)) {
-      console.log('Installing the packages of the lock file.');
+      console.log('Installing npm packages.');
       installPackages(root);
     }
   } catch (error) {

@@ -49,7 +49,7 @@ function quit() {
   if (quitRequestedAt > 0 && sinceRequest < SAME_SIGNAL_MS) return;
   if (!application) process.exit(1);
   if (quitRequestedAt > 0) {
-    console.log('Ending the application at once.');
+    console.log('Stopping Vostrel immediately.');
     process.kill(-application.pid, 'SIGKILL');
     return;
   }
@@ -82,8 +82,8 @@ async function run() {
   const [code, signal] = await once(application, 'close');
   application = null;
   if (code !== 0 && code !== RESTART_EXIT_CODE && quitRequestedAt === 0) {
-    const reason = signal ? `was ended by ${signal}` : `ended with code ${code}`;
-    console.error(`The application ${reason}.${log ? ` Its log: ${log.path}` : ''}`);
+    const reason = signal ? `was stopped by ${signal}` : `exited with code ${code}`;
+    console.error(`Vostrel ${reason}.${log ? ` See the log: ${log.path}` : ''}`);
   }
   return code ?? 1;
 }

@@ -126,7 +126,7 @@ it('the start script prints the application’s message and the path of its log 
     process.exitCode = 1;`);
   const errors = text(script.stderr as Readable);
   expect(await line()).toBe('Vostrel could not start.');
-  const log = /^The application ended with code 1\. Its log: (.*)\n$/.exec(await errors)?.[1];
+  const log = /^Vostrel exited with code 1\. See the log: (.*)\n$/.exec(await errors)?.[1];
   expect(await readFile(log ?? '', 'utf8')).toBe('The details.\n');
 });
 
@@ -135,6 +135,6 @@ it('the start script prints a single line with the path when the log file can’
   await writeFile(taken, '');
   runScript(taken);
   expect(await text(script.stderr as Readable)).toBe(
-    `Vostrel can’t write to ${taken}/vostrel/application.log (ENOTDIR). Make that possible, or set HOME to another folder, then start again.\n`,
+    `Vostrel can’t write to ${taken}/vostrel/application.log (ENOTDIR). Make it writable, or set HOME to another folder, then start Vostrel again.\n`,
   );
 });

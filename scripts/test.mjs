@@ -10,9 +10,12 @@ const tool = (name) => join(root, 'node_modules', '.bin', name);
 
 const CHECKS = [
   { title: 'Build', command: [process.execPath, 'scripts/build.mjs'] },
-  { title: 'Types of the main process', command: [tool('tsc'), '-p', 'tsconfig.node.json'] },
-  { title: 'Types of the window', command: [tool('tsc'), '-p', 'tsconfig.window.json'] },
-  { title: 'Types of its tests', command: [tool('tsc'), '-p', 'tsconfig.window-tests.json'] },
+  { title: 'Type check (main process)', command: [tool('tsc'), '-p', 'tsconfig.node.json'] },
+  { title: 'Type check (window)', command: [tool('tsc'), '-p', 'tsconfig.window.json'] },
+  {
+    title: 'Type check (window tests)',
+    command: [tool('tsc'), '-p', 'tsconfig.window-tests.json'],
+  },
   { title: 'Lint and format', command: [tool('biome'), 'check', '--diagnostic-level=error', '.'] },
   { title: 'Imports', command: [process.execPath, 'scripts/check-imports.mjs'] },
 ];
@@ -31,19 +34,21 @@ for (const { title, command } of CHECKS) {
   const start = performance.now();
   const isGood = run(command).status === 0;
   const seconds = ((performance.now() - start) / 1000).toFixed(1);
-  console.log(`${title}: ${isGood ? 'good' : 'FAILED'} (${seconds} s)`);
+  console.log(`${title}: ${isGood ? 'passed' : 'FAILED'} (${seconds} s)`);
   if (!isGood) failed.push(title);
 }
 if (failed.length > 0) {
-  console.log(`The tests run all the same, but this run has failed: ${failed.join(', ')}.`);
+  console.log(`These checks failed: ${failed.join(', ')}. Running the tests anyway.`);
 }
 // The tests run last, so that the output ends with their summary.
 const tests = [tool('vitest'), 'run', ...process.argv.slice(2)];
 let { status, signal, error } = run(tests);
 // Repeats the tests if their process was killed, because there is no result then.
 if (signal || status > 128) {
-  console.log(`The tests were ended by ${signal ?? `signal ${status - 128}`}. They run once more.`);
+  console.log(
+    `The tests were stopped by ${signal ?? `signal ${status - 128}`}. Running them again.`,
+  );
   ({ status, signal, error } = run(tests));
 }
-if (status !== 0) console.log(`The tests ended with ${signal ?? error ?? `code ${status}`}.`);
+if (status !== 0) console.log(`The tests failed (${signal ?? error ?? `exit code ${status}`}).`);
 process.exitCode = status === 0 && failed.length === 0 ? 0 : 1;

@@ -60,7 +60,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
       await writeFile(join(agent.project, 'a.txt'), 'A text that no model may read.');
       expect(answerOf(await agent.ask('My name is Ann.', provider))).toBe('Good day.');
       const { error } = await agent.ask('Forbidden words.', provider);
-      expect(error?.message).toContain('by its own rules');
+      expect(error?.message).toContain('because of its content policy');
       expect(answerOf(await agent.ask('Words that are allowed.', provider))).toBe('I help.');
       expect((await agent.ask('Read the text.', provider)).error?.code).toBe(error?.code);
       expect(answerOf(await agent.ask('Then without.', provider))).toBe('I do without it.');
@@ -77,7 +77,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     ]);
     expect(answerOf(await agent.ask('Hello', provider))).toBe('The whole of it');
     expect(JSON.stringify(agent.service.reports)).toContain(
-      'is overloaded or out of order. Waiting',
+      'is overloaded or unavailable. Trying again in',
     );
   });
 
@@ -85,7 +85,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     agent = await AgentAtWork.start(() => ({ text: 'Half', fault: 'silence' }), {
       VOSTREL_PROVIDER_SILENCE_MS: '300',
     });
-    expect((await agent.ask('Hello', provider)).error?.message).toContain('fell silent');
+    expect((await agent.ask('Hello', provider)).error?.message).toContain('timed out');
     // A busy provider reads what was asked only after that.
     await eventually(() => expect(agent.providers.requests).toHaveLength(2));
   });
@@ -117,7 +117,7 @@ it('works for as long as something new comes of it, and stops where it goes roun
 
   agent = await AgentAtWork.start(() => looks);
   const { error } = await agent.ask('Look.');
-  expect(error?.message).toContain('The same call brought the same result 20 times: list_files.');
+  expect(error?.message).toContain('The same call returned the same result 20 times: list_files.');
   expect(agent.providers.requests).toHaveLength(20);
 });
 
@@ -128,7 +128,7 @@ it('names its tools to a model that calls one by another name', async () => {
   ]);
   expect(answerOf(await agent.ask('Look.'))).toBe('I see.');
   expect(agent.providers.requests.at(-1)?.body).toMatch(
-    /no tool bash\. There are: .*project_shell/,
+    /no tool bash\. The available tools are: .*project_shell/,
   );
 });
 
@@ -184,5 +184,5 @@ it('tries the last commit without the stash that it shares with others, and lose
   setAsideByHand();
   await write('page', "the user's again");
   await agent.ask('And now?');
-  expect(lastRequest()).toContain('Work that was set aside: not brought back yet');
+  expect(lastRequest()).toContain('Your stashed changes: not restored yet');
 });

@@ -28,7 +28,7 @@ const log = Array.from({ length: 60_000 }, (_, line) => `${line + 1} ${'word '.r
 
 /** A model that looks at the end of a long text before it answers. */
 const reads: Script = ({ body }) => {
-  const name = /by the name “([^”]+)”/.exec(body)?.[1];
+  const name = /with the name “([^”]+)”/.exec(body)?.[1];
   return name && !body.includes('59999 word')
     ? { calls: [{ name: 'read_attachment', arguments: { name, offset: 59_999 } }] }
     : { text: 'I have seen it.' };
@@ -83,7 +83,9 @@ describe.each(['anthropic', 'openai', 'openrouter'])('with %s', (provider) => {
     const broken = file('plan.pdf', 'application/pdf', Buffer.from('no document at all'));
     const answer = answerOf(await agent.ask('Read the plan.', provider, [broken]));
     expect(answer).toContain('I do without.');
-    expect(answer).toMatch(/Left out, since .* refused it: plan\.pdf\. It says: “The PDF/);
+    expect(answer).toMatch(
+      /refused these files, so they were left out: plan\.pdf\. It says: “The PDF/,
+    );
     expect(answerOf(await agent.ask('Go on', provider))).toBe('I go on.');
     expect(agent.providers.requests).toHaveLength(4);
   });

@@ -327,7 +327,7 @@ describe('a first chat, without a project', () => {
   it.each([
     ['the default model by its own name', undefined, undefined, 'Good day.', ['gpt-6.1-sol']],
     ['nobody for the included model', REHEARSAL_MODEL_ID, undefined, 'I am the built-in', []],
-    ['nobody for an unknown model', 'gone', 'failed', 'does not know the model “gone”', []],
+    ['nobody for an unknown model', 'gone', 'failed', 'does not support the model “gone”', []],
   ] as const)('with a key asks %s', async (_, modelId, state, words, asked) => {
     await configure({ openai: 'sk-some-key' });
     expect(await greet(modelId, state)).toEqual({ shown: expect.stringContaining(words), asked });

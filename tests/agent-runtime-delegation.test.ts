@@ -101,7 +101,7 @@ it('takes its parent along to the folder of its first change', async () => {
   await respond(own, false);
   const said = await saidIn('turn');
   expect(said).toContain('of the child');
-  expect(said).toContain('This chat now works in a worktree of its own');
+  expect(said).toContain('This chat now works in its own worktree');
 });
 
 it('takes its parent along also while the user is asked for that one', async () => {
@@ -136,7 +136,7 @@ it('overwrites nothing that its parent has not seen', async () => {
 it('begins once, also when the answer to its start is lost', async () => {
   service.lostAnswers = 2;
   await runtime.submit('parent', 'turn', 'delegate Look: list .');
-  expect(await saidIn('turn')).toContain('The agent is at work.');
+  expect(await saidIn('turn')).toContain('The agent has started.');
   expect(service.delegations).toHaveLength(3);
   expect(new Set(service.delegations.map(({ id }) => id)).size).toBe(1);
   expect(service.delegations[0]).toMatchObject({

@@ -132,7 +132,9 @@ it('his question goes with him, unless the host lets his agent go on', async () 
   promptOfGuest('g1', 'run touch one\nrun touch two');
   await question(1);
   service.participants = [];
-  expect(saidOf(await service.ending('g1'))).toContain('whoever asked for this has left');
+  expect(saidOf(await service.ending('g1'))).toContain(
+    'the collaborator who asked for this has left',
+  );
   await runtime.event('sidecar.permission_settled');
   expect(questions()).toHaveLength(1);
   expect([made('one'), made('two')]).toEqual([false, false]);
@@ -213,7 +215,7 @@ it('he reads no secret of the host, by whatever name, and nothing that git ignor
   promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
   const asked = await question(1);
   expect(asked).toMatchObject({
-    reason: 'Guests of this chat can read files that git does not ignore.',
+    reason: 'Collaborators can read all files that git does not ignore.',
     choices: [{ choiceId: 'allow_once' }],
   });
   await respond(asked, '');

@@ -219,7 +219,7 @@ it('does not ask one provider for the model of another', async () => {
   const { error } = await service.ending('m1');
   expect(error?.code).toBe('provider_credentials_missing');
   expect(error?.message).toMatch(
-    /^Missing Anthropic API key\..*cannot use the sign-in of Claude Code/,
+    /^Missing Anthropic API key\..*cannot use your sign-in to Claude Code/,
   );
   expect(existsSync(join(project, 'a.txt'))).toBe(false);
   expect(providers.requests).toEqual([]);

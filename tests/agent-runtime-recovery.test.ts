@@ -203,14 +203,14 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     const shown = JSON.stringify(report.units);
     expect(shown.match(/I run echo/g)).toHaveLength(lines.length);
     expect(shown.match(/"tool_call_id"/g)).toHaveLength(lines.length);
-    expect(shown).not.toContain('next try');
+    expect(shown).not.toContain('Trying again');
     const pauses = service.reports.flatMap(({ units }) =>
       units.flatMap(({ data }) =>
         data.status === 'paused' ? (data.data as { content: string }).content : [],
       ),
     );
     expect(new Set(pauses).size).toBe(4);
-    expect(pauses[0]).toMatch(/broke off\. Waiting a second before the next try\.$/);
+    expect(pauses[0]).toMatch(/was interrupted\. Trying again in a second\.$/);
   });
 
   it('is no success without a whole answer, and says why', async () => {
@@ -229,9 +229,9 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     expect(new Set(ends.map(({ status }) => status))).toEqual(new Set(['failed']));
     expect(ends.map(({ error }) => error?.message)).toEqual([
       expect.stringContaining('reached the length limit'),
-      expect.stringContaining('Something else answered in place of'),
-      expect.stringContaining('gave an empty answer'),
-      expect.stringContaining('stopped it by its own rules'),
+      expect.stringContaining('got an answer that is not from'),
+      expect.stringContaining('returned an empty answer'),
+      expect.stringContaining('stopped it because of its content policy'),
     ]);
     expect(JSON.stringify(ends[0]?.units)).toContain('The half of it');
     expect(providers.requests).toHaveLength(5);
@@ -280,7 +280,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider
     await ask('m1', 'Write.', provider);
     expect((await service.ending('m1')).status).toBe('completed');
     expect(await written()).toEqual(['short']);
-    expect(providers.requests[1]?.body).toContain('Write less at once');
+    expect(providers.requests[1]?.body).toContain('Write less in one call');
   });
 });
 

@@ -184,7 +184,7 @@ it('starts its cloud service again for as long as another program is in the way,
   });
 
   const missing = () => page.evaluate('DesktopBridge.getStatus().then((s) => s.missingLink)');
-  const reason = `Another program has taken port ${port} of the cloud service. End that program.`;
+  const reason = `Another program is using port ${port}, which the cloud service needs. Quit that program.`;
   const failure = { name: 'cloud-service', hasFailed: true, reason };
   await eventually(async () => expect(await missing()).toEqual(failure));
   other.close();

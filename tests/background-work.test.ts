@@ -53,7 +53,7 @@ it('a server and another agent work beside the chat, until the agent has its ans
   await writeFile(join(await working.folderOf(chat), 'go'), '');
   await agent.getByText('./zoo.txt:1:one zebra').waitFor(WAIT);
   const transcript = page.getByRole('region', { name: 'Conversation' });
-  await transcript.getByText('The other agent has answered, so I go on.').waitFor(WAIT);
+  await transcript.getByText('The other agent has finished its task.').waitFor(WAIT);
   await transcript.getByText('./zoo.txt:1:one zebra').waitFor(WAIT);
   await panel.getByRole('img', { name: /working agents/ }).waitFor({ state: 'detached', ...WAIT });
 

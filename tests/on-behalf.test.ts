@@ -33,7 +33,7 @@ it('the host is asked by name for others, and not at all for himself', async () 
 
   await sendPrompt(other, 'run echo Hi > from-afar; echo Done from afar');
   await page.getByText('collaborator@vostrel.localhost').waitFor(WAIT);
-  await other.getByText('The host is asked').waitFor(WAIT);
+  await other.getByText('Waiting for the host').waitFor(WAIT);
   // The others' lists say so, too.
   const asked = { conversation_ids: [chat] };
   const { statuses } = await member('POST', '/agents/conversation-actors/statuses', asked);

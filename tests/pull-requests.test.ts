@@ -110,7 +110,7 @@ it("brings a chat's work home, in a project with a history and in a new one", as
 
   // The chat goes on from there, and the next one begins with it.
   await sendPrompt(page, 'write more.txt: second');
-  await seen(/pull request of this chat's earlier worktree is merged/);
+  await seen(/pull request of this chat's previous worktree was merged/);
   await press('All changes');
   await seen('Previous PR checkout');
   await seen('1 untracked');

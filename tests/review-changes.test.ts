@@ -74,13 +74,13 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
 
   await removeFolder(folder);
   await say('write three.txt: once more');
-  await page.getByText(/This chat's worktree was gone\. It is there again/).waitFor(WAIT);
+  await page.getByText(/This chat's worktree was missing\. It was created again/).waitFor(WAIT);
 
   // A server that still ran there makes the deleted folder anew.
   await removeFolder(folder);
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');
-  await page.getByText(/This chat's earlier worktree, .* no longer belongs/).waitFor(WAIT);
+  await page.getByText(/This chat's previous worktree, .* no longer belongs/).waitFor(WAIT);
   const restored = await working.folderOf(chat);
   expect((await readdir(restored)).sort()).toEqual(['.git', 'four.txt', 'one.txt', 'readme.md']);
   expect(await readdir(folder)).toEqual(['.next']);
@@ -115,5 +115,5 @@ it("a commit has the user's own words and none of his keys, also after git was k
   const path = '/agents/conversation-actors/*/commands';
   await cloud.fault({ kind: 'status', status: 507, body: { detail }, method: 'POST', path });
   await sendPrompt(page, 'write two.txt: second');
-  await page.getByText('The disk is full. Make room, then try again.').waitFor(WAIT);
+  await page.getByText('The disk is full. Free up some space, then try again.').waitFor(WAIT);
 });

@@ -124,7 +124,7 @@ it("a chat's branch is pushed, proposed, named to the agent and merged, and the 
   });
   expect(next).not.toBe(worktree);
   await eventually(() => {
-    expect(providers.requests.at(-1)?.body).toContain('with all that is merged');
+    expect(providers.requests.at(-1)?.body).toContain('has everything that was merged');
   });
   expect(await runGit(['rev-parse', 'HEAD'], next)).toBe(merged);
   const { metadata } = await working.ask('GET', `/chat/conversations/${chat}`);

@@ -13,7 +13,8 @@ export async function askUntilParticipantLeaves<Answer>(
   const timer = setInterval(
     () =>
       isParticipant().then(
-        (isTakingPart) => isTakingPart || left.abort(new Error('Whoever asked has left the chat.')),
+        (isTakingPart) =>
+          isTakingPart || left.abort(new Error('The collaborator who asked has left the chat.')),
         () => {},
       ),
     CHECK_INTERVAL_MS,

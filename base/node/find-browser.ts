@@ -16,7 +16,7 @@ const MAC_PATHS = [
 
 const HOW_TO =
   `Install Chromium ${OLDEST_VERSION} or newer (on Debian and Ubuntu: "apt install chromium"), ` +
-  `or name its path in the setting ${BROWSER_SETTING}.`;
+  `or set ${BROWSER_SETTING} to its path.`;
 
 async function isExecutable(path: string): Promise<boolean> {
   return succeeds(access(path, constants.X_OK));
@@ -38,7 +38,7 @@ export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise
 
   if (chosen) {
     const path = await (isAbsolute(chosen) ? firstExecutable([chosen]) : findInPath(chosen));
-    if (!path) throw new Error(`There is no browser at "${chosen}". ${HOW_TO}`);
+    if (!path) throw new Error(`No browser was found at "${chosen}". ${HOW_TO}`);
     return path;
   }
   // Looks for one name after the other, because the first one usually exists, and every start of the application
@@ -48,7 +48,7 @@ export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise
     if (path) return path;
   }
   const path = process.platform === 'darwin' ? await firstExecutable(MAC_PATHS) : null;
-  if (!path) throw new Error(`No browser was found to show the window in. ${HOW_TO}`);
+  if (!path) throw new Error(`No browser was found that can show Vostrel’s window. ${HOW_TO}`);
   return path;
 }
 

@@ -25,7 +25,9 @@ export function claimPrivateFolder(folder: string, uid = process.getuid?.()): vo
   }
   const status = lstatSync(folder);
   if (!status.isDirectory() || (uid !== undefined && status.uid !== uid)) {
-    throw new Error(`"${folder}" belongs to somebody else. Remove it, then try again.`);
+    throw new Error(
+      `"${folder}" is not a folder, or belongs to another user. Delete it, then try again.`,
+    );
   }
   if ((status.mode & 0o777) !== OWNER_ONLY_FOLDER) chmodSync(folder, OWNER_ONLY_FOLDER);
 }

@@ -15,8 +15,8 @@ import {
 } from './system/connection-table';
 
 const NOTICE = `
-Vostrel has cut a connection from another account of this computer: servers that it starts answer your own account alone.
-If that was a program of yours, such as a reverse proxy, start this server in a terminal instead.
+Vostrel blocked a connection from another user account on this computer: servers that it starts accept only your own.
+To allow such connections, for example from a reverse proxy, start this server in a terminal instead.
 `;
 
 let hasPrintedNotice = false;

@@ -80,7 +80,7 @@ it.runIf(canRunAsOtherUser).each(['plain', 'worker', 'cluster'])(
     expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toBe('a secret');
     await eventually(async () => {
       expect(said().match(/asked/g)).toHaveLength(1);
-      expect(said().match(/another account of this computer/g)).toHaveLength(1);
+      expect(said().match(/another user account on this computer/g)).toHaveLength(1);
     });
   },
 );

@@ -38,7 +38,11 @@ export const guardCalls =
           onReceiveMetadata(metadata, accept) {
             const receivedSecret = String(metadata.get(CALL_SECRET_KEY)[0] ?? '');
             if (isSameSecret(receivedSecret, secret)) accept(metadata);
-            else call.sendStatus({ code: status.UNAUTHENTICATED, details: 'Not for this caller.' });
+            else
+              call.sendStatus({
+                code: status.UNAUTHENTICATED,
+                details: 'The caller is not authorized.',
+              });
           },
         }),
     });

@@ -44,11 +44,11 @@ async function stop(reason: string, isAsked = false): Promise<void> {
   process.exit(0);
 }
 
-process.on('SIGTERM', () => stop('asked by signal'));
-process.on('SIGINT', () => stop('asked by signal'));
+process.on('SIGTERM', () => stop('received a signal to stop'));
+process.on('SIGINT', () => stop('received a signal to stop'));
 // Standard input is closed from the start, so only a changed parent process ID shows that the desktop has ended.
 setInterval(() => {
-  if (process.ppid !== parent) stop('the desktop is gone');
+  if (process.ppid !== parent) stop('the application has ended');
 }, PARENT_CHECK_MS);
 // If the program that reads the log ends first, writing to the log fails. Ignores these errors.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
@@ -64,7 +64,7 @@ server.addService(
     runtime,
     socketPath,
     strike,
-    onShutdown: () => stop('asked by the desktop', true),
+    onShutdown: () => stop('the application requested it', true),
   }),
 );
 // Lets tests delay the start, as on a slow computer.

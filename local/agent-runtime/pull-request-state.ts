@@ -27,7 +27,7 @@ export async function readGitHubPullRequestState(
   };
   const failure = (errorCode: string, message: string) => ({ ...observation, errorCode, message });
   if (!isRepositoryName(request.repositoryFullName)) {
-    return failure('invalid_repository', 'This is not a repository name.');
+    return failure('invalid_repository', 'The repository name is invalid.');
   }
   try {
     const base = process.env.VOSTREL_GITHUB_API_URL || GITHUB_API;
@@ -43,7 +43,7 @@ export async function readGitHubPullRequestState(
       await response.body?.cancel();
       return response.status === 404
         ? failure('not_found', 'The pull request is private or does not exist.')
-        : failure('github_refused', 'GitHub did not show the pull request.');
+        : failure('github_refused', 'GitHub refused to show the pull request.');
     }
     const found = (await response.json()) as Record<string, unknown>;
     const text = (value: unknown) => (typeof value === 'string' ? value : '');

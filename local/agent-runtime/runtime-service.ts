@@ -119,7 +119,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     warmupCodingExecutor: unary('WarmupCodingExecutor', () => ({
       success: false,
       errorCode: 'unsupported_executor',
-      message: 'This runtime has no coding executors of its own.',
+      message: 'The agent runtime has no separate coding executors.',
     })),
     replaceProjectPaths: unary('ReplaceProjectPaths', ({ projectPaths, generation }) => {
       runtime.paths.replace(projectPaths);

@@ -64,7 +64,7 @@ const FILE_PATHS = /^\/(attachment-uploads\/|chat\/document-previews\/|audio\/)/
 
 export async function startCloudService(options: CloudServiceOptions) {
   if (options.faults && options.runMode !== 'test') {
-    throw new Error('Faults can be asked for in the test run mode only.');
+    throw new Error('The option --faults requires --mode test.');
   }
   const data = await openDataFolder(options.dataFolder);
   const faults = createInjectedFaults(Date.now);
@@ -113,7 +113,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   const endForReplacement = async (c: Context<CloudEnvironment>) => {
     const proof = await createOwnerProof(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
-      throw new CloudError(403, 'forbidden', 'Only the user who runs this service can end it.');
+      throw new CloudError(403, 'forbidden', 'Only the user who started this service can stop it.');
     }
     // Waits a moment, so that the response is sent before the service ends.
     setTimeout(() => options.onReplaced?.(), 50);
@@ -122,7 +122,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   app.post('/make-way', endForReplacement);
   app.post('/make-way/unless-used', (c) => {
     if (!leases.areHeld()) return endForReplacement(c);
-    throw new CloudError(409, 'in_use', 'An application uses this service.');
+    throw new CloudError(409, 'in_use', 'An application is using this service.');
   });
   leases.routes(app);
   app.use(delayWritesWhileLocked(data.database));

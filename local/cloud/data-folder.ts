@@ -64,7 +64,7 @@ async function readKey(folder: string): Promise<Buffer> {
   const key = Buffer.from(text, 'base64url');
   if (key.length !== 32) {
     throw new Error(
-      `The key in ${path} is damaged. Put a copy from before in its place, or move it away: then everybody signs in again, and published apps need their values anew.`,
+      `The key file ${path} is damaged. Restore it from a backup, or delete it. If you delete it, everyone has to sign in again, and you have to enter the environment variables of published apps again.`,
     );
   }
   return key;

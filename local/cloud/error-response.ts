@@ -6,7 +6,12 @@ import { messageOf } from '../../base/common/message-of';
 import { createDatabaseLockedError, isDatabaseLockedError } from './locked-database';
 import { CloudError } from './service-module';
 
-const UNEXPECTED = new CloudError(500, 'internal_error', 'The service could not do this.', true);
+const UNEXPECTED = new CloudError(
+  500,
+  'internal_error',
+  'An unexpected error occurred. Try again.',
+  true,
+);
 
 const hasCode = (error: unknown, ...codes: string[]) =>
   codes.includes(String((error as { code?: unknown } | null)?.code));
@@ -21,7 +26,12 @@ function asCloudError(error: unknown): CloudError {
   }
   if (isDatabaseLockedError(error)) return createDatabaseLockedError();
   if (isDiskFullError(error)) {
-    return new CloudError(507, 'disk_full', 'The disk is full. Make room, then try again.', true);
+    return new CloudError(
+      507,
+      'disk_full',
+      'The disk is full. Free up some space, then try again.',
+      true,
+    );
   }
   console.error('[cloud] request failed', error);
   return UNEXPECTED;

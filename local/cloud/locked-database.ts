@@ -22,7 +22,7 @@ export const createDatabaseLockedError = () =>
   new CloudError(
     503,
     'database_locked',
-    'Another program is using the service’s data. Please try again in a moment.',
+    'Another program is using Vostrel’s data. Try again in a moment.',
     true,
   );
 

@@ -20,19 +20,19 @@ import {
 import { readStoredPort } from './stored-port';
 
 const USAGE = `Usage: cloud [options]
-  --data FOLDER   where everything is kept (default: the user's data folder)
-  --port PORT     the port to use from now on (default: the folder's own, picked at the first start);
-                  for when another program has taken that for good
+  --data FOLDER   the folder for all data (default: vostrel-cloud in the user's data folder)
+  --port PORT     the port to use from now on (default: the port chosen at the first start).
+                  Use this option if another program permanently uses that port.
   --mode MODE     production (default), development or test
-  --linger        end a minute after the last application has given up its lease (GET /lease)
-  --sockets N     inherited ones that listen already, for a start after a crash
-  --faults        let tests ask for faults (test mode only)
+  --linger        end one minute after the last application has released its lease (GET /lease)
+  --sockets N     the number of inherited sockets that already listen, for a restart after a crash
+  --faults        let tests simulate failures (requires --mode test)
 
 Prints one line when ready: {"address":"http://127.0.0.1:…","already_running":false,"key_file":"…"}.
-By the key in that file the service knows an application as its own user's.
-With "already_running" another process serves this folder, and this one has ended. A start for
-development takes the place of a service that runs for production, which lacks what it needs. One of
-another build, or that does not know the user's GitHub App, makes way when no application uses it.`;
+Applications use the key in that file to prove that they belong to the same user.
+If "already_running" is true, another process already serves this folder, and this one has ended.
+With --mode development, a running production service is replaced. A service of another build, or
+without the user's GitHub App, is replaced only if no application is using it.`;
 
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;
@@ -59,10 +59,11 @@ function readOptions() {
   });
   if (values.help) return null;
   const runMode = RUN_MODES.find((mode) => mode === values.mode);
-  if (!runMode) throw new Error(`No run mode "${values.mode}".`);
+  if (!runMode)
+    throw new Error(`Unknown mode "${values.mode}". Use production, development or test.`);
   const port = values.port === undefined ? undefined : Number(values.port);
   if (port !== undefined && !(Number.isInteger(port) && port > 0 && port < 65536)) {
-    throw new Error(`"${values.port}" is no port.`);
+    throw new Error(`"${values.port}" is not a valid port.`);
   }
   return {
     dataFolder: resolve(values.data ?? defaultFolder()),
@@ -220,14 +221,14 @@ async function run() {
 
 function explain(error: unknown): string {
   if (error instanceof DataFolderInUse) {
-    return 'Another process of the cloud service holds its data folder and does not answer.';
+    return 'Another process of the cloud service is using the data folder, but does not respond. End that process, then try again.';
   }
   if (isDatabaseLockedError(error)) {
-    return 'Another program has locked the data of the cloud service. End that program, or wait until it is done.';
+    return 'Another program has locked the cloud service’s data. Quit that program, or wait until it has finished.';
   }
   const { code, port, message } = error as NodeJS.ErrnoException & { port?: number };
   return code === 'EADDRINUSE'
-    ? `Another program has taken port ${port} of the cloud service. End that program.`
+    ? `Another program is using port ${port}, which the cloud service needs. Quit that program.`
     : message;
 }
 

@@ -5,7 +5,7 @@ import { validate } from './request-body';
 it('the error for a text that is too long uses plain words', () => {
   const chat = z.object({ title: z.string().max(3), pinned: z.boolean() });
   expect(() => validate(chat, { title: 'Shop', pinned: true })).toThrow(
-    'This text is too long. It can have 3 characters.',
+    'This text is too long. The maximum is 3 characters.',
   );
   expect(() => validate(chat, { title: 'Go', pinned: 1 })).toThrow(/^pinned: /);
 });

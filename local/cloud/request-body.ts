@@ -40,7 +40,7 @@ export function readQuery<Schema extends z.ZodType>(c: Context, schema: Schema):
 function faultIn(issue: z.core.$ZodIssue | undefined): string {
   if (!issue) return 'The request is not valid.';
   if (issue.code === 'too_big' && issue.origin === 'string') {
-    return `This text is too long. It can have ${issue.maximum} characters.`;
+    return `This text is too long. The maximum is ${issue.maximum} characters.`;
   }
   const place = issue.path.join('.');
   return place ? `${place}: ${issue.message}` : issue.message;

@@ -46,7 +46,11 @@ export function refuseForeignOrigins(
 ): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
     if (isForbiddenRequestSource(readRequestSource(c.env.incoming), allowed())) {
-      throw new CloudError(403, 'origin_refused', 'This page may not use the service.');
+      throw new CloudError(
+        403,
+        'origin_refused',
+        'This web page has no access to Vostrel’s cloud service.',
+      );
     }
     await next();
   };
@@ -72,7 +76,11 @@ export function requireAccessToken(context: CloudContext): MiddlewareHandler<Clo
 }
 
 const notOwner = () =>
-  new CloudError(403, 'forbidden', 'Only the user who runs this service can do this.');
+  new CloudError(
+    403,
+    'forbidden',
+    'Only the user who started Vostrel on this computer can do this.',
+  );
 
 /**
  * Refuses requests from other users of this computer, who could otherwise sign in without a password. If the operating
@@ -104,7 +112,7 @@ export function limitBodySize(
 ): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
     if (c.req.header('Transfer-Encoding')) {
-      throw new CloudError(411, 'length_required', 'The request does not say how long it is.');
+      throw new CloudError(411, 'length_required', 'The request has no Content-Length header.');
     }
     if (Number(c.req.header('Content-Length') ?? 0) > getMaxBytes(c.req.path)) {
       throw new CloudError(413, 'request_too_large', 'The request is too large.');
@@ -123,6 +131,6 @@ export function requireParticipant(
   id = c.req.param('id') ?? '',
 ): { id: string; role: ConversationRole } {
   const role = context.conversationRole(c.get('caller').userId, id);
-  if (!role) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+  if (!role) throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
   return { id, role };
 }

@@ -48,7 +48,7 @@ export function restartAfterCrash(servers: Server[], createCommand: (sockets: nu
     detached: true,
   });
   const ended = once(keeper, 'exit').catch((error) => {
-    console.error('[cloud] Nobody holds the port if the service crashes:', error);
+    console.error('[cloud] The port will not be kept open if the service crashes:', error);
   });
   keeper.unref();
   return async () => {

@@ -1,7 +1,7 @@
 import { requireParticipant } from './request-checks';
 import { type CloudContext, CloudError, type CloudServiceModule } from './service-module';
 
-const NO_SANDBOX = 'Cloud sandboxes are not available here. This chat keeps running on a desktop.';
+const NO_SANDBOX = 'Cloud sandboxes are not available. This chat stays on the host’s computer.';
 
 /** Responds to requests for features that a local service can't offer, with an explanation. */
 export function createUnsupportedFeaturesModule(context: CloudContext): CloudServiceModule {
@@ -33,14 +33,14 @@ export function createUnsupportedFeaturesModule(context: CloudContext): CloudSer
         throw new CloudError(
           501,
           'word_preview_unavailable',
-          'Word documents cannot be previewed here. Open the file in its own application.',
+          'Vostrel cannot preview Word documents. Open the file in another application.',
         );
       });
       app.post('/audio/transcribe', () => {
         throw new CloudError(
           501,
           'transcription_unavailable',
-          'Speech cannot be turned into text here. Type your message instead.',
+          'Voice input is not available. Type your message instead.',
         );
       });
     },

@@ -68,7 +68,7 @@ export class Collector {
       const status = await this.options.upload(Buffer.from(batch, 'base64'));
       const isTaken = status >= 200 && status < 300;
       if (!isTaken && !REFUSED_FOR_GOOD.includes(status)) {
-        throw new Error(`The batch was answered with ${status}.`);
+        throw new Error(`The cloud service refused the log batch (status ${status}).`);
       }
       await this.save({ positions, batch: null });
     }

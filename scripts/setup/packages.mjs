@@ -56,7 +56,7 @@ export function installPackages(root) {
   if (status !== null) rmSync(underWay, { force: true });
   if (status === 0) return;
   throw new Error(
-    `The packages could not be installed${error ? ` (${error.message})` : ''}. ` +
-      'Check the connection to the package registry, then run the command again.',
+    `The npm packages could not be installed${error ? ` (${error.message})` : ''}. ` +
+      'Check your internet connection, then run this command again.',
   );
 }

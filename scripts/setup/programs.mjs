@@ -58,7 +58,7 @@ const PROGRAMS = [
     packages: { apt: 'nats-server', pacman: 'nats-server', brew: 'nats-server' },
   },
   {
-    title: 'a file chooser (zenity or kdialog)',
+    title: 'zenity or kdialog (file dialogs)',
     names: ['zenity', 'kdialog'],
     packages: { apt: 'zenity', dnf: 'zenity', pacman: 'zenity' },
     isNeeded: needsDisplay,
@@ -70,7 +70,7 @@ const PROGRAMS = [
     isNeeded: needsDisplay,
   },
   {
-    title: "GitHub's gh",
+    title: 'GitHub CLI (gh)',
     names: ['gh'],
     packages: { apt: 'gh', dnf: 'gh', pacman: 'github-cli', brew: 'gh' },
     isOptional: true,
@@ -84,7 +84,7 @@ const PROGRAMS = [
     isNeeded: () => onLinux,
   },
   {
-    title: 'a D-Bus session',
+    title: 'dbus-run-session',
     names: ['dbus-run-session'],
     packages: { apt: 'dbus', dnf: 'dbus-daemon', pacman: 'dbus' },
     isForTests: true,
@@ -92,28 +92,28 @@ const PROGRAMS = [
     isNeeded: () => onLinux,
   },
   {
-    title: 'Xvfb, which makes up a display',
+    title: 'Xvfb (virtual display)',
     names: ['Xvfb'],
     packages: { apt: 'xvfb', dnf: 'xorg-x11-server-Xvfb', pacman: 'xorg-server-xvfb' },
     isForTests: true,
     isNeeded: () => onLinux,
   },
   {
-    title: 'setxkbmap, which chooses its keyboard',
+    title: 'setxkbmap (keyboard layout)',
     names: ['setxkbmap'],
     packages: { apt: 'x11-xkb-utils', dnf: 'setxkbmap', pacman: 'xorg-setxkbmap' },
     isForTests: true,
     isNeeded: () => onLinux,
   },
   {
-    title: 'openbox, which manages its windows',
+    title: 'openbox (window manager)',
     names: ['openbox'],
     packages: { apt: 'openbox', dnf: 'openbox', pacman: 'openbox' },
     isForTests: true,
     isNeeded: () => onLinux,
   },
   {
-    title: 'xdotool, which presses its keys',
+    title: 'xdotool (keyboard input)',
     names: ['xdotool'],
     packages: { apt: 'xdotool', dnf: 'xdotool', pacman: 'xdotool' },
     isForTests: true,
@@ -208,7 +208,7 @@ export function installPrograms(programs, options) {
   if (missing.length === 0) return;
   console.log(
     options.withTests
-      ? `Without ${joinTitles(missing)}, the tests that need it are skipped.`
+      ? `Tests that need these missing programs are skipped: ${joinTitles(missing)}.`
       : howToInstall(missing, manager).replaceAll('\n', ' '),
   );
 }
@@ -226,11 +226,11 @@ function howToInstall(programs, manager) {
     lines.push(`Install with: ${command.join(' ')}`);
   }
   if (!manager && process.platform === 'darwin') {
-    lines.push('Install Homebrew (https://brew.sh), which brings what is missing, then try again.');
+    lines.push('Install Homebrew (https://brew.sh) to get the missing programs, then try again.');
   } else if (others.length > 0) {
-    lines.push(`Install ${joinTitles(others)} by hand, so that the PATH reaches it.`);
+    lines.push(`Install ${joinTitles(others)} manually, and make sure that it is in your PATH.`);
   }
   const setting = programs.find((program) => program.setting)?.setting;
-  if (setting) lines.push(`A browser that lies elsewhere is named by its path in ${setting}.`);
+  if (setting) lines.push(`If you have a browser in another folder, set ${setting} to its path.`);
   return lines.join('\n');
 }

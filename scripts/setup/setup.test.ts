@@ -138,7 +138,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     const log = vi.spyOn(console, 'log').mockImplementation(() => {});
     installPrograms(missing, options);
     expect(log.mock.calls).toEqual([
-      [expect.stringMatching(/^Missing: GitHub's gh\. Install .+$/)],
+      [expect.stringMatching(/^Missing: GitHub CLI \(gh\)\. Install .+$/)],
     ]);
   });
 

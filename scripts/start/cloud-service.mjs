@@ -12,7 +12,7 @@ const USUAL_START_MS = 15_000;
 /** How long to wait before the first attempt to restart the service, and before each further one. */
 const FIRST_PAUSE_MS = 1000;
 const PAUSE_MS = 3000;
-const ENDED_EARLY = 'It ended while it was starting.';
+const ENDED_EARLY = 'It stopped while it was starting.';
 
 /**
  * Opens the service's log file. Returns a function that reads what is written from now on, and the path of a file that
@@ -39,8 +39,8 @@ function reportOutdatedBuild(program, file, isRunningAlready) {
   if (!isRunningAlready) writeFileSync(file, build);
   else if (existsSync(file) && readFileSync(file, 'utf8') !== build) {
     console.log(
-      'The local cloud service still runs in an earlier build. ' +
-        'It ends a minute after the last application; the next start brings the new one.',
+      'The local cloud service is still running an earlier build. ' +
+        'To update it, quit Vostrel, wait a minute, and start it again.',
     );
   }
 }
@@ -58,7 +58,7 @@ async function start(program, runMode, signal) {
   const ended = once(service, 'exit').catch((error) => [error.message]);
   const slow = setTimeout(() => {
     console.log(
-      'The local cloud service is still starting. A new version can need minutes to bring many chats forward.',
+      'The local cloud service is still starting. After an update, this can take a few minutes.',
     );
   }, USUAL_START_MS).unref();
   for (;;) {
@@ -75,7 +75,7 @@ async function start(program, runMode, signal) {
   clearTimeout(slow);
   const said = state.newText().trim();
   const error = new Error(
-    ['The local cloud service does not start.', said, `Its log: ${state.log}`]
+    ['The local cloud service could not start.', said, `See the log: ${state.log}`]
       .filter(Boolean)
       .join(' '),
   );
@@ -88,7 +88,8 @@ async function start(program, runMode, signal) {
  */
 async function holdLease({ address, keyFile }, signal) {
   const [answer] = await once(get(`${address}/lease`, { signal, agent: false }), 'response');
-  if (answer.statusCode !== 200) throw new Error(`The service answers ${answer.statusCode}.`);
+  if (answer.statusCode !== 200)
+    throw new Error(`The local cloud service responded with status ${answer.statusCode}.`);
   await once(answer, 'data');
   answer.resume();
   const ended = new Promise((resolve) => {
@@ -138,7 +139,7 @@ export async function keepCloudServiceRunning(program, runMode, signal, reportFa
     for (let lease = first; ; lease = await startAgain(program, runMode, signal, reportFailure)) {
       await lease.ended;
       signal.throwIfAborted();
-      console.log('The local cloud service has ended. Starting it again.');
+      console.log('The local cloud service has stopped. Restarting it.');
     }
   };
   keep().catch((error) => {

@@ -19,7 +19,7 @@ export function openLogFile(folder, name) {
   } catch (error) {
     // Doesn't look for another folder, because the application also needs this home folder for projects and chats.
     throw new Error(
-      `Vostrel can’t write to ${path} (${error.code}). Make that possible, or set HOME to another folder, then start again.`,
+      `Vostrel can’t write to ${path} (${error.code}). Make it writable, or set HOME to another folder, then start Vostrel again.`,
       { cause: error },
     );
   }

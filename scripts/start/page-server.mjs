@@ -66,9 +66,11 @@ export async function servePage(root) {
     await close();
     if (error.code !== 'EADDRINUSE') throw error;
     if (!(await isOwnServer(address))) {
-      throw new Error(`Port ${port}, which the page needs in development, is taken.`);
+      throw new Error(
+        `Port ${port} is already in use. End the program that uses it, then try again.`,
+      );
     }
-    console.log(`The page comes from the server that runs at ${address} already.`);
+    console.log(`Using the development server that is already running at ${address}.`);
     return { address, close: async () => {} };
   }
 }

@@ -29,5 +29,5 @@ it('servePage shares the server with the user’s next application, and refuses 
   const stranger = createServer((_request, response) => response.end('page'));
   await once(stranger.listen(port, '127.0.0.1'), 'listening');
   onTestFinished(() => void stranger.close());
-  await expect(servePage(root)).rejects.toThrow('is taken');
+  await expect(servePage(root)).rejects.toThrow('is already in use');
 });

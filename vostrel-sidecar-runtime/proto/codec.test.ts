@@ -235,7 +235,7 @@ test.each([
     'a field that outlasts its message',
     ToolRequest,
     'c201 02 0a 03 616161',
-    /ends after its message/,
+    /extends beyond the end of its message/,
   ],
   ['a wire type that does not exist', ToolError, '0f 00', /./],
 ] as [string, Codec<object>, string, RegExp][])(

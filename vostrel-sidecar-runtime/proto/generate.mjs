@@ -71,7 +71,7 @@ function withOwnKeys(code) {
 function withCheckedEnd(code) {
   return code.replace(
     /( +reader\.skip\(tag & 7\);\n +\}\n)( +)(return message;)/g,
-    '$1$2if (reader.pos > end) throw new globalThis.RangeError("A field ends after its message");\n$2$3',
+    '$1$2if (reader.pos > end) throw new globalThis.RangeError("A field extends beyond the end of its message");\n$2$3',
   );
 }
 

@@ -55,7 +55,7 @@ function refusalOf(code: unknown): RepositoryFailure {
     case 'GITHUB_CONNECTION_REQUIRED':
     case 'CONNECTION_REQUIRED': {
       const message =
-        'Connect the host GitHub App before retrying. The user does that in Settings > Code Backup. Until then, gh in project_shell uses the sign-in of the user’s own gh.';
+        'Connect the host GitHub App before retrying. The user does that in Settings > Code Backup. Until then, gh in project_shell uses the user’s own gh sign-in.';
       return new RepositoryFailure('CONNECTION_REQUIRED', message);
     }
     case 'ACCESS_DENIED': {
@@ -64,7 +64,7 @@ function refusalOf(code: unknown): RepositoryFailure {
     }
     case 'REPOSITORY_UNAVAILABLE': {
       const message =
-        'The project has no repository yet that Vostrel may use. On Vostrel Git it gets one with its first “pr create”. On GitHub, press “Sync GitHub”, or see Settings > Code Backup > Manage repositories.';
+        'Vostrel has no access to a repository of this project yet. On Vostrel Git, the first “pr create” creates one. On GitHub, the user has to press “Sync GitHub”, or allow access in Settings > Code Backup > Manage repositories.';
       return new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
     }
     default: {

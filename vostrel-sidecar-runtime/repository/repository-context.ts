@@ -20,7 +20,7 @@ export interface RepositoryContext {
 export function readContext(answer: unknown): RepositoryContext {
   const found = isRecord(answer) ? answer.repository_context : null;
   if (!isRecord(found) || !hasText(found.canonical_url) || !URL.canParse(found.canonical_url)) {
-    const message = 'The repository binding is incomplete.';
+    const message = 'The cloud service sent incomplete information about the repository.';
     throw new RepositoryFailure('EXECUTION_UNAVAILABLE', message);
   }
   const { canonical_url, repositoryId, provider, provider_login, product_url_base, role } = found;

@@ -22,7 +22,7 @@ const SAFE_SIDECAR_ERROR_MESSAGES: Record<string, string> = {
   context_length: TOO_LARGE,
   context_over_budget: TOO_LARGE,
   conversation_actor_host_mismatch: 'This conversation moved to another runtime.',
-  disk_full: 'The disk is full. Make room, then try again.',
+  disk_full: 'The disk is full. Free up some space, then try again.',
   draft_model_unavailable:
     'No API key, plan or Vostrel credits can run a model to write this text. Add credits or connect a provider, or enter it manually.',
   invalid_funding_mode: 'The selected funding mode is not available.',

@@ -59,7 +59,7 @@ describe("the runtime's socket", () => {
     const uid = process.getuid?.() ?? 0;
     expect(() =>
       resolveSidecarSocketPath({ userDataPath: '/d', tmpdir: folder, uid: uid + 1 }),
-    ).toThrow('belongs to somebody else');
+    ).toThrow('is not a folder, or belongs to another user');
   });
 });
 

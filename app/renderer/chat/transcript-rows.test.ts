@@ -160,7 +160,7 @@ it('replaces the status of steps that wait for a permission after the user has g
     answer('a', {
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
-  const asked = steps('Waiting for permission', 'Running', 'The host is asked');
+  const asked = steps('Waiting for permission', 'Running', 'Waiting for the host');
   expect(withQuestionsAs('', asked)).toEqual(steps('', 'Running', ''));
   // A row without steps that wait for a permission must stay the same object, so that it isn't rendered again.
   const other = steps('Running', 'Reading');

@@ -187,7 +187,9 @@ it.runIf(process.platform === 'linux')(
   async () => {
     const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
     await writeFile(join(project, '.git/config'), include, { flag: 'a' });
-    await expect(findConfiguredPrograms(project)).rejects.toThrow('a name here that is no text');
+    await expect(findConfiguredPrograms(project)).rejects.toThrow(
+      'contains characters that aren’t valid text',
+    );
   },
 );
 

@@ -52,7 +52,9 @@ const INCLUDE_KEYS = '^include(if\\..*)?\\.path$';
 /** Throws an error if a path contains bytes that aren't valid text. This code couldn't open the file, but git could. */
 function assertText(path: string): void {
   if (!path.includes('\ufffd')) return;
-  throw new Error(`Git uses a name here that is no text: ${path}. Rename it, then try again.`);
+  throw new Error(
+    `This path contains characters that aren’t valid text: ${path}. Rename it, then try again.`,
+  );
 }
 
 /** Joins two paths without resolving "..", which has to be left to the operating system if there are symbolic links. */

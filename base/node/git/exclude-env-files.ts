@@ -135,7 +135,9 @@ export async function commitWithoutNewEnvFiles<Result>(
   try {
     return await commit();
   } finally {
-    await stageAgain().catch((error) => console.warn('[git] secrets not staged again:', error));
+    await stageAgain().catch((error) =>
+      console.warn('[git] Could not stage the excluded files again:', error),
+    );
   }
 }
 
@@ -175,5 +177,5 @@ function describeLeftOut(paths: readonly string[], advice = HOW_TO_COMMIT): stri
   const [first, second, ...others] = paths.map((path) => `“${path}”`);
   const more = others.length > 0 ? ` and ${others.length} more` : '';
   const names = second ? `${first}${more ? ',' : ' and'} ${second}${more}` : first;
-  return `${names} ${second ? 'were' : 'was'} left out, as secrets may be in ${second ? 'them' : 'it'}. ${advice}`;
+  return `${names} ${second ? 'were' : 'was'} left out because ${second ? 'they' : 'it'} may contain secrets. ${advice}`;
 }

@@ -80,7 +80,10 @@ export async function flushAfterGitCommand(
     const gitFolder = named ? resolve(folder, named) : findGitFolder(folder);
     if (gitFolder) await flushBranches(gitFolder, startedAtMs);
   } catch (error) {
-    console.warn(`What git has changed in ${folder} may not be on the disk yet:`, error);
+    console.warn(
+      `Could not make sure that git's changes in ${folder} are saved to the disk:`,
+      error,
+    );
   }
 }
 

@@ -48,14 +48,16 @@ it('an error names the file that git refuses because of its line endings', async
   await git('config', 'core.autocrlf', 'true');
   await git('config', 'core.safecrlf', 'true');
   await writeFile(join(folder, 'a b.txt'), 'one\n');
-  await expect(git('add', 'a b.txt')).rejects.toThrow(/^Git refuses a b.txt for its line ends/);
+  await expect(git('add', 'a b.txt')).rejects.toThrow(
+    /^Git refuses a b.txt because of its line endings/,
+  );
 });
 
 it('an error explains how to repair a damaged git index', async () => {
   await git('add', '.');
   await truncate(join(folder, '.git/index'), 10);
   const refusal = await git('status').catch(({ message }: Error) => message);
-  const [, index = ''] = /Delete (.+) and run git reset/.exec(refusal) ?? [];
+  const [, index = ''] = /delete (.+) and run git -C/.exec(refusal) ?? [];
   await rm(index);
   await git('reset', '--quiet');
   expect(await git('status', '--porcelain')).toContain('logo.psd');
@@ -65,7 +67,7 @@ it('an error explains how to repair a damaged git index', async () => {
 it('an error explains that git refuses a folder because it belongs to another user', async () => {
   const env = { ...process.env, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' };
   await expect(runGit(['status'], folder, { env })).rejects.toThrow(
-    `Git refuses to work in ${folder}, as it belongs to another user`,
+    `Git refuses to work in ${folder} because it belongs to another user`,
   );
 });
 
@@ -84,7 +86,7 @@ it("an error explains that a SHA-256 repository can't push to a SHA-1 repository
   ];
   await git('-C', 'new', ...commit);
   const push = git('-C', 'new', 'push', join(folder, 'there.git'), 'HEAD:main');
-  await expect(push).rejects.toThrow(/^This project names its commits by SHA-256/);
+  await expect(push).rejects.toThrow(/^This project uses SHA-256 for its commits/);
 });
 
 it.each([

@@ -31,32 +31,32 @@ const KNOWN_ERRORS: [
   [
     /failed to sign the data|signingkey .*needs to be configured|Couldn't load public key/,
     () =>
-      'Git could not sign the commit, as its settings demand. Commit in a terminal to see why, or set commit.gpgSign to false.',
+      'Git could not sign the commit. Commit in a terminal to see why, or set commit.gpgSign to false to commit without a signature.',
   ],
   [
     /fatal: (?:CR)?LF would be replaced by (?:CR)?LF in (.+)/,
     (file) =>
-      `${BEGINNINGS.refuses} ${file} for its line ends, as its settings demand. Ask the agent to change them, or run git config core.safecrlf warn.`,
+      `${BEGINNINGS.refuses} ${file} because of its line endings. Ask the agent to change them, or run git config core.safecrlf warn.`,
   ],
   [
     /detected dubious ownership in repository at '(.+)'/,
     (folder) =>
-      `${BEGINNINGS.refuses} to work in ${folder}, as it belongs to another user of this computer. If you trust what it has, run git config --global --add safe.directory "${folder}".`,
+      `${BEGINNINGS.refuses} to work in ${folder} because it belongs to another user of this computer. If you trust this folder, run git config --global --add safe.directory "${folder}".`,
   ],
   [
     /index file smaller than expected|unknown index entry format|index file corrupt/,
     (_, checkout) =>
-      `${BEGINNINGS.isDamaged} in ${checkout}. Delete ${join(findGitFolder(checkout) ?? checkout, 'index')} and run git reset there: your files stay as they are.`,
+      `${BEGINNINGS.isDamaged} in ${checkout}. To repair it, delete ${join(findGitFolder(checkout) ?? checkout, 'index')} and run git reset in this folder. Your files don't change.`,
   ],
   [
     /^(?:fatal|error): (?:insufficient permission for adding|.*(?:Unable to create '|could not lock config file ).*: (?:Permission denied|Read-only file system))/m,
     async (_, checkout) =>
-      `${BEGINNINGS.isKeptOut} the folder ${await resolveCommonGitFolder(findGitFolder(checkout) ?? checkout)}. Make sure that it is yours and not read-only, then try again.`,
+      `${BEGINNINGS.isKeptOut} the folder ${await resolveCommonGitFolder(findGitFolder(checkout) ?? checkout)}. Make sure that you own it and that it isn't read-only, then try again.`,
   ],
   [
     /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,
     () =>
-      'This project names its commits by SHA-256, and the repository that it is sent to by SHA-1. Git can bring no commit from one to the other.',
+      'This project uses SHA-256 for its commits, but the remote repository uses SHA-1. Git can’t push or fetch between them.',
   ],
 ];
 

@@ -110,6 +110,7 @@ export async function listGitProcesses(): Promise<GitProcess[]> {
     timeoutMs: 2000,
   });
   // With an empty list, it would seem that no git process is running.
-  if (code !== 0) throw new Error(`The running gits could not be listed (${failure ?? code}).`);
+  if (code !== 0)
+    throw new Error(`The running git processes could not be listed (${failure ?? code}).`);
   return parseGitProcesses(stdout.toString()).filter(({ command }) => !locksNothing(command));
 }

@@ -178,7 +178,7 @@ describe('git commands', () => {
     const options = { timeoutMs: 50, includeErrorMessage: true };
     expect(await runCommand('sleep', ['9'], folder, options)).toMatchObject({
       code: 1,
-      errorMessage: 'sleep took too long and was ended.',
+      errorMessage: 'sleep took too long and was stopped.',
     });
   });
 
@@ -240,10 +240,12 @@ describe('git commands', () => {
       await expect(hang({ signal })).rejects.toThrow('Git command was cancelled.');
     }
     await writeFile(hanging, '#!/bin/sh\nyes');
-    await expect(hang({})).rejects.toThrow('more than may be read');
+    await expect(hang({})).rejects.toThrow('too much output');
     // A git command that was killed hasn't answered the question, so this must not return false.
     await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
-    await expect(hasGitCommandSucceeded(hang({}))).rejects.toThrow('ended from outside');
+    await expect(hasGitCommandSucceeded(hang({}))).rejects.toThrow(
+      'stopped by the system or by another program',
+    );
     await writeFile(hanging, '#!/bin/sh\nexit 1');
     expect(await hasGitCommandSucceeded(hang({}))).toBe(false);
   });
@@ -333,7 +335,7 @@ describe('repositories', () => {
     await git('checkout', '-q', 'main');
     await commit('a', 'three');
     await assertNoGitOperationInProgress(folder, 'Finish it.');
-    await expect(git('merge', 'other')).rejects.toThrow('Git ended with code 1.');
+    await expect(git('merge', 'other')).rejects.toThrow('Git exited with code 1.');
     await expect(assertNoGitOperationInProgress(folder, 'Finish it.')).rejects.toThrow(
       'Finish it.',
     );

@@ -62,6 +62,6 @@ export async function explainLockError(message: string, checkout: string): Promi
   if (!lockError || !who) return message;
   return message.replace(
     lockError,
-    () => `${who} is changing this repository. Wait until it has ended, then try again.`,
+    () => `${who} is changing this repository. Wait until it has finished, then try again.`,
   );
 }

@@ -43,12 +43,12 @@ export async function checkOutSubmodule(
   const place = quoteForShell(folder);
   if (!(await ensureSubmoduleCommit(folder, commit))) {
     throw new Error(
-      `The submodule ${submodulePath} can't be put back, as the commit that your project names isn't here. Run git -C ${place} fetch, then try again.`,
+      `The submodule ${submodulePath} can't be restored because its commit is missing on this computer. Run git -C ${place} fetch, then try again.`,
     );
   }
   await runGit(['checkout', '--quiet', '--detach', commit], folder).catch((error) => {
     throw new Error(
-      `The submodule ${submodulePath} can't be put back: ${messageOf(error)} To do it yourself, run git -C ${place} checkout ${commit}`,
+      `The submodule ${submodulePath} can't be restored: ${messageOf(error)} To restore it yourself, run git -C ${place} checkout ${commit}`,
     );
   });
 }

@@ -115,7 +115,7 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
   const { code } = await git(
     'update-ref',
     '-m',
-    'put back after a power cut',
+    'reset after a power failure',
     'HEAD',
     completeCommit,
   );
@@ -273,7 +273,7 @@ async function repairCheckout(
     await removeStaleLocksIn(gitFolder);
     const commit = await resetBranch(git, gitFolder);
     if (!commit) return false;
-    note = `A power cut has damaged what was committed last in ${basename(folder)}: its branch is back at ${commit.slice(0, 10)}, and all files are as they were.`;
+    note = `A power failure damaged the latest commit in ${basename(folder)}. The branch was reset to commit ${commit.slice(0, 10)}. Your files did not change.`;
   }
   const index = lacksObjects
     ? await git('rev-list', '--objects', '--quiet', '--indexed-objects')
@@ -286,7 +286,7 @@ async function repairCheckout(
     // checkouts, this command fails, which does no harm.
     await git('sparse-checkout', 'reapply');
     await git('update-index', '-q', '--refresh');
-    note ||= `A power cut has damaged what was staged in ${basename(folder)}: nothing is staged any more, and all files are as they were.`;
+    note ||= `A power failure damaged the staged changes in ${basename(folder)}. They are now unstaged. Your files did not change.`;
   }
   const file = join(gitFolder, 'index');
   const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
@@ -297,7 +297,7 @@ async function repairCheckout(
     ? withDistrustedIndex(file, Number(mtimeMs), before, restore)
     : restore());
   if (restoredCount) {
-    note ||= `A power cut has damaged files in ${basename(folder)} (${restoredCount}): they are there again as git knew them.`;
+    note ||= `A power failure damaged files in ${basename(folder)} (${restoredCount}). Vostrel restored their last version from git.`;
   }
   if (note) {
     notesForUser.set(gitFolder, note);
@@ -345,7 +345,7 @@ export async function repairAfterPowerCut(folder: string): Promise<void> {
     checks.get(gitFolder) ??
     checkAfterStart(folder, gitFolder).catch((error) =>
       // Ignores the error, because the next git command will fail with a better message.
-      console.warn(`Whether ${folder} is whole could not be looked at:`, error),
+      console.warn(`Could not check ${folder} for damage:`, error),
     );
   checks.set(gitFolder, repair);
   await repair;

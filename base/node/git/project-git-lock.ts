@@ -31,7 +31,7 @@ export async function withProjectGitLock<Result>(
   const own = holds.getStore() ?? [];
   // Throws an error, because an operation that waits for its own lock would wait forever.
   if (own.some((hold) => hold.key === key && !hold.isOver)) {
-    throw new Error(`This step already holds the git lock of ${projectPath}.`);
+    throw new Error(`This operation already holds the git lock of ${projectPath}.`);
   }
 
   const hold: Hold = { key, isOver: false };

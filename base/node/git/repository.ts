@@ -18,7 +18,9 @@ import { type CommandResult, runGitCommand } from './run-command';
 export function findCheckoutProblem(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
   const isOfChat = isChatWorktree(folder);
-  const advice = isOfChat ? '. The chat gets a new worktree with its next change.' : '';
+  const advice = isOfChat
+    ? '. Vostrel creates a new worktree when the agent next changes a file.'
+    : '';
   const loss =
     isOfChat && !isFolder(getProjectFolderOfWorktree(folder))
       ? FOLDER_GONE

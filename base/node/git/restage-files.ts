@@ -132,6 +132,6 @@ export async function restageLeftoverFiles(folder: string): Promise<void> {
     }
   } catch (error) {
     // Ignores the error, because the next call tries again.
-    console.warn(`[git] what was staged in ${folder} is not staged again yet:`, error);
+    console.warn(`[git] Could not stage the files in ${folder} again yet:`, error);
   }
 }

@@ -42,19 +42,19 @@ export function describeRunFailure(program: string, { code, failure, reason }: R
     case 'not-started':
       return `${program} could not be started (${reason}).`;
     case 'timed-out':
-      return `${program} took too long and was ended.`;
+      return `${program} took too long and was stopped.`;
     case 'fell-silent':
-      return `${program} made no progress any more and was ended.`;
+      return `${program} made no more progress and was stopped.`;
     case 'unanswered':
-      return `${program} was ended, as ${reason} got no answer. It may ask for something in a window of its own: look for that, then try again.`;
+      return `${program} was stopped because ${reason} was waiting for your input. Try again, and look for a window that asks you for something.`;
     case 'cancelled':
       return `${program} was cancelled.`;
     case 'too-much-output':
-      return `${program} wrote more than may be read and was ended.`;
+      return `${program} produced too much output and was stopped.`;
     case 'killed':
-      return `${program} was ended from outside (${reason}).`;
+      return `${program} was stopped by the system or by another program (${reason}).`;
     default:
-      return `${program} ended with code ${code}.`;
+      return `${program} exited with code ${code}.`;
   }
 }
 

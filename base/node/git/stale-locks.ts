@@ -63,6 +63,6 @@ export async function removeStaleLocks(folder: string): Promise<void> {
     if (gitFolder) await removeStaleLocksIn(gitFolder);
   } catch (error) {
     // Ignores the error, because the next git command will fail with a better message.
-    console.warn(`Locks that git may have left in ${folder} could not be looked at:`, error);
+    console.warn(`Could not check ${folder} for lock files that git left behind:`, error);
   }
 }

@@ -67,7 +67,7 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
     if (!(await files.has('package.json'))) {
       return { prepare: null, install: null, build: null, start: null };
     }
-    throw new Error('The file package.json of this project cannot be read.');
+    throw new Error('This project’s package.json is not valid.');
   }
   const manager = await choosePackageManager(files, manifest);
   const packages = getDependencyNames(manifest);

@@ -44,7 +44,7 @@ it.each([
       ...web({ build: 'vite build' }),
       'apps/web/index.html': '',
     },
-    '"build": "npm run build --workspaces --if-present" and "start": "npm start --workspace api" into the scripts of the package.json at its top, and have it answer “/” with the index.html that the build leaves in apps/web.',
+    '"build": "npm run build --workspaces --if-present" and "start": "npm start --workspace api" to the scripts in the top folder’s package.json, and have it answer “/” with the index.html that the build creates in apps/web.',
   ],
   [npm, { ...docs, ...web({ start: 'next start' }) }, '"start": "npm start --workspace web"'],
   [
@@ -100,7 +100,7 @@ it.each([
   [{ 'main.py': 'api = FastAPI()' }, '-m uvicorn main:api --port $PORT'],
   [
     { 'app.py': "app = Flask(__name__)\nif __name__ == '__main__':\n  make_tables()\n  app.run()" },
-    '"start":".venv/bin/python app.py"}}, and have the server listen on the port that the variable PORT names.',
+    '"start":".venv/bin/python app.py"}}, and have the server listen on the port in the variable PORT.',
   ],
   [
     {
@@ -129,11 +129,11 @@ it.each([
   ],
   [
     { 'index.html': '', 'server.ts': EXPRESS },
-    '{"scripts":{"start":"tsx server.ts"},"dependencies":{"tsx":"^4"}}, and have the server listen on the port that the variable PORT names and answer “/” with index.html.',
+    '{"scripts":{"start":"tsx server.ts"},"dependencies":{"tsx":"^4"}}, and have the server listen on the port in the variable PORT and answer “/” with index.html.',
   ],
   [
     { 'server.ts': EXPRESS, 'package.json': '{}' },
-    'write "start": "tsx server.ts" into the scripts of package.json, and "tsx": "^4" into its dependencies',
+    'add "start": "tsx server.ts" to the scripts in package.json, and "tsx": "^4" to its dependencies',
   ],
 ])('explains how to publish a project with the files %j', async (files, advice) => {
   expect(await explainHowToPublish(createProjectFiles(files as Record<string, string>))).toContain(
@@ -171,7 +171,7 @@ it.each([
     'api/index.js',
     [
       '"build":"npm install --prefix web && npm run build --prefix web","start":"cd api && node index.js"',
-      'answer “/” with the index.html that the build leaves in web.',
+      'answer “/” with the index.html that the build creates in web.',
     ],
   ],
 ])(

@@ -16,7 +16,7 @@ import type { ProjectFiles } from './project-files';
 import { getServerStart } from './server-start';
 
 const NO_APP =
-  'This project needs a "start" script in package.json that listens on PORT, or an index.html at its top or in "dist".';
+  'This project needs a "start" script in package.json that listens on PORT, or an index.html in its top folder or in "dist".';
 /** The version of "@sveltejs/adapter-node" that supports each major version of SvelteKit. */
 const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
@@ -25,17 +25,17 @@ const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
  * Qwik's program would otherwise need a terminal for a question.
  */
 const explainQwikServer = (manager: PackageManager) =>
-  `This project has no server yet. Run “${manager} install”, then “${manager} run qwik add express -- --skipConfirmation=true”, and write "start": "node server/entry.express" into the scripts of package.json.`;
+  `This project has no server yet. Run “${manager} install”, then “${manager} run qwik add express -- --skipConfirmation=true”, and add "start": "node server/entry.express" to the scripts in package.json.`;
 /**
  * The instructions for a Hydrogen project. Its server receives only the environment values that the project's
  * configuration passes on.
  */
 const NO_HYDROGEN_SERVER =
-  'To make this project the app, write "start": "vite preview --host $HOST --port $PORT" into the scripts of package.json, oxygen({ env: process.env }) in place of oxygen() into the configuration of Vite, and the names of the values in the file .env, such as “SESSION_SECRET=”, into the file .env.example. The next publish then asks for them.';
+  'To publish this project, add "start": "vite preview --host $HOST --port $PORT" to the scripts in package.json, replace oxygen() with oxygen({ env: process.env }) in the Vite configuration, and add the names of the variables in .env to .env.example, such as “SESSION_SECRET=”. The next publish asks for their values.';
 const NO_EXPO_PAGES =
-  'This app is only for phones so far. To make pages of it for browsers, run “npx expo install react-dom react-native-web”.';
+  'This app only runs on phones so far. To publish it as a website, run “npx expo install react-dom react-native-web”.';
 const explainBuildScript = (build: string) =>
-  `To make the pages of this project, write "build": "${build}" into the scripts of package.json.`;
+  `To publish this project, add "build": "${build}" to the scripts in package.json.`;
 
 type Scripts = Record<string, string>;
 
@@ -45,17 +45,17 @@ const formatScripts = (scripts: Scripts) =>
     .join(' and ');
 
 const explainShowingPages = (folder: string) =>
-  `answer “/” with the index.html that the build leaves in ${folder}`;
+  `answer “/” with the index.html that the build creates in ${folder}`;
 
 /** Returns the instruction to add scripts and packages to package.json, or to create this file if there is none. */
 function explainScripts(manifest: PackageManifest | null, scripts: Scripts, packages = {}): string {
   const hasPackages = Object.keys(packages).length > 0;
   if (!manifest) {
     const text = { scripts, ...(hasPackages && { dependencies: packages }) };
-    return `add a file package.json with this text: ${JSON.stringify(text)}`;
+    return `create a file package.json with this content: ${JSON.stringify(text)}`;
   }
-  const more = hasPackages ? `, and ${formatScripts(packages)} into its dependencies` : '';
-  return `write ${formatScripts(scripts)} into the scripts of package.json${more}`;
+  const more = hasPackages ? `, and ${formatScripts(packages)} to its dependencies` : '';
+  return `add ${formatScripts(scripts)} to the scripts in package.json${more}`;
 }
 
 /** Finds a folder in the project with pages of its own, such as "client", and returns the command that builds them. */
@@ -82,7 +82,7 @@ export async function explainServerSetup(
   hasBuiltPages = false,
 ): Promise<string> {
   if (language === 'function') {
-    return `This project has functions for another host, such as ${file}. To make them work here, add a server that answers with them and with the pages on the port that the variable PORT names, and a "start" script to package.json that starts it.`;
+    return `This project has serverless functions for another host, such as ${file}. To publish it, add a server that runs these functions and serves the pages on the port in the variable PORT, and a "start" script to package.json that starts this server.`;
   }
   const [manifest, hasPage] = await Promise.all([
     readPackageManifest(files),
@@ -98,14 +98,14 @@ export async function explainServerSetup(
     ...((build || inner) && { build: builds.join(' && ') }),
     start: folder === '.' ? start : `cd ${folder} && ${start}`,
   };
-  const page = hasText(before) ? 'the index.html that the build leaves' : 'index.html';
+  const page = hasText(before) ? 'the index.html that the build creates' : 'index.html';
   const duties = [
-    !isGivenPort && 'listen on the port that the variable PORT names',
+    !isGivenPort && 'listen on the port in the variable PORT',
     hasPage && !isPhp && `answer “/” with ${page}`,
     inner && explainShowingPages(inner.folder),
   ].filter(Boolean);
   const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
-  return `This project has a server in ${file}. To make it the app, ${explainScripts(manifest, scripts, packages)}${duty}.`;
+  return `This project has a server in ${file}. To publish it, ${explainScripts(manifest, scripts, packages)}${duty}.`;
 }
 
 function explainAdapter({ dependencies, devDependencies }: PackageManifest): string {
@@ -114,7 +114,7 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
   ];
   const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
   const version = NODE_ADAPTERS[generation] ?? 'latest';
-  return `This project needs "@sveltejs/adapter-node": "${version}" in place of "@sveltejs/adapter-auto", in package.json and where it is imported.`;
+  return `This project needs "@sveltejs/adapter-node": "${version}" instead of "@sveltejs/adapter-auto", in package.json and in the file that imports it.`;
 }
 
 /** Returns the instructions for a project without pages in its top folder. */
@@ -124,7 +124,7 @@ async function explainWithoutPages(files: ProjectFiles): Promise<string> {
   const inner = await findInnerPages(files);
   if (!inner) return NO_APP;
   const scripts = { build: `${inner.build} && cp -r ${inner.folder}/dist .` };
-  return `To make the pages of this project, ${explainScripts(await readPackageManifest(files), scripts)}.`;
+  return `To publish this project, ${explainScripts(await readPackageManifest(files), scripts)}.`;
 }
 
 /** Returns instructions for the author of a project that can't be published yet: what to change so that it can. */
@@ -145,5 +145,5 @@ export async function explainHowToPublish(files: ProjectFiles): Promise<string> 
   const advice = await suggestScriptsForMonorepo(files, manifest);
   if (!advice) return explainWithoutPages(files);
   const duty = advice.pages ? `, and have it ${explainShowingPages(advice.pages)}` : '';
-  return `This project has several packages. To make one of them the app, write ${formatScripts(advice.scripts)} into the scripts of the package.json at its top${duty}.`;
+  return `This project has several packages. To publish one of them, add ${formatScripts(advice.scripts)} to the scripts in the top folder’s package.json${duty}.`;
 }

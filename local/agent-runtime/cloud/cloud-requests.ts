@@ -20,7 +20,7 @@ export class CloudRefusal extends Error {
 export class CloudUnreachable extends Error {
   override name = 'CloudUnreachable';
   constructor(readonly mayHaveArrived: boolean) {
-    super('The cloud service did not answer.');
+    super('The cloud service did not respond.');
   }
 }
 
@@ -59,7 +59,9 @@ function readRefusal(status: number, body: string): CloudRefusal {
   return new CloudRefusal(
     status,
     typeof code === 'string' ? code : '',
-    typeof record.message === 'string' ? record.message : `The service answered ${status}.`,
+    typeof record.message === 'string'
+      ? record.message
+      : `The cloud service returned HTTP status ${status}.`,
     record.retryable === true,
   );
 }

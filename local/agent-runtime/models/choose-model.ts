@@ -67,7 +67,7 @@ export async function chooseModel(
   signal: AbortSignal,
 ): Promise<ChosenModel | TurnError> {
   if (!selection) {
-    return createModelUnavailableError('No model is selected for this conversation.');
+    return createModelUnavailableError('No model is selected for this chat.');
   }
   const { provider, model_id, effort } = selection;
   if (model_id === REHEARSAL_MODEL_ID) return rehearsal;
@@ -78,7 +78,8 @@ export async function chooseModel(
   if (!isProvider(provider) || !(apiKey || hasPlan))
     return createMissingApiKeyError(provider, machineState);
   const name = await fetchProviderModelName(requests, model_id, signal);
-  if (!name) return createModelUnavailableError(`Vostrel does not know the model “${model_id}”.`);
+  if (!name)
+    return createModelUnavailableError(`Vostrel does not support the model “${model_id}”.`);
   const isPaidByPlan = hasPlan && isInPlan(name, codex);
   if (!isPaidByPlan && !apiKey) {
     return createModelUnavailableError(`Your ChatGPT plan does not include the model “${name}”.`);

@@ -68,7 +68,7 @@ export async function draftCommitMessage(
   access: ModelAccess,
 ): Promise<string> {
   const drafted = await ask(
-    'Write the message of a git commit for these changes: a subject in the imperative of at most 72 characters, and a short body only where the subject does not say enough. Answer with the message alone.',
+    'Write a git commit message for these changes: a subject in the imperative with at most 72 characters, and a short body only if the subject is not enough. Reply with the message only.',
     [
       `Branch: ${request.branch ?? ''}`,
       `Conversation: ${request.conversationTitle ?? ''}`,
@@ -89,11 +89,11 @@ export async function draftPullRequest(
   const { commits, changedFiles, conversationTitle } = request;
   // If the model can't write the text, it is made from the branch's commits instead.
   const drafted = await ask(
-    'Write a pull request for these changes. The first line is the title, at most 72 characters, without any mark-up. After an empty line comes the description in Markdown: what changes and why, briefly. Answer with these alone.',
+    'Write a pull request for these changes. The first line is the title, with at most 72 characters and no markup. After an empty line, briefly describe in Markdown what changes and why. Reply with the title and description only.',
     [
       `${request.branch} into ${request.baseBranch}`,
       `Conversation: ${conversationTitle ?? ''}`,
-      `The user's latest words: ${request.latestUserText ?? ''}`,
+      `The user's latest message: ${request.latestUserText ?? ''}`,
       `Commits:\n${commits.join('\n')}`,
       `Files:\n${changedFiles.join('\n')}`,
       request.diffstat,
@@ -104,7 +104,10 @@ export async function draftPullRequest(
     access,
     'pr_draft_unavailable',
   ).catch((error) => {
-    console.warn('[agent-runtime] A pull request gets a plain text:', messageOf(error));
+    console.warn(
+      '[agent-runtime] No model could write a pull request, so its commits are listed instead:',
+      messageOf(error),
+    );
     return null;
   });
   if (drafted === null) {

@@ -22,8 +22,8 @@ export function createMissingApiKeyError(provider: string, machineState: Fields)
     code: 'provider_credentials_missing',
     message: [
       `Missing ${label} API key.`,
-      other ? `The built-in agent cannot use the sign-in of ${other} on this computer.` : '',
-      'To connect one, open Settings, then Billing, and choose “Connect your AI”. The model “Rehearsal” needs none.',
+      other ? `Vostrel’s agent cannot use your sign-in to ${other} on this computer.` : '',
+      'To add one, open Settings, then Billing, and choose “Connect your AI”. To try Vostrel without a key, choose the model “Rehearsal (no AI)”.',
     ]
       .filter(Boolean)
       .join(' '),

@@ -45,7 +45,7 @@ it.each([
     false,
     '“No images.”',
   ],
-  [new TypeError('terminated'), 'provider_stream_failed', true, 'broke off'],
+  [new TypeError('terminated'), 'provider_stream_failed', true, 'was interrupted'],
   // Errors in the middle of a stream.
   [
     new TypeValidationError({ value: { type: 'message_delta' }, cause: new Error('No usage') }),
@@ -82,7 +82,7 @@ it('if a ChatGPT account is disconnected, the user can connect it and then try a
 it('if the provider asks for a long pause, the error says when to try again', () => {
   const failure = new ProviderFailure('rate-limited', { retryAfterMs: 20 * 60_000 });
   expect(createTurnError(failure, 'Anthropic', 'a-model', 1_800_000_000_000)).toMatchObject({
-    message: expect.stringContaining('It asks to come back in 20 minutes.'),
+    message: expect.stringContaining('Try again in 20 minutes.'),
     reset_at: 1_800_001_200,
   });
 });

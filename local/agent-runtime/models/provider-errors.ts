@@ -12,7 +12,7 @@ interface ErrorText {
   retryable?: boolean;
 }
 
-const KEPT_WORK = 'What was done until then is kept: say “Go on”, or try again.';
+const KEPT_WORK = 'The work so far is kept. Send “Continue”, or try again.';
 
 const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   unreachable: {
@@ -23,25 +23,25 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
   'broken-off': {
     code: 'provider_stream_failed',
-    text: (provider) => `The connection to ${provider} broke off.`,
+    text: (provider) => `The connection to ${provider} was interrupted.`,
     advice: KEPT_WORK,
     retryable: true,
   },
   silent: {
     code: 'provider_stream_failed',
-    text: (provider) => `The connection to ${provider} fell silent.`,
+    text: (provider) => `The connection to ${provider} timed out.`,
     advice: KEPT_WORK,
     retryable: true,
   },
   unreadable: {
     code: 'provider_stream_failed',
-    text: (provider) => `The answer of ${provider} could not be read.`,
+    text: (provider) => `The answer from ${provider} could not be read.`,
     advice: 'Try again, or choose another model.',
     retryable: true,
   },
   overloaded: {
     code: 'provider_overloaded',
-    text: (provider) => `${provider} is overloaded or out of order.`,
+    text: (provider) => `${provider} is overloaded or unavailable.`,
     retryable: true,
   },
   'rate-limited': {
@@ -85,25 +85,27 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
   length: {
     code: 'provider_answer_cut',
-    text: (provider) => `The answer is not complete: it reached the length limit of ${provider}.`,
-    advice: 'Say “Go on” to get the rest.',
+    text: (provider) =>
+      `The answer is incomplete, because it reached the length limit of ${provider}.`,
+    advice: 'Send “Continue” to get the rest.',
   },
   empty: {
     code: 'provider_answer_empty',
-    text: (provider) => `${provider} gave an empty answer.`,
+    text: (provider) => `${provider} returned an empty answer.`,
     advice: 'Try again, or choose another model.',
     retryable: true,
   },
   filtered: {
     code: 'provider_answer_stopped',
-    text: (provider) => `The answer is not complete: ${provider} stopped it by its own rules.`,
-    advice: 'Put your prompt in other words, or choose another model.',
+    text: (provider) =>
+      `The answer is incomplete: ${provider} stopped it because of its content policy.`,
+    advice: 'Rephrase your prompt, or choose another model.',
   },
   foreign: {
     code: 'provider_answer_unreadable',
     text: (provider) =>
-      `Something else answered in place of ${provider}: perhaps a sign-in page of your network, or a proxy.`,
-    advice: 'Check the network and try again.',
+      `Vostrel got an answer that is not from ${provider}. It may come from a proxy, or from the sign-in page of your network.`,
+    advice: 'Check your network connection, then try again.',
     retryable: true,
   },
   refused: {
@@ -134,7 +136,7 @@ export function createTurnError(
   const { kind, details } = failure;
   if (kind === 'unknown-model') {
     return createModelUnavailableError(
-      `${provider} does not offer the model “${model}” to this key.`,
+      `${provider} does not offer the model “${model}” to your account.`,
     );
   }
   const { code, isWhole, text, advice, retryable = false } = ERROR_TEXTS[kind];
@@ -146,7 +148,7 @@ export function createTurnError(
     message: [
       text(provider),
       sentence ? `${provider} says: “${sentence}”` : '',
-      isLongPause ? `It asks to come back in ${formatDuration(details.retryAfterMs ?? 0)}.` : '',
+      isLongPause ? `Try again in ${formatDuration(details.retryAfterMs ?? 0)}.` : '',
       advice,
     ]
       .filter(Boolean)
@@ -170,7 +172,7 @@ export function describeRetryPause(
   milliseconds: number,
 ): string {
   const reason = kind === 'unknown-model' ? '' : ERROR_TEXTS[kind].text(provider);
-  return `${reason} Waiting ${formatDuration(milliseconds)} before the next try.`;
+  return `${reason} Trying again in ${formatDuration(milliseconds)}.`;
 }
 
 export function createModelUnavailableError(reason: string): TurnError {

@@ -94,7 +94,7 @@ function readInstruction(verb: string, rest: string): Instruction | null {
       return {
         name: 'delegate_task',
         input: { title, role: 'Helper', task },
-        says: `Giving “${title}” to another agent.`,
+        says: `Delegating “${title}” to another agent.`,
       };
     }
     default: {

@@ -4,19 +4,19 @@ import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from
 import { parseRehearsalInstructions, REHEARSAL_PHRASES } from './rehearsal-instructions';
 
 const INTRODUCTION = [
-  'I am the built-in rehearsal model. I am no AI, so I can’t build anything by myself. To work with an AI, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key of Anthropic or OpenAI, or connect OpenRouter. Their models answer here from then on.',
+  'I am the built-in rehearsal model. I’m not an AI, so I can’t build anything by myself. To work with an AI, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key from Anthropic or OpenAI, or connect OpenRouter.',
   '',
-  'Until then, you can look around with me. I need no network, and I follow plain instructions:',
+  'Until then, you can try out Vostrel with these commands. They work without a network connection:',
   '',
   ...REHEARSAL_PHRASES.map((phrase) => `- \`${phrase}\``),
   '',
-  'Put several on lines of their own, or join them with “then”.',
+  'To run several commands, write each on its own line, or join them with “then”.',
 ].join('\n');
 
 const FOR_A_PREVIEW = [
   '',
   '',
-  'For a preview of a new project, write this. Another one may need other commands and another address:',
+  'To start the preview of a new project, send this. Other projects may need different commands and another address:',
   '',
   '```text',
   'run npx --yes pnpm install',
@@ -134,7 +134,7 @@ export function createRehearsalModel(
 
       const answer =
         result !== null
-          ? `The other agent has answered, so I go on.\n\n${result}`
+          ? `The other agent has finished its task.\n\n${result}`
           : done === 0
             ? introductionFor(prompts.join('\n'))
             : instructions

@@ -120,7 +120,7 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
   const read = (input: unknown): Input => {
     const result = definition.input.safeParse(input);
     if (result.success) return result.data;
-    throw new ToolRefusal(`Wrong arguments: ${z.prettifyError(result.error)}`);
+    throw new ToolRefusal(`Invalid arguments: ${z.prettifyError(result.error)}`);
   };
   const { plan } = definition;
   return {
@@ -145,5 +145,5 @@ export function shortenMiddle(text: string, limit = MAX_ANSWER_LENGTH): string {
   if (text.length <= limit) return text;
   const half = Math.floor(limit / 2);
   const left = text.length - 2 * half;
-  return `${text.slice(0, half)}\n[… ${left} characters left out …]\n${text.slice(-half)}`;
+  return `${text.slice(0, half)}\n[… ${left} characters omitted …]\n${text.slice(-half)}`;
 }

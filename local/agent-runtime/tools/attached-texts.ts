@@ -25,18 +25,18 @@ export class AttachedTexts {
   ) {
     this.tool = defineTool({
       name: 'read_attachment',
-      description: 'Read a long text that the user attached, some of its lines at a time.',
+      description: 'Read lines of a long text that the user attached.',
       onlyReads: true,
       worksInFolder: false,
       input: z.object({
-        name: z.string().min(1).describe('As the prompt names it.'),
+        name: z.string().min(1).describe('Its name in the prompt.'),
         ...lineRangeInput,
       }),
       view: ({ name }) => ({ verb: 'Read', target: name }),
       run: async ({ name, ...lines }, { conversationId, signal }) => {
         const path = this.#pathOf(conversationId, name);
         await access(path).catch(() => {
-          throw new ToolRefusal(`There is no attached text ${name}.`);
+          throw new ToolRefusal(`There is no attached text named ${name}.`);
         });
         const pieces = createReadStream(path, { encoding: 'utf8', signal });
         return await createLineRangeAnswer({ name, pieces }, lines);

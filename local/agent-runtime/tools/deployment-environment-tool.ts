@@ -20,7 +20,7 @@ export const createDeploymentEnvironmentTool = (
     name: 'update_deployment_environment',
     worksInFolder: false,
     description:
-      'Name environment variables that the published app can use, so that the user can fill them in. Only names: never ask for values, and never write them down. What the app can’t do without belongs into .env.example as "NAME=" instead; then publishing asks for it.',
+      'Tell the user which optional environment variables the published app can use, so that they can enter values. Pass only names: never ask for values or write them down. Put required variables into .env.example as "NAME=" instead: publishing then asks for them.',
     input: z.object({ names: z.array(variableName).min(1).max(MAX_SECRETS) }),
     view: ({ names }) => ({
       verb: 'Ask for',
@@ -37,12 +37,12 @@ export const createDeploymentEnvironmentTool = (
         });
         return {
           text: is_published
-            ? 'The user sees the names under “Environment” in the panel “Publish”, and fills them in there.'
-            : 'The user can fill them in under “Environment” in the panel “Publish”, once the app is published.',
+            ? 'The user can now enter the values under “Environment” in the panel “Publish”.'
+            : 'Once the app is published, the user can enter the values under “Environment” in the panel “Publish”.',
         };
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
-        throw new ToolRefusal(`The names were not taken: ${error.message}`);
+        throw new ToolRefusal(`The names were not saved: ${error.message}`);
       }
     },
   });

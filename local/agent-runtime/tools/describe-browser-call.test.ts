@@ -9,10 +9,10 @@ it.each<[string, Record<string, unknown>, string]>([
   [
     'click',
     { locator_kind: 'text', locator_value: 'Pay', exact: false, index: 1 },
-    'Click what contains “Pay” (number 2)',
+    'Click an element with “Pay” (number 2)',
   ],
   ['press', { locator_value: '#pay', key: 'Enter' }, 'Press Enter in #pay'],
-  ['wait_for', { condition: 'hidden', locator_value: 'Wait' }, 'Wait for Wait to go'],
+  ['wait_for', { condition: 'hidden', locator_value: 'Wait' }, 'Wait for Wait to disappear'],
   ['wait_for', { condition: 'load', load_state: 'load' }, 'Wait for the page to load'],
   ['open', {}, 'Open the browser'],
   ['set_viewport', { width: 390, height: 844 }, 'Show the page at 390 × 844'],

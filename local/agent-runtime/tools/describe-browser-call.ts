@@ -27,7 +27,7 @@ function elementOf({
   // A value such as `button[pressed]` also limits the search, so it is displayed together with the name.
   const words = name && !/^\w*$/.test(value) ? `${value} ${name}` : name || value;
   if (!words) return 'an element';
-  const element = exact ? words : `what contains “${words}”`;
+  const element = exact ? words : `an element with “${words}”`;
   return index === undefined ? element : `${element} (number ${Number(index) + 1})`;
 }
 
@@ -37,7 +37,7 @@ function describeCondition(input: Arguments): string {
   if (input.condition === 'load') return 'the page to load';
   if (input.condition === 'url') return toText(input.url_pattern) || 'an address';
   const isGone = input.condition === 'hidden' || input.condition === 'detached';
-  return `${elementOf(input)}${isGone ? ' to go' : ''}`;
+  return `${elementOf(input)}${isGone ? ' to disappear' : ''}`;
 }
 
 const namesOf = (vars: unknown): string => {
@@ -65,7 +65,7 @@ const DESCRIPTIONS: Record<string, (input: Arguments) => CallWords> = {
   browser_wait_for: (input) => ({ verb: 'Wait for', target: describeCondition(input) }),
   browser_set_viewport: ({ width, height, reset }) => ({
     verb: 'Show the page',
-    target: reset ? 'in its own size' : `at ${width} × ${height}`,
+    target: reset ? 'at its normal size' : `at ${width} × ${height}`,
   }),
   browser_tab_create: ({ url }) => ({ verb: 'Open', target: toText(url) || 'a new tab' }),
   browser_tab_list: () => ({ verb: 'Look at', target: 'the tabs' }),

@@ -52,7 +52,7 @@ function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string):
   const program = findCommandProgram(name);
   if (program) return { cwd: place, command: program };
   throw new ToolRefusal(
-    `There is no program “${name}”. Put its arguments into “args”, and name one of the project's own by its path, such as "node_modules/.bin/vite".`,
+    `The program “${name}” was not found. Put its arguments into “args”. For a program of the project, give the path, such as "node_modules/.bin/vite".`,
   );
 }
 

@@ -54,7 +54,7 @@ export function convertDesktopResult(
   lastPages: LastPageDescriptions = new Map(),
 ): ToolAnswer {
   const outcome = result?.outcome;
-  if (!result || !outcome) return { text: 'The desktop gave no result.', failed: true };
+  if (!result || !outcome) return { text: 'Vostrel returned no result.', failed: true };
   if (outcome.$case === 'failure') {
     return { text: `${outcome.failure.code}: ${outcome.failure.message}`, failed: true };
   }

@@ -114,10 +114,11 @@ const listDetails = (input: Arguments, isShown: (name: string) => boolean): stri
 function subjectOf(name: string, type: string): string {
   if (type === 'browser') {
     const isLook = isReadOnly(getDesktopToolReach(name, type));
-    return `${isLook ? 'Looking at' : 'Opening and using'} pages in the browser beside the chat`;
+    return `${isLook ? 'Viewing' : 'Opening and using'} pages in the built-in browser`;
   }
-  if (type === 'deployment') return 'Merging its work into the project, and publishing that';
-  if (name === 'preview_status') return 'Looking at the preview and its log';
+  if (type === 'deployment')
+    return 'Merging the chat’s work into the project, and publishing the app';
+  if (name === 'preview_status') return 'Viewing the preview and its log';
   return RUNS_PROGRAM.has(name) ? '' : name;
 }
 
@@ -209,7 +210,7 @@ export class DesktopTools {
     const result = await this.call('browser_subject', args, use.callId, use.signal);
     const outcome = result?.outcome;
     if (outcome?.$case !== 'browserSubject')
-      throw new ToolRefusal('The desktop does not say what this is about. Try again.');
+      throw new ToolRefusal('Vostrel could not find the page or preview for this call. Try again.');
     const { site, isLocal, previewCommand, tabId, pageUrl } = outcome.browserSubject;
     if (name === 'preview_run')
       return { details, view: programView(previewCommand, previewCommand) };
@@ -275,7 +276,7 @@ export class DesktopTools {
         signal.addEventListener('abort', abort, { once: true });
         timer = setTimeout(() => {
           withdraw('timeout');
-          reject(new ToolRefusal('The desktop did not answer in time.'));
+          reject(new ToolRefusal('Vostrel did not respond in time.'));
         }, TIMEOUT_MS);
         this.#events.request({
           type: 'sidecar.desktop_tool_request',

@@ -24,7 +24,7 @@ export async function runToolForDesktop(
   }
   const failure = {
     code: 'unsupported_tool',
-    message: 'The runtime runs this tool only for its agents.',
+    message: 'Only agents can use this tool.',
     recoverable: false,
   };
   return { toolCallId, outcome: { $case: 'failure', failure } };

@@ -120,11 +120,11 @@ it('write_file does not replace a file if the agent has not read all of its line
   await writeTestFile(`${lines.join('\n')}\n`);
   const write = () => use('write_file', { content: 'agent\n' });
   await use('read_file', { limit: 5 });
-  await expect(write()).rejects.toThrow('in lines 6 to 5000 would be lost');
+  await expect(write()).rejects.toThrow('would lose lines 6 to 5000');
   await use('read_file', { offset: 3_001, limit: 9_000 });
   // The agent knows the lines that it has written itself, so it may change them again.
   await use('edit_file', { old_text: 'line 2\n', new_text: 'line 2\nand more\n' });
-  await expect(write()).rejects.toThrow('in lines 7 to 3001 would be lost');
+  await expect(write()).rejects.toThrow('would lose lines 7 to 3001');
   await use('read_file', { offset: 7, limit: 2_000 });
   await use('read_file', { offset: 2_007, limit: 1_000 });
   await write();
@@ -134,7 +134,7 @@ it('write_file does not replace a file if the agent has not read all of its line
 it('edit_file shows the most similar lines if it does not find the old text', async () => {
   await writeTestFile('if (a) {\n\tstop();\n}\n');
   const edit = use('edit_file', { old_text: 'if (a) {\n  stop();', new_text: '' });
-  await expect(edit).rejects.toThrow(/2: \tstop\(\);\nOnly white space differs: line 2 is/);
+  await expect(edit).rejects.toThrow(/2: \tstop\(\);\nOnly the whitespace differs: line 2 is/);
 });
 
 it('write_file can write binary files', async () => {

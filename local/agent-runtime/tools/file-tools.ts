@@ -35,8 +35,8 @@ const writeInput = z.object({
   content_encoding: z
     .enum(['utf-8', 'base64'])
     .default('utf-8')
-    .describe('How the content is given; base64 for bytes that are no text.'),
-  fail_if_exists: z.boolean().default(false).describe('Only write a new file.'),
+    .describe('Use base64 for binary files.'),
+  fail_if_exists: z.boolean().default(false).describe('Never replace a file.'),
 });
 const editInput = z.object({
   file_path: filePath,
@@ -73,9 +73,9 @@ async function sizeOf(folder: string, path: string): Promise<number> {
 }
 
 function encodingNote(encoding: Encoding | undefined): string {
-  if (encoding === 'windows-1252') return '\n[The file is in the old encoding windows-1252.]';
+  if (encoding === 'windows-1252') return '\n[The file is encoded as windows-1252.]';
   if (encoding !== 'unknown') return '';
-  return '\n[The file is in an old encoding that cannot be told for sure: letters beyond ASCII may show wrong. They can be kept, but not written.]';
+  return '\n[The file is in an unknown encoding, so non-ASCII characters may look wrong. You can keep them, but not add others.]';
 }
 
 /** Returns a picture or PDF document for a model that accepts them. Returns null for other files. */
@@ -134,7 +134,7 @@ function createUnreadLinesError(path: string, unread: readonly LineRange[]): Too
     first === last ? `${first}` : `${first} to ${last}`,
   );
   return new ToolRefusal(
-    `You have not read all of ${path}: what stands in lines ${named.join(', ')} would be lost. Nothing was written. Read them first, or change a part with edit_file. A file that shall go altogether can be removed with a command before.`,
+    `Nothing was written, because you have not read all of ${path}, and would lose lines ${named.join(', ')}. Read them first, or change a part of the file with edit_file. If you don't need the old content, delete the file with a command first.`,
   );
 }
 
@@ -176,7 +176,8 @@ export function createFileTools(
     if (unread?.length) throw createUnreadLinesError(file_path, unread);
     let after: Buffer;
     if (content_encoding === 'base64') {
-      if (!z.base64().safeParse(content).success) throw new ToolRefusal('This is no base64.');
+      if (!z.base64().safeParse(content).success)
+        throw new ToolRefusal('The content is not valid base64.');
       after = Buffer.from(content, 'base64');
     } else {
       after = stored ? encodeChangedText(stored, content) : Buffer.from(content);
@@ -201,13 +202,15 @@ export function createFileTools(
     const found = parts.length - 1;
     if (found === 0) {
       const hint = describeSimilarLines(text, missing);
-      throw new ToolRefusal(`${file_path} does not hold the old text. ${hint}`.trim());
+      throw new ToolRefusal(`${file_path} does not contain the old text. ${hint}`.trim());
     }
     const known = await seenFiles.compareVersion(use, file_path, before);
     // If the old text occurs only once, the edit is correct even if the agent has read an older version of the file.
     if (found > 1 && known === 'outdated') throw outdated(file_path);
     if (found > 1 && !replace_all) {
-      throw new ToolRefusal(`${file_path} holds the old text ${found} times; give more of it.`);
+      throw new ToolRefusal(
+        `${file_path} contains the old text ${found} times. Include more of the text around it.`,
+      );
     }
     const changed = parts.join(toUnixLineEndings(new_text));
     const after = encodeChangedText(stored, changed);
@@ -230,7 +233,7 @@ export function createFileTools(
     defineTool({
       name: 'read_file',
       description:
-        'Read a text file of the project, whole or a window of its lines. A picture or a PDF is shown to you.',
+        'Read a text file of the project, or some of its lines. Pictures and PDFs are shown to you.',
       onlyReads: true,
       input: z.object({
         file_path: filePath,
@@ -268,7 +271,7 @@ export function createFileTools(
     defineTool({
       name: 'write_file',
       description:
-        'Write a file of the project. An existing file is replaced, which you must have read whole; its encoding and line ends stay.',
+        'Write a file of the project. Before you replace a file, read all of it. Its encoding and line endings are kept.',
       input: writeInput,
       view: ({ file_path }) => ({ verb: 'Write', target: file_path, file: file_path, ...change }),
       plan: planWrite,
@@ -277,7 +280,7 @@ export function createFileTools(
     defineTool({
       name: 'edit_file',
       description:
-        'Replace a passage of a text file. The old text must stand in the file exactly once, unless all are to be replaced.',
+        'Replace text in a file. The file must contain old_text exactly once, unless you set replace_all.',
       input: editInput,
       view: ({ file_path }) => ({ verb: 'Edit', target: file_path, file: file_path, ...change }),
       plan: planEdit,

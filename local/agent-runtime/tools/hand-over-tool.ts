@@ -7,7 +7,7 @@ import { openFileInside, resolvePathInside, ToolRefusal } from './contained-path
 export const handOverTool = defineTool({
   name: 'hand_over_document',
   description:
-    'Hand a finished document of the project to the user, who then sees it beside the chat. For what they asked you to write, such as a report or a design; not for code.',
+    'Show the user a finished document of the project. Use this for documents that they asked you to write, such as a report or a design, not for code.',
   input: z.object({
     file_path: z.string().min(1),
     title: z.string().trim().max(200).default(''),
@@ -19,6 +19,6 @@ export const handOverTool = defineTool({
     if (size === 0) throw new ToolRefusal(`${file_path} is empty. Write it first.`);
     const path = relative(await realpath(folder), await resolvePathInside(folder, file_path));
     timeline.showDocument({ path, title: title || basename(path), size });
-    return { text: `The user has ${path}.` };
+    return { text: `The user can now see ${path}.` };
   },
 });

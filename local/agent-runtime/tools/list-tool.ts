@@ -20,12 +20,12 @@ async function namesIn(folder: string, path: string): Promise<string[]> {
 export const listTool = defineTool({
   name: 'list_files',
   description:
-    'List the files and folders directly in a folder of the project, or with a glob all files under it that match, ignored files left out.',
+    'List the files and folders in a folder of the project. With a glob, list all matching files below it, except ignored ones.',
   onlyReads: true,
   input: z.object({
     path: z.string().default('.').describe('The folder, relative to the project.'),
     glob: z.string().optional().describe('Such as "*.ts" or "src/**/*.test.ts".'),
-    limit: z.int().min(1).max(5_000).default(500).describe('Most entries to list.'),
+    limit: z.int().min(1).max(5_000).default(500).describe('Maximum entries.'),
   }),
   view: ({ path, glob }) => ({
     verb: 'List',

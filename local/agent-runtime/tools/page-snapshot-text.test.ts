@@ -29,14 +29,14 @@ it('the text of a page describes each element in one line, which begins with its
   };
   expect(formatPageSnapshot(JSON.stringify(page))?.split('\n\n')).toEqual([
     'http://localhost/ “Shop”',
-    'Its text:\nMail\nTerms of use',
+    'Text:\nMail\nTerms of use',
     [
-      'Its elements, each behind its locator_value:',
+      'Elements (locator_value | description):',
       '#mail | input email “Mail” “you@example.com” required invalid',
       'a >> nth=4 | a “Terms of use” of “Tea”',
       'button | button closed disabled',
     ].join('\n'),
-    expect.stringContaining('more than this'),
+    expect.stringContaining('has more content'),
   ]);
   expect(formatPageSnapshot('')).toBeNull();
 });

@@ -87,14 +87,12 @@ export function formatPageSnapshot(snapshotJson: string): string | null {
   return [
     `${page.url} “${plain(page.title)}”${page.loading ? ', still loading' : ''}`,
     ...page.diagnostics,
-    `Its text:\n${page.visible_text}`,
+    `Text:\n${page.visible_text}`,
     ...(page.elements.length > 0
-      ? [
-          `Its elements, each behind its locator_value:\n${page.elements.map(elementLine).join('\n')}`,
-        ]
+      ? [`Elements (locator_value | description):\n${page.elements.map(elementLine).join('\n')}`]
       : []),
     ...(page.truncated
-      ? ['[The page has more than this: look at a part of it by its selector.]']
+      ? ['[The page has more content. To see a part of it, pass its selector.]']
       : []),
   ].join('\n\n');
 }

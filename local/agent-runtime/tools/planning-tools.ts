@@ -11,9 +11,9 @@ export const planningTools: AgentTool[] = [
     name: PLAN_TOOL,
     worksInFolder: false,
     description:
-      'Show the user your plan for work of several steps, and again whenever a step begins or is done. Give all steps each time.',
+      'Show the user your plan for work with several steps. Update it whenever a step begins or ends. Pass all steps each time.',
     input: z.object({
-      summary: z.string().trim().max(200).default('').describe('What the plan is for.'),
+      summary: z.string().trim().max(200).default('').describe('Goal of the plan.'),
       steps: z
         .array(
           z.object({
@@ -35,13 +35,13 @@ export const planningTools: AgentTool[] = [
     name: 'suggest_next_steps',
     worksInFolder: false,
     description:
-      'At the end of your work, offer the user up to four things to ask for next. Only what follows from it; else offer none.',
+      'At the end of your work, suggest up to four prompts for the user to send next, but only if they follow from your work.',
     input: z.object({
       steps: z
         .array(
           z.object({
-            label: words(60).describe('A few words for a button.'),
-            prompt: words(2_000).describe('What the user then asks of you.'),
+            label: words(60).describe('Short text for the button.'),
+            prompt: words(2_000).describe('The prompt itself.'),
           }),
         )
         .min(1)

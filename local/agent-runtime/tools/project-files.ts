@@ -51,7 +51,9 @@ export async function writeProjectFile(
   const mayReplace = async () => {
     const now = await readExistingContent(folder, path);
     if (expectedContent === null ? now === null : now?.equals(expectedContent)) return;
-    throw new ToolRefusal(`Somebody else has just changed ${path}. Nothing was written. Read it.`);
+    throw new ToolRefusal(
+      `Somebody else has just changed ${path}. Nothing was written. Read the file again.`,
+    );
   };
   await writeFileAtomically(place, content, mode, { draft, mayReplace });
   return relative(await realpath(folder), place);

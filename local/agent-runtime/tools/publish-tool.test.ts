@@ -60,7 +60,7 @@ it('an agent that publishes an app gets its address, or the reason why it was no
   const [address = ''] = /http:\S+localhost:\d+/.exec(text) ?? [];
   expect(text).toBe(`The app is published at ${address}.`);
   expect(address).toContain('//shop.localhost');
-  expect(shop.announced).toEqual(['handed over']);
+  expect(shop.announced).toEqual(['publishing']);
 
   const behind = 'Your project folder was not updated.';
   const unstyled = { 'index.html': 'x <link rel="stylesheet" href="a.css">' };
@@ -73,7 +73,7 @@ it('an agent that publishes an app gets its address, or the reason why it was no
   const broken = await publish('Broken', { 'package.json': JSON.stringify({ scripts }) });
   expect(await broken.answer).toMatchObject({
     failed: true,
-    text: expect.stringMatching(/^The publish failed \(building\): .*The cart is missing/s),
+    text: expect.stringMatching(/^Publishing failed \(building\): .*The cart is missing/s),
   });
 
   const asking = await publish('Asking', {
@@ -90,7 +90,7 @@ it('an agent that publishes a new version is told which files of the old version
   const first = await publish('Book', book);
   expect((await first.answer).text).not.toContain('guests.db');
   const second = await publish(first.project, book);
-  expect((await second.answer).text).toMatch(/begins without .*: guests\.db\. .* DATA_DIR/);
+  expect((await second.answer).text).toMatch(/starts without .*: guests\.db\. .* DATA_DIR/);
 });
 
 it('if the turn is stopped, the agent stops waiting, but publishing continues', async () => {

@@ -29,26 +29,28 @@ const publishedRun = z.object({
 type PublishedRun = z.output<typeof publishedRun>;
 
 const describeLostFiles = (names: readonly string[]) =>
-  `This version begins without what the former one had saved beside its code: ${names.join(', ')}. That is put aside, where the panel “Publish” says. Tell the user so, and offer to have the app write to the folder that DATA_DIR names, which lasts.`;
+  `The new version starts without the files that the previous version saved next to its code: ${names.join(', ')}. They are kept, and the panel “Publish” says where. Tell the user, and offer to make the app save its data in the folder from the environment variable DATA_DIR, which all versions share.`;
 
 /** Returns how publishing ended or what it is waiting for, or null while it continues by itself. */
 function outcomeOf(run: PublishedRun): ToolAnswer | null {
   const { status, failure_stage, error, runner_output, cloud_run_uri, input_names } = run;
   if (status === 'live') {
-    const place = cloud_run_uri ? ` at ${cloud_run_uri}` : '; a newer version has replaced it';
+    const place = cloud_run_uri
+      ? ` at ${cloud_run_uri}`
+      : '; a newer version has already replaced it';
     const missing = run.stage_detail ? ` ${run.stage_detail}` : '';
     return { text: `The app is published${place}.${missing}`, summary: LIVE };
   }
-  if (status === 'cancelled') return { text: 'The user cancelled the publish.', summary: status };
+  if (status === 'cancelled') return { text: 'The user canceled publishing.', summary: status };
   if (status === 'failed') {
-    const reason = `The publish failed (${failure_stage ?? 'unknown stage'}): ${error ?? 'no reason was given'}`;
+    const reason = `Publishing failed (${failure_stage ?? 'unknown stage'}): ${error ?? 'no reason was given'}`;
     const output = runner_output?.trim().slice(-LONGEST_OUTPUT);
     const text = output ? `${reason}\n\nThe end of its output:\n${output}` : reason;
     return { text, summary: status, reason, failed: true };
   }
   if (!input_names?.length) return null;
   return {
-    text: `The publish waits for values that only the user has: ${input_names.join(', ')}. They are asked for in the panel “Publish”; then it goes on by itself. Tell the user so, and wait for nothing.`,
+    text: `Publishing waits for values that only the user has: ${input_names.join(', ')}. The panel “Publish” asks for them, and publishing then continues automatically. Tell the user, and don't wait for it.`,
     summary: 'waits for values',
   };
 }
@@ -78,8 +80,8 @@ export const createPublishTool = (
     { signal, progress }: ToolCallContext,
   ): Promise<ToolAnswer> {
     const lost = (text: string) => ({
-      text: `The work was handed over, and is being published. ${text} The panel “Publish” shows how it ends.`,
-      summary: 'handed over',
+      text: `Publishing has started, but its progress is unknown. ${text} The panel “Publish” will show the result.`,
+      summary: 'publishing',
     });
     let heardAt = Date.now();
     for (;;) {
@@ -89,7 +91,7 @@ export const createPublishTool = (
           .array(publishedRun)
           .parse(runs)
           .find(({ id }) => id === runId);
-        if (!run) return lost('It is not listed any more.');
+        if (!run) return lost('The deployment is no longer listed.');
         const outcome = outcomeOf(run);
         if (outcome) return outcome;
         progress(run.status.replace(/^./, (letter) => letter.toUpperCase()));
@@ -113,7 +115,7 @@ export const createPublishTool = (
       if (outcome?.$case !== 'publishCurrentWorkspace') return convertDesktopResult(result);
       const { success, deploymentId, notice } = outcome.publishCurrentWorkspace;
       if (!success) return convertDesktopResult(result);
-      use.announce('handed over');
+      use.announce('publishing');
       const answer = await waitForEnd(deploymentId, use);
       const loss = answer.summary === LIVE && saved.length > 0 && describeLostFiles(saved);
       return { ...answer, text: [answer.text, loss, notice].filter(Boolean).join('\n\n') };

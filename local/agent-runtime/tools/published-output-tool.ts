@@ -17,11 +17,11 @@ export const createPublishedOutputTool = (
     onlyReads: true,
     worksInFolder: false,
     description:
-      'Read what the published app has printed last, also since it went live. It says why the app has crashed or answers with errors.',
+      'Read the latest output of the published app, for example to find out why it crashes or returns errors.',
     input: z.object({}),
     view: () => ({
       verb: 'Read',
-      target: 'what the published app prints',
+      target: 'the output of the published app',
       // The output may contain information about the people who use the app.
       reach: 'look_signed_in',
     }),
@@ -30,9 +30,9 @@ export const createPublishedOutputTool = (
       try {
         const { runs } = await requests.json({ path, signal });
         const live = publishedRuns.parse(runs).find(({ deployed }) => deployed);
-        if (!live) return { text: 'No version of this project is live.' };
+        if (!live) return { text: 'This project has no published app.' };
         const output = live.runner_output?.trim().slice(-MAX_ANSWER_LENGTH);
-        return { text: output || 'It has printed nothing.' };
+        return { text: output || 'The published app has printed nothing.' };
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
         throw new ToolRefusal(`The output can’t be read: ${error.message}`);

@@ -9,7 +9,7 @@ const DEFAULT_LINES = 2_000;
 /** The arguments with which an agent chooses the lines to read. */
 export const lineRangeInput = {
   offset: z.int().min(1).default(1).describe('First line to read, counted from 1.'),
-  limit: z.int().min(1).default(DEFAULT_LINES).describe('Most lines to read.'),
+  limit: z.int().min(1).default(DEFAULT_LINES).describe('Maximum lines.'),
 };
 
 export function countLines(text: string): number {
@@ -87,7 +87,7 @@ export async function createLineRangeAnswer(
   if (lines.length === 0) throw new ToolRefusal(`${name} has no line ${offset}.`);
   const last = offset + lines.length - 1;
   const notes = [
-    isCut && `Line ${offset} is too long to be shown whole; a command can cut out the rest.`,
+    isCut && `Line ${offset} is too long to show all of it. Read the rest with a command.`,
     (hasMore || offset > 1) &&
       `Lines ${offset} to ${last}${total ? ` of ${total}` : hasMore ? '; more follow' : ''}`,
   ];

@@ -137,7 +137,7 @@ function patternOptions(query: string, isRegex: boolean): string[] {
 export const searchTool = defineTool({
   name: 'search_code',
   description:
-    'Search the text files of the project, ignored files left out. Where there are many matches you get a few of each file, and how many more it has.',
+    'Search the text files of the project, except ignored ones. If there are many matches, you get a few from each file, and the number of others.',
   onlyReads: true,
   input: z.object({
     query: z.string().min(1),
@@ -146,7 +146,7 @@ export const searchTool = defineTool({
     regex: z.boolean().default(false).describe('The query is a regular expression.'),
     case_sensitive: z.boolean().default(false),
     context: z.int().min(0).max(20).default(0).describe('Lines to show around each match.'),
-    limit: z.int().min(1).max(500).default(100).describe('Most matches to show.'),
+    limit: z.int().min(1).max(500).default(100).describe('Maximum matches.'),
   }),
   view: ({ query, path }) => ({
     verb: 'Search',
@@ -171,7 +171,7 @@ export const searchTool = defineTool({
     const rest = listRest(files, found.slice(0, shown.length));
     const notes = [
       ...rest,
-      ...(counted.isCut ? ['[The search ended early: there are more.]'] : []),
+      ...(counted.isCut ? ['[The search stopped early. There may be more matches.]'] : []),
     ];
     return {
       text: [...shown, ...notes].join('\n') || 'No matches.',

@@ -29,11 +29,11 @@ const BRING_BACK = `if git rev-parse -q --verify ${SET_ASIDE_REF} >/dev/null; th
 
 /** The answer to a command that would change the list of stashes, which all worktrees share. */
 export const SHARED_STASH_REFUSAL: ToolAnswer = {
-  text: `Nothing was run: the user and all chats of a project share one list of stashes, and would get each other's files. Set your changes aside under a ref of this chat's own instead, which leaves the files as they were last committed: ${SET_ASIDE}
-This brings your changes back: ${BRING_BACK}
-Of git stash itself, list, show, create and apply can be used.`,
+  text: `The command was not run: the user and all chats of a project share one stash list, so they could get each other's files. To stash your changes for this chat only, run: ${SET_ASIDE}
+To restore them, run: ${BRING_BACK}
+Of the git stash commands, you can use list, show, create and apply.`,
   reason:
-    "Nothing was run: this chat's stashes would mix with yours. The agent can set its work aside elsewhere instead.",
+    "The command was not run, because it would mix this chat's stashes with yours. The agent can stash its changes in another way.",
   failed: true,
 };
 
@@ -48,7 +48,7 @@ export async function restoreSetAsideChanges(folder: string): Promise<string> {
     for (const words of RESTORING_COMMANDS) await runGit(words, folder, { gitPath: getGitPath() });
     return '';
   } catch {
-    return `not brought back yet. Do so first: ${BRING_BACK}`;
+    return `not restored yet. To restore them first, run: ${BRING_BACK}`;
   }
 }
 
@@ -72,7 +72,7 @@ export async function moveAutostashToChat(folder: string): Promise<string> {
   const ref = `refs/worktree/autostash-${commit.slice(0, 10)}`;
   await git('update-ref', ref, commit);
   await git('stash', 'drop', '--quiet', `stash@{${place}}`);
-  return `[Your changes are not in the stash, which is the user's, but in ${ref}: git stash apply brings them back from there.]`;
+  return `[Git stashed your changes automatically. They are not in the stash list, but in ${ref}: to restore them, pass this ref to git stash apply.]`;
 }
 
 /** Matches the subcommands of `git stash` that don't change the list. */

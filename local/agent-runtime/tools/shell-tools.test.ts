@@ -60,13 +60,13 @@ it('the progress of a running command contains only complete lines', async () =>
 
 it('a command is stopped after the time limit that the agent has set', async () => {
   const answer = await use('project_shell', { command: 'echo begun; sleep 60', timeout_ms: 500 });
-  expect(answer).toContain('The command ran out of time and was stopped.');
+  expect(answer).toContain('The command timed out and was stopped.');
   expect(tasks.list('c1')).toEqual([]);
 });
 
 it('if the output of a command is long, the answer says where to find all of it', async () => {
   const answer = await use('project_shell', { command: 'seq 20000', timeout_ms });
-  const [, path] = /is in (\S+); a command/.exec(answer) ?? [];
+  const [, path] = /is in (\S+)\. Search it/.exec(answer) ?? [];
   expect(await use('project_shell', { command: `sed -n 10000p ${path}`, timeout_ms })).toMatch(
     /^10000\n/,
   );

@@ -50,13 +50,13 @@ function formatOutput(task: ShellCommand, tailBytes?: number): string {
   if (!file || (shown === text && !printed.truncated && !tailBytes)) return shown;
   const note = file.failure
     ? `The full output could not be saved: ${file.failure}`
-    : `The full output, ${observedSize} bytes, is in ${file.path}; a command can search it.`;
+    : `The full output, ${observedSize} bytes, is in ${file.path}. Search it with a command.`;
   return `${shown}\n[${note}]`;
 }
 
 function createAnswer(task: ShellCommand, timedOut: boolean): ToolAnswer {
   const end = timedOut
-    ? 'The command ran out of time and was stopped.'
+    ? 'The command timed out and was stopped.'
     : task.exitCode === null
       ? task.reason
       : `Exit code ${task.exitCode}.`;
@@ -105,7 +105,7 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
     defineTool({
       name: 'project_shell',
       description:
-        'Run a shell command in the project folder. Use run_in_background for what keeps running, such as a server; everything else that a command leaves running is ended with it.',
+        'Run a shell command in the project folder. Use run_in_background for processes that keep running, such as servers. Without it, they are stopped when the command ends.',
       input: z.object({
         command: z.string().trim().min(1),
         description: z.string().default('').describe('What the command does, in a few words.'),
@@ -115,7 +115,7 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
           .max(LONGEST_TIMEOUT_MS)
           .optional()
           .describe(
-            'The command is stopped after this time. If left out, a command that takes longer than two minutes goes on in the background.',
+            'The command is stopped after this time. If omitted, the command continues in the background after two minutes.',
           ),
         run_in_background: z.boolean().default(false),
       }),
@@ -155,8 +155,8 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
         if (outcome === 'timeout' && input.timeout_ms === undefined) {
           tasks.moveToBackground(task);
           return {
-            text: `${formatOutput(task)}\n[The command still runs, now as background task ${task.id}. Wait for it with project_task_output and block.]`,
-            summary: 'goes on in the background',
+            text: `${formatOutput(task)}\n[The command is still running, now as background task ${task.id}. To wait for it, call project_task_output with block.]`,
+            summary: 'continues in the background',
           };
         }
         if (outcome) await task.stop();
@@ -169,13 +169,13 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
     }),
     defineTool({
       name: 'project_task_output',
-      description: 'Read the output of a background task, or wait for its end first.',
+      description: 'Read the output of a background task.',
       onlyReads: true,
       input: z.object({
         task_id: z.string(),
-        block: z.boolean().default(false).describe('Wait for the task to end.'),
+        block: z.boolean().default(false).describe('Wait for the task to end first.'),
         timeout_ms: z.int().min(0).max(LONGEST_TIMEOUT_MS).default(30_000),
-        tail_bytes: z.int().min(1).optional().describe('Read only so much of the end.'),
+        tail_bytes: z.int().min(1).optional().describe('Read only the last bytes.'),
       }),
       view: ({ task_id }) => ({ verb: 'Read', target: `task ${task_id.slice(0, 8)}` }),
       async run({ task_id, block, timeout_ms, tail_bytes }, use) {
@@ -193,7 +193,7 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
     }),
     defineTool({
       name: 'project_task_stop',
-      description: 'Stop a background task with everything it started.',
+      description: 'Stop a background task and its processes.',
       input: z.object({ task_id: z.string() }),
       view: ({ task_id }) => ({ verb: 'Stop', target: `task ${task_id.slice(0, 8)}` }),
       async run({ task_id }, use) {
@@ -204,7 +204,7 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
     }),
     defineTool({
       name: 'project_task_list',
-      description: 'List the background tasks of this conversation.',
+      description: 'List the background tasks of this chat.',
       onlyReads: true,
       input: z.object({ include_completed: z.boolean().default(false) }),
       view: () => ({ verb: 'List', target: 'background tasks' }),

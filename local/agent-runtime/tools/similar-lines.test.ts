@@ -15,7 +15,7 @@ it.each([
   [
     'different white space',
     "function leave(name) {\n    say('Good bye', name);\n}",
-    /^5: function leave.*6: .*7: }\nOnly white space differs: line 6 is "\\tsay.*, and you gave " {4}say/s,
+    /^5: function leave.*6: .*7: }\nOnly the whitespace differs: line 6 is "\\tsay.*, but you passed " {4}say/s,
   ],
   [
     'one different line',
@@ -25,7 +25,7 @@ it.each([
   ['different words', "  say('Good bye, dear', name);", /^6: \tsay\('Good bye', name\);$/],
   ['no similar line', 'import { z } from "zod";', /^$/],
 ])('returns the most similar lines for a text with %s', (_, missing, expected) => {
-  expect(describeSimilarLines(text, missing).replace('The nearest lines are:\n', '')).toMatch(
+  expect(describeSimilarLines(text, missing).replace('The most similar lines are:\n', '')).toMatch(
     expected,
   );
 });

@@ -53,7 +53,7 @@ function whiteSpaceNote(found: readonly string[], wanted: readonly string[], sta
   const place = wanted.findIndex((line, index) => line !== found[index]);
   if (!isAlike || place < 0) return '';
   const [there, given] = [found[place], wanted[place]].map((line) => JSON.stringify(line));
-  return `\nOnly white space differs: line ${start + place + 1} is ${there}, and you gave ${given}.`;
+  return `\nOnly the whitespace differs: line ${start + place + 1} is ${there}, but you passed ${given}.`;
 }
 
 /** Returns the lines that are most similar to a text that wasn't found, so that an agent can correct its edit. */
@@ -67,5 +67,5 @@ export function describeSimilarLines(text: string, missingText: string): string 
   const shown = found
     .slice(0, MOST_LINES)
     .map((line, index) => `${start + index + 1}: ${line.slice(0, LONGEST_LINE)}`);
-  return `The nearest lines are:\n${shown.join('\n')}${whiteSpaceNote(found, wanted, start)}`;
+  return `The most similar lines are:\n${shown.join('\n')}${whiteSpaceNote(found, wanted, start)}`;
 }

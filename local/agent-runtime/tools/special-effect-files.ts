@@ -52,9 +52,9 @@ export async function describeSpecialEffectOfFile(
   path: string,
   isForGuest: boolean,
 ): Promise<string> {
-  if (await isHookFile(folder, path)) return 'Git runs this file by itself.';
+  if (await isHookFile(folder, path)) return 'Git runs this file automatically.';
   if (isForGuest && (await isRulesFile(folder, path))) {
-    return 'Agents follow what this file says, in your own prompts, too.';
+    return 'Agents follow the instructions in this file, even when they work on your own prompts.';
   }
   if (isForGuest && (await revealsFiles(folder, path))) {
     return IGNORE_CHANGE_WARNING;

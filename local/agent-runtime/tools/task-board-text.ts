@@ -25,7 +25,7 @@ const headline = ({ display_id, version, title }: BoardTask) =>
 
 function pullRequestsOf({ implementation_refs }: BoardTask): string[] {
   return implementation_refs.map(({ repository_full_name, number, state, merged }) => {
-    const course = merged ? 'merged' : (state ?? 'not seen yet');
+    const course = merged ? 'merged' : (state ?? 'state unknown');
     return `Pull request ${repository_full_name}#${number}: ${course}`;
   });
 }

@@ -58,7 +58,7 @@ it('an agent can change several tasks in one call if it has read their latest ve
   expect(moved.text).toContain('move t-1 to done. It is T-1, version 3.');
   expect(moved.failed).toBe(false);
   expect((await use('read_task_board', { task: 'T-1' })).text).toBe(
-    'T-1 (version 4): Read notes\nStatus: done\nAll of them\n- None is left\nPull request ann/notes#7: not seen yet',
+    'T-1 (version 4): Read notes\nStatus: done\nAll of them\n- None is left\nPull request ann/notes#7: state unknown',
   );
 });
 
@@ -77,7 +77,7 @@ it('if changes to the task board fail, the answer gives the reason for each of t
   );
   expect(answer).toMatchObject({ failed: true, summary: '1 of 4 done' });
   expect(answer.text.split('\n')).toEqual([
-    'Not done: move T-1 to done. This task has changed. Look at it again.',
+    'Not done: move T-1 to done. This task has changed. Check it, then try again.',
     'Not done: archive T-9. The board has no task T-9.',
     'Not done: add “ ”. A task needs a title.',
     'Done: add “Write notes”. It is T-2, version 1.',
@@ -93,8 +93,8 @@ it('if a change to the task board lacks an argument, the answer names it', async
     { action: 'link_pull_request', task: 'T-1', version: 1 },
     { action: 'add' },
   );
-  expect(text.match(/“\w+” with it/g)).toEqual(
-    ['version', 'status', 'task', 'pull_request', 'title'].map((name) => `“${name}” with it`),
+  expect(text.match(/“\w+” is missing/g)).toEqual(
+    ['version', 'status', 'task', 'pull_request', 'title'].map((name) => `“${name}” is missing`),
   );
 });
 

@@ -7,21 +7,21 @@ import { type BoardTask, boardTask, formatTask, formatTaskBoard } from './task-b
 const STATUSES = ['backlog', 'in_progress', 'review', 'done'] as const;
 const MOST_CHANGES = 50;
 
-const taskName = z.string().trim().min(1).describe('Its short name, such as "T-4".');
+const taskName = z.string().trim().min(1).describe('Task ID, such as "T-4".');
 
 const change = z.object({
   action: z.enum(['add', 'edit', 'move', 'archive', 'link_pull_request']),
-  task: taskName.optional().describe('Which task, such as "T-4"; not for "add".'),
-  version: z.int().optional().describe('The version that you have read; not for "add".'),
+  task: taskName.optional().describe('Task ID, such as "T-4". Not for "add".'),
+  version: z.int().optional().describe('The version that you read. Not for "add".'),
   title: z.string().optional(),
   description: z.string().optional(),
   acceptance_criteria: z.array(z.string()).optional(),
-  status: z.enum(STATUSES).optional().describe('For "move", and for "add" if not the backlog.'),
+  status: z.enum(STATUSES).optional().describe('For "move" and "add". Default: "backlog".'),
   pull_request: z.int().positive().optional().describe('The number, for "link_pull_request".'),
   repository: z
     .string()
     .optional()
-    .describe('Of the pull request, such as "ann/notes"; else it is the project’s own.'),
+    .describe('Of the pull request, such as "ann/notes". Default: the project’s.'),
 });
 
 type Change = z.output<typeof change>;
@@ -35,7 +35,7 @@ const REQUIRED_ARGUMENTS: Partial<Record<Change['action'], keyof Change>> = {
 
 function requireArgument(made: Change, name: keyof Change | undefined, hint = ''): void {
   if (name && made[name] === undefined) {
-    throw new ToolRefusal(`Give “${name}” with it${hint}.`);
+    throw new ToolRefusal(`The argument “${name}” is missing${hint}.`);
   }
 }
 
@@ -111,7 +111,9 @@ export function createTaskBoardTools(
     const found = tasks.find(({ display_id }) => display_id === name?.toUpperCase());
     if (found) return found;
     throw new ToolRefusal(
-      name ? `The board has no task ${name}.` : 'Give “task” with it, such as "T-4".',
+      name
+        ? `The board has no task ${name}.`
+        : 'The argument “task” is missing. Pass an ID such as "T-4".',
     );
   }
 
@@ -132,7 +134,7 @@ export function createTaskBoardTools(
         const earlier = task && own.get(task.id);
         const expected = earlier?.read === made.version ? earlier?.now : made.version;
         if (task && expected === undefined) {
-          requireArgument(made, 'version', ', which read_task_board tells');
+          requireArgument(made, 'version', ': read_task_board returns it');
         }
         const { path, ...request } = requestFor(made, task, expected);
         const answer = await requests.json({ ...request, path: tasksPath + path, signal });
@@ -144,9 +146,11 @@ export function createTaskBoardTools(
         done += 1;
       } catch (error) {
         if (error instanceof CloudUnreachable) {
-          const doubt = error.mayHaveArrived ? 'Perhaps it was made: read the board first.' : '';
+          const doubt = error.mayHaveArrived
+            ? 'The change may have been saved anyway: read the board first.'
+            : '';
           said.push(
-            `Not done: ${describeChange(made)}, nor what follows. ${error.message} ${doubt}`,
+            `Not done: ${describeChange(made)}, nor the changes after it. ${error.message} ${doubt}`,
           );
           break;
         }
@@ -163,7 +167,7 @@ export function createTaskBoardTools(
       worksInFolder: false,
       onlyReads: true,
       description:
-        'Read the project’s task board, which the user and everyone in the project see. Name a task to read all of it.',
+        'Read the project’s task board, which everyone in the project sees. Pass a task to get all its details.',
       input: z.object({ task: taskName.optional() }),
       view: ({ task }) => ({
         verb: 'Read',
@@ -180,7 +184,7 @@ export function createTaskBoardTools(
       name: 'change_task_board',
       worksInFolder: false,
       description:
-        'Add, edit, move and archive tasks of the project’s board, and link pull requests to them; an open one moves its task to review, a merged one to done. Put all changes into one call. Read the board first: each change of a task names the version that you have read.',
+        'Add, edit, move and archive tasks of the project’s board, and link pull requests to them. An open pull request moves its task to review, a merged one to done. Read the board first to get the versions of tasks. Make all changes in one call.',
       input: z.object({ changes: z.array(change).min(1).max(MOST_CHANGES) }),
       view: ({ changes }) => ({
         verb: 'Change',

@@ -9,7 +9,7 @@ const DECISION_PATH = 'docs/tech-stack.md';
 export const techStackTool = defineTool({
   name: 'resolve_tech_stack',
   description:
-    "Read which technologies the project has decided on, and the user's catalog of stacks. Use it before you choose any for something new.",
+    "Read which technologies the project uses, and the user's catalog of stacks. Use this before you choose technologies for something new.",
   onlyReads: true,
   input: z.object({}),
   view: () => ({ verb: 'Read', target: 'the tech stack' }),
@@ -19,8 +19,8 @@ export const techStackTool = defineTool({
     const catalog = catalogPath ? await readFile(catalogPath, 'utf8').catch(() => null) : null;
     const text = [
       decision === null
-        ? `The project has no ${DECISION_PATH}: keep to what its files show. When the user starts something new, choose a stack with them and note it there.`
-        : `The project's decision, from ${DECISION_PATH}, which holds:\n${shortenMiddle(decision)}`,
+        ? `The project has no ${DECISION_PATH}. Use the technologies that its files use. For something new, choose a stack together with the user, and write it to this file.`
+        : `The project's technologies, from ${DECISION_PATH}, which you have to follow:\n${shortenMiddle(decision)}`,
       catalog === null
         ? 'There is no catalog of stacks on this computer.'
         : `The user's catalog of stacks:\n${shortenMiddle(catalog)}`,

@@ -117,7 +117,9 @@ function withLineEndsOf(before: string, changed: string): string {
     timeout: DIFF_TIME_MS,
   });
   if (!changes)
-    throw new ToolRefusal('The file has mixed line ends, which so large a change loses.');
+    throw new ToolRefusal(
+      'Nothing was changed, because such a large change would lose the file’s mixed line endings. Make smaller changes.',
+    );
   let place = 0;
   return changes
     .flatMap(({ value, added, removed }) => {
@@ -136,13 +138,13 @@ export function encodeChangedText(before: StoredText, changed: string): Buffer {
     const foreign = findNonAsciiSequences(text).find((row) => !known.has(row));
     if (foreign) {
       throw new ToolRefusal(
-        `The file is in an old encoding that cannot be told for sure, so "${foreign}" cannot be written into it. Nothing was changed. Use plain ASCII letters, or convert the file with iconv first if the user agrees.`,
+        `Nothing was changed. The encoding of the file is unknown, so "${foreign}" cannot be written to it. Use ASCII characters, or convert the file with iconv first if the user agrees.`,
       );
     }
   }
   const bytes = encode(text, before);
   if (bytes) return bytes;
   throw new ToolRefusal(
-    'The file is in the encoding windows-1252, which lacks some of the new letters. Nothing was changed. Use others, or convert the file with iconv first if the user agrees.',
+    'Nothing was changed. The file has the encoding windows-1252, which lacks some of the new characters. Use others, or convert the file with iconv first if the user agrees.',
   );
 }

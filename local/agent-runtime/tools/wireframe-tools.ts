@@ -27,7 +27,7 @@ const html = z
   .min(1)
   .refine((text) => Buffer.byteLength(text) <= LARGEST_WIREFRAME, 'larger than 2 MiB')
   .describe(
-    'One complete HTML document with its styles inside; scripts and remote files do not load.',
+    'A complete HTML document that includes its styles. Scripts and remote files don’t load.',
   );
 
 function artifactRef(folder: string, path: string, wireframe: Wireframe): WireframeArtifactRef {
@@ -228,7 +228,7 @@ export async function previewWireframe(
     const wireframe = await findWireframe(folder, path);
     const { revision } = wireframe.header;
     if (params.expectedRevision > revision) {
-      return refuse('wireframe_changed', 'This version of the wireframe is no longer there.');
+      return refuse('wireframe_changed', 'This version of the wireframe no longer exists.');
     }
     return {
       success: true,

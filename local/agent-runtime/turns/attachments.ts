@@ -40,8 +40,8 @@ async function describeTextFile(
   const name = `${id.slice(-6)}-${filename}`;
   const path = await texts.save(conversationId, name, text);
   return [
-    `The attached file ${filename} is too long to be shown here: it has ${text.length} characters in ${countLines(text)} lines.`,
-    `Read what you need of it with read_attachment, by the name “${name}”. A command can search it at ${path}.`,
+    `The attached file ${filename} is too long to show here: it has ${text.length} characters in ${countLines(text)} lines.`,
+    `To read parts of it, call read_attachment with the name “${name}”. To search it, run a command on ${path}.`,
     `It begins:\n${text.slice(0, SHOWN_OF_LONG_TEXT)}`,
   ].join('\n');
 }

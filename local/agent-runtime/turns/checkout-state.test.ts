@@ -28,7 +28,7 @@ it('the model gets the whole state of a checkout first, and later only what has 
     'Branch: cart, from main',
     'Commit: 0123456789',
     'Uncommitted files: none',
-    'Against its upstream: none',
+    'Compared with upstream: none',
     'Pull request: none',
   ]);
   expect(formatCheckoutState(findCheckoutStateChanges(first, first))).toBe('');
@@ -38,7 +38,7 @@ it('the model gets the whole state of a checkout first, and later only what has 
   );
   expect(formatCheckoutState(findCheckoutStateChanges(later, first)).split('\n').slice(1)).toEqual([
     'Uncommitted files: 1 staged, 2 untracked',
-    'Against its upstream: 3 ahead',
+    'Compared with upstream: 3 ahead',
     'Pull request: #7, open, into main',
   ]);
 });

@@ -53,7 +53,7 @@ export function describeCheckoutState(context: PromptRuntimeContext): CheckoutSt
       branch && (baseBranch && baseBranch !== branch ? `${branch}, from ${baseBranch}` : branch),
     Commit: localHeadSha.slice(0, 10),
     'Uncommitted files': git && describeChanges(git),
-    'Against its upstream': git && compareWithUpstream(git),
+    'Compared with upstream': git && compareWithUpstream(git),
     'Pull request': describePullRequests(context),
   };
   return Object.fromEntries(
@@ -64,7 +64,7 @@ export function describeCheckoutState(context: PromptRuntimeContext): CheckoutSt
 /** Tells the model that files from earlier work exist only on another computer, so that it doesn't search for them. */
 export const WORK_ELSEWHERE: CheckoutState = {
   'Earlier work of this chat':
-    'on the computer of a former member of the project; what was not merged is missing here',
+    'on the computer of a former collaborator; work that was not merged is missing here',
 };
 
 /** Returns the parts of a checkout's state that the model doesn't know yet, or that have changed. */

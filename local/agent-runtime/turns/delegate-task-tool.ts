@@ -33,15 +33,10 @@ export function createDelegateTaskTool(
     name: 'delegate_task',
     worksInFolder: false,
     description:
-      'Give a part of the work to another agent, which works in the same folder while you go on. It knows nothing of this conversation: say all that it needs. Its answer reaches you later in a message of its own, so do not wait for it. For work that stands by itself, such as a search through many files or a review.',
+      'Delegate independent work, such as a review or a search through many files, to another agent. It works in the same folder while you continue. It doesn’t know this chat, so include everything that it needs to know. Don’t wait for its answer: you will get it later in a new message.',
     input: z.object({
-      title: z.string().trim().min(1).max(120).describe('The work in a few words.'),
-      role: z
-        .string()
-        .trim()
-        .max(60)
-        .default('')
-        .describe('What the agent is, such as "Reviewer".'),
+      title: z.string().trim().min(1).max(120).describe('A few words for the task.'),
+      role: z.string().trim().max(60).default('').describe('The agent’s role, such as "Reviewer".'),
       task: z.string().trim().min(1).max(100_000),
     }),
     view: ({ title }) => ({ verb: 'Delegate', target: title }),
@@ -62,7 +57,7 @@ export function createDelegateTaskTool(
         try {
           await requests.json({ method: 'POST', path, body, signal });
           return {
-            text: 'The agent is at work. Its answer will reach you in a message of its own.',
+            text: 'The agent has started. You will get its answer in a new message.',
             summary: 'at work',
           };
         } catch (error) {

@@ -33,7 +33,7 @@ export async function describeMissingCommits(
     const { name, commit, count } = most;
     const commits = count === 1 ? '1 newer commit, which is' : `${count} newer commits, which are`;
     return {
-      'Newer work': `${name} has ${commits} missing here, up to ${commit}. If the task needs that, or a file that is not here, run git merge ${name} first: open work stays`,
+      'Newer work': `${name} has ${commits} missing here, up to ${commit}. If the task needs them, or a file that is missing here, first run git merge ${name}, which keeps uncommitted changes`,
     };
   } catch {
     // Without this information, the turn can still run.

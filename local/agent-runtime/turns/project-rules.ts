@@ -13,7 +13,7 @@ export async function readProjectRules(folder: string): Promise<string> {
     const bytes = buffer.subarray(0, Math.min(bytesRead, LONGEST));
     const text = toUnixLineEndings(createTextDecoder(bytes).read(bytes)).trim();
     if (text.includes('\0')) return '';
-    return bytesRead > LONGEST ? `${text}\n[The file goes on: read the rest of it.]` : text;
+    return bytesRead > LONGEST ? `${text}\n[The file is longer. Read the rest of it.]` : text;
   } catch {
     return '';
   } finally {

@@ -5,7 +5,7 @@ const MOST_REPETITIONS = 20;
  */
 export class RepeatedStepError extends Error {
   constructor(readonly tools: string[]) {
-    super(`The same call brought the same result ${MOST_REPETITIONS} times: ${tools.join(', ')}.`);
+    super(`The same call returned the same result ${MOST_REPETITIONS} times: ${tools.join(', ')}.`);
   }
 }
 

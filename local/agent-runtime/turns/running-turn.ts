@@ -110,14 +110,14 @@ function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
   if (failure instanceof AttachmentsTooLarge) {
     return {
       code: 'attachment_payload_limit_exceeded',
-      message: 'The attached files are larger than 20 MB together. Send fewer or smaller files.',
+      message: 'The attached files are larger than 20 MB in total. Attach fewer or smaller files.',
       retryable: false,
     };
   }
   if (failure instanceof CloudRefusal || failure instanceof CloudUnreachable) {
     return {
       code: 'runtime_unavailable',
-      message: 'Vostrel could not read what this turn needs from its service. Try again.',
+      message: 'Vostrel could not load this chat from the cloud service. Try again.',
       retryable: true,
       suggested_action: 'retry',
     };
@@ -125,7 +125,7 @@ function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
   if (failure instanceof RepeatedStepError) {
     return {
       code: 'actor_workflow_failed',
-      message: `The agent went round in circles and was stopped. ${failure.message} Tell it what to do instead.`,
+      message: `The agent was stopped because it kept repeating itself. ${failure.message} Tell it what to do instead.`,
       retryable: false,
     };
   }
@@ -440,7 +440,7 @@ export class RunningTurn {
   async #bringWorkBack(): Promise<CheckoutState> {
     const isDelegated = this.#chatId !== this.#start.command.conversation_id;
     const left = this.#place && !isDelegated && (await restoreSetAsideChanges(this.#place.folder));
-    return left ? { 'Work that was set aside': left } : {};
+    return left ? { 'Your stashed changes': left } : {};
   }
 
   #isOwn = (authorId: string) => authorId === this.#around.credentials.current.accountId;

@@ -32,7 +32,7 @@ const MAX_PARALLEL_CALLS = 10;
 
 /** What the agent is told if a permission request ended without the user's answer, by the reason. */
 const UNANSWERED: Readonly<Record<string, string>> = {
-  left: 'Nothing was done: whoever asked for this has left the chat.',
+  left: 'Nothing was done, because the collaborator who asked for this has left the chat.',
 };
 
 /** The context in which a turn's tool calls run. */
@@ -141,7 +141,7 @@ async function addReasonForQuestion(
   const hidden = hides && place ? await listHiddenFilesInCommit(place.folder, 'all', hides) : [];
   if (hidden.length > 0) {
     const verb = `${view.verb} ${view.target}, with files of your own`;
-    const reason = 'Whoever gets this work can then read these files.';
+    const reason = 'Everyone with access to this work can then read these files.';
     return { ...view, verb, target: hidden.join('\n'), reason, subject: '' };
   }
   const reason =
@@ -239,7 +239,7 @@ async function runWithPermission(
     view.showsFolder &&
     (await addReasonForQuestion(plainView, place, guest !== null)).target !== view.target
   ) {
-    throw new ToolRefusal('The files have changed since the host was asked. Try again.');
+    throw new ToolRefusal('The files changed while the host was deciding. Try again.');
   }
   const isChange = tool.worksInFolder && !isReadOnly(view.reach);
   if (isChange && place) {
@@ -271,13 +271,13 @@ async function runCall(
     if (!tool) {
       throw new ToolRefusal(
         context.place
-          ? `There is no tool ${call.name}. There are: ${context.tools.map(({ name }) => name).join(', ')}.`
+          ? `There is no tool ${call.name}. The available tools are: ${context.tools.map(({ name }) => name).join(', ')}.`
           : 'This chat has no project folder on this computer, so there are no file tools and no shell. If the folder was moved or renamed, choose “Link existing folder” in the project’s menu.',
       );
     }
     if (call.unreadable) {
       throw new ToolRefusal(
-        'Nothing was done: the arguments of this call are no JSON, or they were cut off. Write less at once.',
+        'Nothing was done: the arguments of this call are not valid JSON, or were cut off. Write less in one call.',
       );
     }
     const view = tool.view(call.input);

@@ -19,7 +19,7 @@ export const createTurnCollaborator = (
   id,
   hadLeft,
   async findName(signal) {
-    if (hadLeft) return 'The agent of a guest who has left';
+    if (hadLeft) return 'The agent of a collaborator who has left';
     const path = `/chat/conversations/${encodeURIComponent(conversationId)}/participants`;
     return nameOfParticipant(await requests.json({ path, signal }), id);
   },

@@ -70,14 +70,14 @@ const input = z.object({
   provider: z
     .enum(['github', 'managed'])
     .describe('"github" for a project on GitHub, "managed" for one on Vostrel Git.'),
-  argv: z.array(z.string()).describe('The words of the command, such as ["pr", "list"].'),
-  stdin: z.string().optional().describe('What the command reads, as with --body-file -.'),
+  argv: z.array(z.string()).describe('The arguments, such as ["pr", "list"].'),
+  stdin: z.string().optional().describe('Standard input, as for --body-file -.'),
 });
 
 /** The explanation in a permission request of where a command runs, and in whose name. */
 const ABOUT = {
-  github: 'On GitHub, signed in as you by your GitHub App.',
-  managed: 'On Vostrel Git, in your name.',
+  github: 'Runs on GitHub with your account, through your GitHub App.',
+  managed: 'Runs on Vostrel Git with your account.',
 };
 
 const quoteIfNeeded = (word: string) =>
@@ -129,7 +129,7 @@ function readInvocationResult(result: ToolResult | undefined): RepositoryInvocat
   const outcome = result?.outcome;
   if (outcome?.$case === 'repository') return JSON.parse(outcome.repository.content);
   throw new Error(
-    outcome?.$case === 'failure' ? outcome.failure.message : 'The desktop gave no result.',
+    outcome?.$case === 'failure' ? outcome.failure.message : 'Vostrel returned no result.',
   );
 }
 
@@ -138,7 +138,7 @@ function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
   const ends = {
     completed: `Exit code ${exit_code}.`,
     not_started: 'Nothing was done.',
-    unknown: 'Nobody knows whether it took effect. Look before you try again.',
+    unknown: 'The command may have taken effect. Check this before you try again.',
   };
   const text = [
     shortenMiddle(stdout.trimEnd()),
@@ -174,10 +174,10 @@ export class TurnRepository {
   readonly tool: AgentTool = defineTool({
     name: TOOL,
     description: [
-      'Work with the pull requests and the checks of the project’s repository.',
-      'On GitHub argv is what follows "gh"; on Vostrel Git it is a "pr" command: ask for ["help"].',
+      'Manage the pull requests and checks of the project’s repository.',
+      'On GitHub, argv has the arguments of "gh". On Vostrel Git, it has a "pr" command: try ["help"].',
       'Commit and push with git in project_shell first.',
-      'Where GitHub is not connected, gh in project_shell uses the user’s own sign-in.',
+      'If GitHub is not connected, run gh in project_shell, with the user’s own sign-in.',
     ].join(' '),
     input,
     view: (call) => {

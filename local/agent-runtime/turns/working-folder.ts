@@ -26,20 +26,20 @@ const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
 const PAUSE_MS = 1000;
 /** When to tell the user why creating a worktree takes so long. Most worktrees are created sooner. */
 const LONG_WAIT_MS = 3000;
-const LONG_WAIT = "The project's files are saved and copied first. A large folder takes a while.";
+const LONG_WAIT = "Copying the project's files first. This can take a while for large folders.";
 /** Matches errors of a desktop that can't confirm the chat's folder yet. The request is then repeated. */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
-const NEW_PLACE = `This chat now works in a worktree of its own, which has the project's files. Uncommitted changes came along unless an unfinished merge made them. What git ignores did not come along, such as installed packages and .env files: install or create what your commands need.`;
+const NEW_PLACE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;
 
-const GUEST_PLACE = `This chat now works in a worktree of its own, which has the project's files as they were committed. Installed packages and .env files did not come along: install or create what your commands need.`;
+const GUEST_PLACE = `This chat now works in its own worktree, with the committed files of the project. Installed packages and .env files were not copied: install or create what your commands need.`;
 
-const FRESH_PLACE = `The pull request of this chat's earlier worktree is merged or closed. The chat now works in a new one, with all that is merged; commits that only the project's folder has are missing there. Installed packages and .env files did not come along: install or create what your commands need.`;
+const FRESH_PLACE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree, which has everything that was merged, but no commits that are only in the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
 
-const RESTORED_PLACE = `This chat's worktree was gone. It is there again, with what was committed. Installed packages and .env files did not come back: install or create what your commands need.`;
+const RESTORED_PLACE = `This chat's worktree was missing. It was created again with all committed files. Installed packages and .env files were not restored: install or create what your commands need.`;
 
 const placeAfterLoss = (folder: string) =>
-  `This chat's earlier worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new one, with what was committed. If the old folder is still there, bring over what is missing here. Installed packages and .env files did not come along: install or create what your commands need.`;
+  `This chat's previous worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new worktree with all committed files. If the old folder still exists, copy missing files from there. Installed packages and .env files were not copied: install or create what your commands need.`;
 
 interface Binding {
   folder: string;
@@ -65,7 +65,7 @@ function readAnswer(response: unknown): DesktopAnswer {
     if (folder) return { binding, note: textOf(note) };
   }
   if (outcome?.$case !== 'error') {
-    return { refusal: 'The desktop did not say where this chat works.', patienceMs: 0 };
+    return { refusal: 'Vostrel could not find this chat’s folder.', patienceMs: 0 };
   }
   const { code, message, retryable } = outcome.error;
   if (code === HostActionErrorCode.DEADLINE_EXCEEDED) {

@@ -19,7 +19,8 @@ export function createAvatarModule(
 ): CloudServiceModule {
   function picture(c: Context<CloudEnvironment>, accountId: string) {
     const [, type, data] = AVATAR_DATA_URL.exec(accounts.byId(accountId)?.avatar_url ?? '') ?? [];
-    if (!type || !data) throw new CloudError(404, 'no_avatar', 'There is no picture.');
+    if (!type || !data)
+      throw new CloudError(404, 'no_avatar', 'This account has no profile picture.');
     return c.body(new Uint8Array(Buffer.from(data, 'base64')), 200, {
       'Content-Type': type,
       'X-Content-Type-Options': 'nosniff',

@@ -59,7 +59,7 @@ export function createBillingModule(now: () => number): CloudServiceModule {
         throw new CloudError(
           409,
           'payments_not_offered',
-          'The local service has nothing to buy or to redeem.',
+          'The “Local” plan has no purchases or coupons.',
         );
       });
       app.get('/config/entitlements', (c) =>

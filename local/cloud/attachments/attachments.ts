@@ -41,7 +41,7 @@ const attachmentRecord = (row: AttachmentRow) => ({
 });
 
 const attachmentNotFound = () =>
-  new CloudError(404, 'attachment_not_found', 'This attachment is gone.');
+  new CloudError(404, 'attachment_not_found', 'This attachment no longer exists.');
 
 /**
  * Handles the files that users attach to prompts. The client uploads each file to a signed address, and the content
@@ -66,7 +66,11 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
         const id = c.req.param('attachment');
         const { expires = '', signature = '' } = c.req.query();
         if (!tickets.isValid(id, Number(expires), signature)) {
-          throw new CloudError(403, 'upload_expired', 'This upload is no longer allowed.');
+          throw new CloudError(
+            403,
+            'upload_expired',
+            'This upload has expired. Attach the file again.',
+          );
         }
         const row = store.read(id);
         if (!row) throw attachmentNotFound();
@@ -76,7 +80,7 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
           throw new CloudError(
             400,
             'content_mismatch',
-            'The file changed while it was sent.',
+            'The file changed during the upload. Attach it again.',
             true,
           );
         }
@@ -113,7 +117,7 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
         const body = readBody(c, uploadBody);
         const id = attachmentId.safeParse(c.req.header('X-Vostrel-Attachment-Id')).data;
         if (!id) {
-          throw new CloudError(422, 'invalid_attachment_id', 'The attachment has no valid id.');
+          throw new CloudError(422, 'invalid_attachment_id', 'The attachment has no valid ID.');
         }
         if (body.size > MAX_ATTACHMENT_BYTES) {
           throw new CloudError(413, 'attachment_too_large', ATTACHMENT_TOO_LARGE);
@@ -125,7 +129,11 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
           uploaded_by: c.get('caller').userId,
         });
         if (!isOwn) {
-          throw new CloudError(409, 'attachment_id_taken', 'This attachment id is taken.');
+          throw new CloudError(
+            409,
+            'attachment_id_taken',
+            'Another attachment already has this ID.',
+          );
         }
         return c.json({
           attachment_id: id,
@@ -139,11 +147,20 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
         const row = attachmentOf(c);
         const body = readBody(c, completeBody);
         if (body.attachment_id !== row.id || body.content_hash !== row.content_hash) {
-          throw new CloudError(409, 'content_mismatch', 'This is another file than announced.');
+          throw new CloudError(
+            409,
+            'content_mismatch',
+            'The uploaded file is not the expected one. Attach it again.',
+          );
         }
         if (row.status === 'announced') {
           if (!store.hasFile(row.id)) {
-            throw new CloudError(409, 'upload_incomplete', 'The file has not arrived yet.', true);
+            throw new CloudError(
+              409,
+              'upload_incomplete',
+              'The upload has not finished yet.',
+              true,
+            );
           }
           store.complete(row.id);
         }
@@ -165,7 +182,11 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
         const { userId } = c.get('caller');
         const hosts = context.conversationRole(userId, row.conversation_id) === 'host';
         if (!hosts && row.uploaded_by !== userId) {
-          throw new CloudError(403, 'not_yours', 'Only its sender and the host can remove it.');
+          throw new CloudError(
+            403,
+            'not_yours',
+            'Only the host and the person who attached this file can remove it.',
+          );
         }
         await store.remove(row.id);
         return c.body(null, 204);

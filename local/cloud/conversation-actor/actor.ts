@@ -154,7 +154,7 @@ const OWNER_LOST = {
 };
 
 const STOP_UNCONFIRMED =
-  'The host running this chat lost its connection. Still confirming that this turn has stopped.';
+  'The host’s computer lost its connection. Still checking whether this turn has stopped.';
 
 /** Returns metadata for the turn's message that says whether the runtime is stopping or can't be reached. */
 const stopProgress = ({ hostReachable }: StepConditions) =>

@@ -135,7 +135,7 @@ export function createConversationActors(
     try {
       watchers.tell(outcome);
     } catch (error) {
-      console.error('[cloud] The watchers of a conversation could not be told:', error);
+      console.error('[cloud] The windows of a chat could not be notified:', error);
     }
     const { runtime, state } = outcome;
     // Without a connection, nothing is sent. The runtime gets these orders when it connects again.
@@ -143,7 +143,7 @@ export function createConversationActors(
     try {
       for (const order of outcome.orders) orders.carryOut(runtime, state.conversationId, order);
     } catch (error) {
-      console.error('[cloud] A runtime could not be told what to do:', error);
+      console.error('[cloud] An order could not be sent to an agent runtime:', error);
       runtime.reconnect();
     }
   }

@@ -33,11 +33,7 @@ function decideCommand(
     };
   }
   if (known.command.kind !== command.kind || known.command.content !== command.content) {
-    throw new CloudError(
-      409,
-      'actor_command_conflict',
-      'Another message was already sent with this id.',
-    );
+    throw new CloudError(409, 'actor_command_conflict', 'Another message already has this ID.');
   }
   return { known };
 }
@@ -59,14 +55,13 @@ export async function storeReceivedCommand(
   };
   const result = await steps.submit(command.conversation_id, ({ host }) => {
     // The conversation may have been deleted after access to it was checked.
-    if (!host && !create)
-      throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+    if (!host && !create) throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
     const stored = find(command.command_id);
     if (!stored && store.isCanceled(command.conversation_id, command.command_id)) {
       throw new CloudError(
         409,
         'runtime_admission_cancelled',
-        'This message was stopped before it arrived.',
+        'This message was canceled before it was delivered.',
       );
     }
     const { kind, target_command_id } = command;
@@ -74,6 +69,6 @@ export async function storeReceivedCommand(
     return decideCommand(command, stored, target, stored ? undefined : create?.());
   });
   if ('known' in result) return { duplicate: true, record: result.known };
-  if (!result.step.accepted) throw new Error('The actor did not accept the command.');
+  if (!result.step.accepted) throw new Error('The chat did not accept the message.');
   return { duplicate: false, record: result.step.accepted };
 }

@@ -87,10 +87,14 @@ export function registerActorRoutes(
     const { userId } = c.get('caller');
     const { command } = readBody(c, commandBody);
     if (command.conversation_id && command.conversation_id !== id) {
-      throw new CloudError(422, 'invalid_request', 'The command belongs to another conversation.');
+      throw new CloudError(422, 'invalid_request', 'This message belongs to another chat.');
     }
     if (command.author_id && command.author_id !== userId) {
-      throw new CloudError(403, 'command_author_mismatch', 'Messages are sent in one’s own name.');
+      throw new CloudError(
+        403,
+        'command_author_mismatch',
+        'You can send messages only in your own name.',
+      );
     }
     const sender = c.req.header(ORIGIN_RUNTIME_HEADER);
     const hostRuntimeId = sender && directory.host(id)?.originRuntimeId;
@@ -98,7 +102,7 @@ export function registerActorRoutes(
       throw new CloudError(
         409,
         'conversation_actor_host_mismatch',
-        'Another desktop hosts this conversation.',
+        'This chat runs on another computer.',
       );
     }
     // Removes two fields that only the service itself may set.
@@ -137,7 +141,12 @@ export function registerActorRoutes(
     const state = stateOf(id);
     const expected = readNumberFromQuery(c, 'expected_revision', null);
     if (expected !== null && expected !== state.revision) {
-      throw new CloudError(409, 'actor_revision_moved', 'The conversation has moved on.', true);
+      throw new CloudError(
+        409,
+        'actor_revision_moved',
+        'The chat has changed in the meantime.',
+        true,
+      );
     }
     const commandIds = c.req.queries('command_ids');
     if (commandIds)
@@ -155,11 +164,11 @@ export function registerActorRoutes(
   app.post('/agents/conversation-actors/:id/recover-host', (c) => {
     const { id, role } = conversationOf(c);
     if (role !== 'host') {
-      throw new CloudError(403, 'host_only', 'Only the host can move this conversation.');
+      throw new CloudError(403, 'host_only', 'Only the host can move this chat.');
     }
     const { checkout_binding_id } = readBody(c, recoverBody);
     if (!services.recoverHost(c.get('caller').userId, id, checkout_binding_id)) {
-      throw new CloudError(404, 'checkout_not_found', 'This checkout is not registered.');
+      throw new CloudError(404, 'checkout_not_found', 'This project folder was not found.');
     }
     return c.json({ status: 'recovered' });
   });

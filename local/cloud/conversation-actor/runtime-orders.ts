@@ -51,7 +51,7 @@ export function createRuntimeOrderSender(
   const stoppedAgents = (conversationId: string): PastTurn[] =>
     store.stoppedAgents(conversationId).map(({ id, title }) => ({
       command_id: `stopped:${id}`,
-      prompt: `The user has stopped “${title}”: no answer will come.`,
+      prompt: `The user has stopped the subagent “${title}”. It will not send a result.`,
       answer: '',
       is_result: true,
     }));

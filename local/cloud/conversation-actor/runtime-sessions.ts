@@ -152,7 +152,10 @@ export function createRuntimeSessions(
       try {
         events.lost();
       } catch (error) {
-        console.error('[cloud] The loss of a runtime could not be noted:', error);
+        console.error(
+          '[cloud] The lost connection of an agent runtime could not be recorded:',
+          error,
+        );
       }
     });
     socket.on('message', (data) => {
@@ -168,7 +171,7 @@ export function createRuntimeSessions(
       } catch (error) {
         // The most likely reason is a full disk. The service must keep running, and the runtime must send the message
         // again.
-        console.error('[cloud] A message of a runtime could not be stored:', error);
+        console.error('[cloud] A message from an agent runtime could not be stored:', error);
         socket.close(1011, 'not stored');
       }
     });

@@ -23,7 +23,7 @@ const emailRecord = (row: EmailRow) => ({
   error_code: row.delivered ? null : 'email_not_sent',
   error_message: row.delivered
     ? null
-    : 'No e-mail leaves this computer. Copy the link and pass it on yourself.',
+    : 'Vostrel can’t send emails from this computer. Copy the link and send it yourself.',
   resend_available_at: row.resend_available_at,
 });
 
@@ -60,7 +60,7 @@ export function createInvitationSender(
     const again = new Date(now() + RESEND_AFTER).toISOString();
     save(`mail_${randomUUID()}`, row.id, address, message, delivered ? 1 : 0, again);
     const saved = emailsOf(row.id).find((mail) => mail.email === address);
-    if (!saved) throw new Error('An invitation was not stored.');
+    if (!saved) throw new Error('The invitation could not be saved.');
     return emailRecord(saved);
   }
 
@@ -97,9 +97,14 @@ export function createInvitationSender(
     resend: (request: InvitationRequest, row: ConversationRow, emailId: string) =>
       runOnce(request, row, () => {
         const mail = emailsOf(row.id).find(({ id }) => id === emailId);
-        if (!mail) throw new CloudError(404, 'email_not_found', 'This invitation is gone.');
+        if (!mail)
+          throw new CloudError(404, 'email_not_found', 'This invitation no longer exists.');
         if (Date.parse(mail.resend_available_at) > now()) {
-          throw new CloudError(429, 'resend_too_early', 'Wait a minute before sending it again.');
+          throw new CloudError(
+            429,
+            'resend_too_early',
+            'Wait a minute before you send this invitation again.',
+          );
         }
         return notify(row, mail.email, mail.message);
       }),

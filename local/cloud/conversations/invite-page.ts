@@ -16,16 +16,16 @@ export function createInvitationPageModule(
     name: 'invite-page',
     openRoutes(app) {
       app.get('/invite/:token', (c) => {
-        const content = html`<p>Sign in there with the address that was invited.</p>${OPEN}`;
-        const page = renderServicePage('A conversation was shared with you', content);
+        const content = html`<p>In Vostrel, sign in with the email address that was invited.</p>${OPEN}`;
+        const page = renderServicePage('A chat was shared with you', content);
         return c.html(page, 200, createServicePageHeaders());
       });
       app.post('/invite/:token', refuseOtherUsers, (c) => {
         const page = tellApplication(c.req.param('token'))
-          ? renderServicePage('Go on in Vostrel', html`<p>You can close this page.</p>`)
+          ? renderServicePage('Continue in Vostrel', html`<p>You can close this page.</p>`)
           : renderServicePage(
               'Vostrel is not running',
-              html`<p>Start it, then try again.</p>${OPEN}`,
+              html`<p>Start Vostrel, then try again.</p>${OPEN}`,
             );
         return c.html(page, 200, createServicePageHeaders());
       });

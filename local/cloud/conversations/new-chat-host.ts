@@ -23,7 +23,7 @@ export function chooseHostForNewChat(
   if (checkoutBindingId) {
     const checkout = projects.checkout(checkoutBindingId);
     if (checkout?.account_id !== creatorId || checkout.project_id !== projectId) {
-      throw new CloudError(404, 'checkout_not_found', 'This project folder is not registered.');
+      throw new CloudError(404, 'checkout_not_found', 'This project folder was not found.');
     }
     return {
       host_id: creatorId,
@@ -46,7 +46,7 @@ export function chooseHostForNewChat(
     throw new CloudError(
       409,
       'host_files_unavailable',
-      'The project’s files are not available on the host’s desktop.',
+      'The project folder is not available on the host’s computer.',
     );
   }
   // Leaves the checkout empty, because the owner's computer will create a separate worktree for this chat.

@@ -17,7 +17,7 @@ export function createRequestedConversationFinder(
   function hostedConversation(c: Context<CloudEnvironment>): ConversationRow {
     const row = conversationOf(c);
     if (row.host_id !== c.get('caller').userId) {
-      throw new CloudError(403, 'host_only', 'Only the host can change this conversation.');
+      throw new CloudError(403, 'host_only', 'Only the host can change this chat.');
     }
     return row;
   }

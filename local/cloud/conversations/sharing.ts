@@ -44,7 +44,7 @@ export function createChatSharingModule(services: SharingServices): CloudService
     const { id, role } = requireParticipant(context, c);
     const row = conversations.conversation(id);
     if (!row || role !== 'host') {
-      throw new CloudError(403, 'host_only', 'Only the host can share this conversation.');
+      throw new CloudError(403, 'host_only', 'Only the host can share this chat.');
     }
     return row;
   }
@@ -55,7 +55,7 @@ export function createChatSharingModule(services: SharingServices): CloudService
       throw new CloudError(
         409,
         'shared_with_project',
-        'This conversation is shared with everyone in its project. Share the project instead.',
+        'Everyone in the project already has access to this chat. To invite others, share the project.',
       );
     }
     return row;
@@ -121,7 +121,8 @@ export function createChatSharingModule(services: SharingServices): CloudService
       app.delete('/chat/conversations/:id/invite-allowlist/:entry', (c) => {
         const row = requireHostedChat(c);
         const entry = guests.allowedOn(row.id).find(({ id }) => id === c.req.param('entry'));
-        if (!entry) throw new CloudError(404, 'entry_not_found', 'This address is not invited.');
+        if (!entry)
+          throw new CloudError(404, 'entry_not_found', 'This email address has no invitation.');
         guests.exclude(row, entry.email);
         return c.json(collaborationOf(row));
       });
@@ -132,7 +133,11 @@ export function createChatSharingModule(services: SharingServices): CloudService
         const collaborators = conversations.collaborators(row.id);
         const account = accounts.byId(userId);
         if (!account || !collaborators.some((entry) => entry.account_id === userId)) {
-          throw new CloudError(404, 'collaborator_not_found', 'This person has no access.');
+          throw new CloudError(
+            404,
+            'collaborator_not_found',
+            'This person has no access to this chat.',
+          );
         }
         guests.exclude(row, account.primary_email);
         return c.json(collaborationOf(row));

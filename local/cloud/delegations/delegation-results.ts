@@ -9,7 +9,7 @@ const hasResult = ({ state, is_unwanted }: Delegation) =>
 
 function resultText({ state, answer, error }: Delegation): string {
   const text = state === 'processed' ? answer : (error ?? answer);
-  return text?.trim() || 'The agent ended without an answer.';
+  return text?.trim() || 'The subagent ended without a result.';
 }
 
 /** Sends the results of subagents to the conversations that started them, even after a restart. */
@@ -48,7 +48,7 @@ export function createDelegationResultSender(
     sendResult(childId).catch((error: { status?: number }) => {
       // The service has refused the result for good: it was already sent, or the parent conversation was deleted.
       if (error.status && error.status < 500) return;
-      console.error('[cloud] The result of delegated work could not be stored:', error);
+      console.error('[cloud] The result of a subagent could not be stored:', error);
       const timer = setTimeout(() => {
         timers.delete(timer);
         sendResultWithRetries(childId);

@@ -188,7 +188,10 @@ it('a subagent that the user has stopped sends no result, and the chat’s next 
   await prompt(host, 'next');
   expect((await runtime.next('turn.start')).history).toMatchObject([
     { command_id: 'turn' },
-    { prompt: 'The user has stopped “Find drafts”: no answer will come.', is_result: true },
+    {
+      prompt: 'The user has stopped the subagent “Find drafts”. It will not send a result.',
+      is_result: true,
+    },
   ]);
 });
 

@@ -89,7 +89,7 @@ export function createSubagentModule(
   const results = createDelegationResultSender(context, store, actors);
 
   const notFound = () =>
-    new CloudError(404, 'delegation_not_found', 'This agent run no longer exists.');
+    new CloudError(404, 'delegation_not_found', 'This subagent no longer exists.');
 
   function findRequestedDelegation(c: Context<CloudEnvironment>): Delegation {
     const { id } = requireParticipant(context, c);
@@ -106,7 +106,11 @@ export function createSubagentModule(
     const turn = actors.command(parentId, asked.request_turn_id);
     const prompt = actors.command(parentId, asked.asked_by_command_id);
     if (!turn || !prompt) {
-      throw new CloudError(422, 'unknown_turn', 'The turn that delegates is unknown.');
+      throw new CloudError(
+        422,
+        'unknown_turn',
+        'The turn that starts this subagent was not found.',
+      );
     }
     const child_id = createChildId(parentId, asked.id);
     const created_at = new Date(context.now()).toISOString();
@@ -126,7 +130,7 @@ export function createSubagentModule(
       },
       () => {
         const parent = conversations.conversation(parentId);
-        if (!parent) throw new CloudError(404, 'conversation_not_found', 'Conversation not found.');
+        if (!parent) throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
         return () => {
           conversations.create({ ...parent, id: child_id, parent_id: parentId, title });
           const command_id = `delegated:${child_id}`;
@@ -169,10 +173,10 @@ export function createSubagentModule(
         const asked = readBody(c, newDelegation);
         const { id, role } = requireParticipant(context, c);
         if (role !== 'host') {
-          throw new CloudError(403, 'host_only', 'Only agents of the host can delegate work.');
+          throw new CloudError(403, 'host_only', 'Only the host’s agents can start subagents.');
         }
         if (conversations.conversation(id)?.parent_id) {
-          throw new CloudError(409, 'delegated_already', 'A delegated agent cannot delegate.');
+          throw new CloudError(409, 'delegated_already', 'A subagent cannot start subagents.');
         }
         return c.json(recordOf(await delegate(id, asked)));
       });

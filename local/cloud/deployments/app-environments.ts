@@ -158,7 +158,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       const count = Object.keys(values).length + missing.length;
       if (count > MAX_SECRETS) {
         throw new Error(
-          `An app has at most ${MAX_SECRETS} values, and this one would have ${count}. In .env.example, write “# NAME=” for those that it can do without.`,
+          `An app can have at most ${MAX_SECRETS} environment variables, but this one would have ${count}. In .env.example, write “# NAME=” for the optional ones.`,
         );
       }
       if (missing.length > 0) {

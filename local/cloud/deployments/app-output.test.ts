@@ -29,7 +29,7 @@ it('the log of a live app continues after a crash and a restart of the service, 
   await eventually(async () => expect(await log()).toMatch(crash));
   expect((await requestLikeBrowser(url)).text).toBe('open');
   await eventually(async () =>
-    expect(await log()).toMatch(/The app starts\.\n\$ node server\.js\nbegins\n$/),
+    expect(await log()).toMatch(/Starting the app\.\n\$ node server\.js\nbegins\n$/),
   );
   await service.restart();
   expect(await log()).toMatch(crash);

@@ -165,7 +165,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
   }
 
   function siteOf(deployment: Deployment): LiveSite {
-    if (isClosed) throw new Error('The service is ending.');
+    if (isClosed) throw new Error('The service is shutting down.');
     const { id } = deployment;
     return sites.get(id) ?? addSite(id, (signal) => start(deployment, signal));
   }
@@ -263,12 +263,12 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
           const answer = (site: Site) => site.answer(request, response);
           return await use(deployment, answer, isEventStream(request) ? 0 : 1);
         }
-        const text = 'It was taken offline, or never published.';
-        await sendErrorPage(response, 404, 'There is no app here', text);
+        const text = 'It was taken offline, or was never published.';
+        await sendErrorPage(response, 404, 'No app at this address', text);
       } catch (error) {
-        console.error('[deployments] an app did not answer', error);
-        const text = 'Load the page again, or publish a new version.';
-        await sendErrorPage(response, 502, 'This app does not answer', text);
+        console.error('[deployments] an app did not respond', error);
+        const text = 'Reload the page. If that doesn’t help, publish the app again.';
+        await sendErrorPage(response, 502, 'This app is not responding', text);
       }
     },
 

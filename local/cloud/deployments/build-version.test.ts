@@ -22,7 +22,7 @@ async function build(script: string, log: RunLog, limitMs?: number): Promise<voi
 it('ends a build that watches files and never finishes', async () => {
   const log = new RunLog();
   const building = build('echo pid $$; sleep 1000', log, 1000);
-  await expect(building).rejects.toThrow('npm run build did not end within');
+  await expect(building).rejects.toThrow('npm run build did not finish within');
   const [, pid] = /^pid (\d+)/m.exec(log.text) ?? [];
   if (pid) expect(isAlive(Number(pid))).toBe(false);
 });

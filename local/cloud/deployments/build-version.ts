@@ -39,11 +39,11 @@ async function runUntilEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
   if (limit.aborted) {
     const minutes = Math.round(limitMs / 60_000);
     throw new Error(
-      `${script} did not end within ${minutes} minutes. A build has to end by itself.`,
+      `${script} did not finish within ${minutes} minutes. A build must not watch files or wait for input.`,
     );
   }
   const reason = findErrorReason(log.text.slice(begin))?.replaceAll(`${folder}/`, '');
-  const ending = code === null ? 'was ended' : `ended with exit code ${code}`;
+  const ending = code === null ? 'was stopped' : `ended with exit code ${code}`;
   throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
 }
 

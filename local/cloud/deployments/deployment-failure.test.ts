@@ -27,9 +27,9 @@ it.each([
   ],
   [new Error('No such module.'), 'Done.', 'No such module.'],
   [
-    new Error('The app ended before it answered. The log says more.'),
+    new Error('The app ended before it responded. See the log for details.'),
     "$ npm run build\nError: only a warning\n$ node .\nError: Cannot find module 'tea'\n    at x\n",
-    "The app ended before it answered. Error: Cannot find module 'tea'.",
+    "The app ended before it responded. Error: Cannot find module 'tea'.",
   ],
   [
     new Error('npm run build ended with exit code 2: a.ts(1,1): error TS2304: Cannot find x.'),
@@ -41,7 +41,7 @@ it.each([
   expect(await describeDeploymentFailure(error, failed)).toBe(text);
 });
 
-const ENDED = 'The app ended before it answered. The log says more.';
+const ENDED = 'The app ended before it responded. See the log for details.';
 
 it.each([
   // The package names the variable in its error message.
@@ -59,7 +59,7 @@ it.each([
   [
     'new Stripe(process.env.STRIPE_KEY); use(process.env.GREETING, process.env.GIVEN_KEY)',
     'Error: Neither apiKey nor config.authenticator provided',
-    '“STRIPE_KEY=” into the file .env.example',
+    '“STRIPE_KEY=” to the file .env.example',
   ],
   ['use(process.env.API_KEY)', 'SyntaxError: Unexpected token', null],
   ['', "Error [ERR_MODULE_NOT_FOUND]: Cannot find package 'x'", null],
@@ -128,7 +128,7 @@ it('explains how to build a program that the start script needs', async () => {
   const { stderr } = spawnSync('node', ['lib/'], { cwd: folder, encoding: 'utf8' });
   const failed = { folder, log: stderr, given: [], live: null };
   const text = await describeDeploymentFailure(new Error(ENDED), failed);
-  expect(text).toContain('“lib” has to be built first: write "build": "tsc"');
+  expect(text).toContain('“lib” must be built first. Add "build": "tsc"');
 });
 
 it('says how to start a program that the build puts into the folder "build"', async () => {
@@ -140,7 +140,7 @@ it('says how to start a program that the build puts into the folder "build"', as
   const { stderr } = spawnSync('node', ['bin/server.js'], { cwd: folder, encoding: 'utf8' });
   const failed = { folder, log: stderr, given: [], live: null };
   const text = await describeDeploymentFailure(new Error(ENDED), failed);
-  expect(text).toContain('write "start": "cd build && node bin/server.js" into the scripts');
+  expect(text).toContain('change the "start" script to "cd build && node bin/server.js"');
 });
 
 it('suggests the missing variable if the first page is empty, based on the error in the browser', async () => {
@@ -148,6 +148,6 @@ it('suggests the missing variable if the first page is empty, based on the error
   const failed = { folder, log: 'Error: API_TOKEN is missing', given: [], live: null };
   const error = new Error('The first page is empty. Error: supabaseUrl is required.');
   expect(await describeDeploymentFailure(error, failed)).toContain(
-    `${error.message} The app seems to lack a value: write “VITE_SUPABASE_URL=”`,
+    `${error.message} The app seems to need an environment variable. Add “VITE_SUPABASE_URL=”`,
   );
 });

@@ -7,14 +7,14 @@ import { adviseOnMissingBuild, adviseOnMissingFile } from './missing-file';
 import { adviseOnMissingValues } from './missing-values';
 import { adviseOnNewerNode } from './newer-node-advice';
 
-export const DISK_FULL = 'The disk is full. Make room, then publish again.';
+export const DISK_FULL = 'The disk is full. Free up some space, then publish again.';
 
 /** The error message of shells for a missing program. */
 const PROGRAM_NOT_FOUND = /([^\s:]+): (?:command )?not found$/gm;
 /** An error of the TypeScript compiler, which neither another Node.js nor a missing value would fix. */
 const TYPE_ERROR = /\berror TS\d+:/;
 /** Matches errors that say only that a program has ended. Its output may contain the reason. */
-const PROGRAM_ENDED = /\bended (?:with exit code|before it answered)|^The app crashed/;
+const PROGRAM_ENDED = /\bended (?:with exit code|before it responded)|^The app crashed/;
 
 interface FailedVersion {
   folder: string;

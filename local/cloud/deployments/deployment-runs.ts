@@ -51,9 +51,8 @@ interface RunUnderWay {
 
 const MAX_ATTEMPTS = 2;
 const RETRY_MS = 5000;
-const WAITING = 'Another publish is being built on this computer. This one follows.\n';
-const INTERRUPTED =
-  'The publish was interrupted twice. Publish again when this computer has less to do.';
+const WAITING = 'Another publish is running on this computer. This one starts after it.\n';
+const INTERRUPTED = 'The publish was interrupted twice. Close some programs, then publish again.';
 
 async function endSiteOnError(site: Site, work: () => Promise<void>): Promise<Site> {
   try {
@@ -173,7 +172,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       await retryWhileLocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
       await buildAndPublish(run, running);
     } catch (error) {
-      // The service is ending. When it starts again, it repeats this deployment in an empty folder.
+      // The service is shutting down. When it starts again, it repeats this deployment in an empty folder.
       if (isClosed) return;
       log.endLine();
       const isCancelled = controller.signal.aborted;
@@ -213,7 +212,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     underWay.set(next.project_id, running);
     running.ended = runDeployment(next, running)
       .catch(async (error) => {
-        console.error('[deployments] a run could not be recorded', error);
+        console.error('[deployments] the state of a deployment could not be stored', error);
         await wait(RETRY_MS);
       })
       .finally(() => {

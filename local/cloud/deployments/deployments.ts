@@ -76,7 +76,7 @@ export function createDeploymentModule(services: DeploymentServices) {
       const { variables, secrets } = await environments.of(run);
       const log = output.of(run.id);
       log.hide(secrets);
-      log.note('The app starts.');
+      log.note('Starting the app.');
       const version = { folder: folders.of(run.id), variables, wasLive: true as const };
       return startVersion({ ...version, startCommand, signal, onOutput: log.append });
     },
@@ -217,7 +217,7 @@ export function createDeploymentModule(services: DeploymentServices) {
         const run = requestedRun(c);
         requireOwner(c, run.project_id);
         if (!isInProgress(run)) {
-          throw new CloudError(409, 'deployment_ended', 'This publish has ended already.');
+          throw new CloudError(409, 'deployment_ended', 'This publish has already ended.');
         }
         runs.cancel(run);
         return c.json(describe(store.read(run.id) ?? run));

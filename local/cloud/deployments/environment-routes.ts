@@ -28,7 +28,8 @@ const refuse = (code: string, message: string) => new CloudError(422, code, mess
 
 /** Returns why a variable can't have this name, or null if it can. */
 function explainInvalidName(name: string): string | null {
-  if (SERVICE_VARIABLES.includes(name)) return `Vostrel sets ${name} itself.`;
+  if (SERVICE_VARIABLES.includes(name))
+    return `Vostrel sets ${name} automatically. Use another name.`;
   if (/^[A-Za-z_]\w{0,255}$/.test(name)) return null;
   return 'Use letters, numbers, and underscores in the names of variables.';
 }
@@ -38,16 +39,16 @@ function explainInvalidName(name: string): string | null {
  * shown and logged.
  */
 function explainInvalidValue(name: string, value: string): string | null {
-  if (value === '') return `${name} has no value.`;
+  if (value === '') return `Enter a value for ${name}.`;
   if (Buffer.byteLength(value) > MAX_SECRET_BYTES) return `The value of ${name} is over 8 KB.`;
-  if (/[\r\n]/.test(value)) return `${name} has several lines. Encode its value with base64.`;
+  if (/[\r\n]/.test(value)) return `The value of ${name} has several lines. Encode it with Base64.`;
   // Programs can't receive this character, and the system's error message would contain the value.
-  return value.includes('\0') ? `The value of ${name} has a character that can’t be used.` : null;
+  return value.includes('\0') ? `The value of ${name} contains a null character. Remove it.` : null;
 }
 
 function requireValidValues(given: AppValues): void {
   const all = Object.entries(given);
-  if (all.length === 0) throw refuse('value_missing', 'Give at least one value.');
+  if (all.length === 0) throw refuse('value_missing', 'Enter at least one value.');
   for (const [name, value] of all) {
     const problem = explainInvalidName(name) ?? explainInvalidValue(name, value);
     if (problem) throw refuse('invalid_value', problem);
@@ -104,12 +105,16 @@ export function addEnvironmentRoutes(
   async function requireKnown(live: Deployment, given: AppValues, added: string[]): Promise<void> {
     const declared = (await environments.describe(live)).map((one) => one.name);
     const repeated = added.find((one) => declared.includes(one));
-    if (repeated) throw new CloudError(409, 'name_declared', `${repeated} is already declared.`);
+    if (repeated)
+      throw new CloudError(409, 'name_declared', `The app already has a variable ${repeated}.`);
     const unknown = Object.keys(given).find((one) => ![...declared, ...added].includes(one));
     if (unknown) throw refuse('unknown_name', `The app has no variable ${unknown}.`);
     const names = new Set([...environments.givenNames(live), ...Object.keys(given)]);
     if (names.size > MAX_SECRETS) {
-      throw refuse('too_many_values', `An app has at most ${MAX_SECRETS} values.`);
+      throw refuse(
+        'too_many_values',
+        `An app can have at most ${MAX_SECRETS} environment variables.`,
+      );
     }
   }
 
@@ -143,12 +148,12 @@ export function addEnvironmentRoutes(
     if (saved) return answer(saved);
     if (store.isBusy(project_id)) {
       const text =
-        'Another version is being published, perhaps with other values. Save yours again once that has ended.';
+        'Another version is being published. Wait until this has finished, then save your values again.';
       throw new CloudError(409, 'publish_under_way', text);
     }
     if (live.id !== id || live.environment_version !== base_version) {
       const text =
-        'The app’s values were changed meanwhile. Look at them anew, then save yours again.';
+        'The app’s environment variables have changed in the meantime. Check them, then save your values again.';
       throw new CloudError(409, 'environment_changed', text);
     }
     if (!live.is_deployed) {
@@ -178,10 +183,14 @@ export function addEnvironmentRoutes(
     const awaited: string[] = JSON.parse(run.awaited_names ?? '[]');
     if (awaited.length === 0) {
       if (isInProgress(run) && environments.has(run, given)) return c.json(describe(run));
-      throw new CloudError(409, 'no_input_awaited', 'This publish waits for no values any more.');
+      throw new CloudError(
+        409,
+        'no_input_awaited',
+        'This publish is no longer waiting for values.',
+      );
     }
     const missing = awaited.find((one) => !(one in given));
-    if (missing) throw refuse('value_missing', `${missing} has no value.`);
+    if (missing) throw refuse('value_missing', `Enter a value for ${missing}.`);
     const asked = Object.entries(given).filter(([one]) => awaited.includes(one));
     const going = environments.give(run.id, Object.fromEntries(asked));
     wake();

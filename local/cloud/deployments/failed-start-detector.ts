@@ -17,11 +17,11 @@ const RESTARTS = /\b(?:re)?starting\b/i;
 /** Matches the port in messages such as “listen EADDRINUSE: address already in use :::3000”. */
 const PORT_TAKEN = /EADDRINUSE.*:(\d+)\s*$/m;
 /** The end of error messages. It is replaced by the reason if the log contains one. */
-export const REASON_IN_LOG = 'The log says more.';
-const HAS_CRASHED = `The app crashed, and what started it waits for changes of its files. ${REASON_IN_LOG}`;
+export const REASON_IN_LOG = 'See the log for details.';
+const HAS_CRASHED = `The app crashed, and will restart only when its files change. ${REASON_IN_LOG}`;
 
 const IS_IDLE =
-  'The app has stopped doing anything, but accepts no connections. Only websites and web servers can be published: the "start" script has to start a server that listens on the port in the variable PORT.';
+  'The app is idle and accepts no connections. Only websites and web servers can be published. The "start" script must start a server that listens on the port in the environment variable PORT.';
 
 /**
  * Finds out why a starting app will never respond. An app without output isn't given up while it uses the processor,
@@ -49,8 +49,8 @@ export class FailedStartDetector {
   /** Explains why the app has ended. */
   get endDescription(): string {
     return this.takenPort
-      ? `The app wants port ${this.takenPort}, which another program uses, such as its own preview. It has to listen on the port that the variable PORT names.`
-      : `The app ended before it answered. ${REASON_IN_LOG}`;
+      ? `The app tried to use port ${this.takenPort}, but another program is using it, such as the app’s preview. Make the app listen on the port in the environment variable PORT.`
+      : `The app ended before it responded. ${REASON_IN_LOG}`;
   }
 
   /** Returns why the app will never respond, or null if it still may. */
@@ -69,6 +69,6 @@ export class FailedStartDetector {
     const { pid, port } = this.app;
     const ports = await getPortsOfProcessTree(pid);
     if (ports.length === 0 || ports.includes(port)) return null;
-    return `The app listens on port ${Math.min(...ports)}, where nobody looks for it. It has to listen on the port that the variable PORT names.`;
+    return `The app listens on port ${Math.min(...ports)}, but must listen on the port in the environment variable PORT.`;
   }
 }

@@ -93,7 +93,7 @@ export async function checkOutCommitWithSubmodules(
       );
     else if (fetched.length > 0) {
       throw new Error(
-        `The submodule ${path} lacks the commit that this version uses. Run git submodule update in the project's folder, then publish again.`,
+        `The submodule ${path} is outdated in the project folder. Run “git submodule update” there, then publish again.`,
       );
     }
   }

@@ -88,7 +88,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'requests a data file that the build left out',
       { '/index.html': page(`${draw} fetch("/data/sales.csv")`) },
-      'can’t load /data/sales.csv. If everyone may read such files, move them to the folder “public”, for example to public/data/sales.csv.',
+      'can’t load /data/sales.csv. If visitors may see these files, move them to the folder “public”, for example to public/data/sales.csv.',
     ],
     [
       'has an image for which the app sends its first page',
@@ -98,14 +98,14 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'expects its script in another folder',
       { '/index.html': '<p>Hello</p><script src="/repo/a.js"></script>', '/a.js': '' },
-      'can’t load /repo/a.js. Check these paths. If a build has added a folder to them, set its base path',
+      'can’t load /repo/a.js. Check these paths. If the build has added a folder to them, set its base path',
     ],
     [
       'was not built',
       { '/index.html': `<p>Hello</p>${page('import "react"')}` },
-      'has to be built first',
+      'must be built first',
     ],
-    ['redirects without end', { '/index.html': '/' }, 'redirects without end'],
+    ['redirects to itself', { '/index.html': '/' }, 'redirects in an endless loop'],
     [
       'redirects to an address without a page',
       { '/index.html': '/start' },
@@ -158,7 +158,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'was not built',
       { '/index.html': app('/a.jsx'), '/a.jsx': '<App />' },
-      'is empty. The page has to be built first',
+      'is empty. The page must be built first',
     ],
   ])('fails if the page is empty because it %s', async (_kind, files, reason) => {
     await expect(check(files)).rejects.toThrow(reason);

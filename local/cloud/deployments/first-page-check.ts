@@ -73,7 +73,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         // A redirect that keeps the path of each page comes from a wrong address in the settings, not from a sign-in.
         const other = await ask('/about').catch(() => null);
         if (other?.headers.get('location') !== `${target}/about`) return null;
-        return `All pages redirect to ${target}, but the app is at ${address.origin}. Change the address in its settings.`;
+        return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }
 
       const look = async () => visitPage(await opening, address, holdRequests);
@@ -81,23 +81,23 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);
       if (status >= 400 && status !== 401 && status !== 403) {
-        return `There is no page at ${pathname} (error ${status}). If the app has pages, the program that listens on PORT has to show them, too.`;
+        return `There is no page at ${pathname} (error ${status}). If the app has pages, the server that listens on PORT must also serve them.`;
       }
       if (!visit) return null;
       if (visit.errorText === 'net::ERR_TOO_MANY_REDIRECTS')
-        return 'The first page redirects without end.';
+        return 'The first page redirects in an endless loop.';
       const [file, ...others] = visit.missing;
       const [origin] = visit.otherAddresses;
       const remarks = [
         file && `The first page can’t load ${[file, ...others.slice(0, 2)].join(', ')}.`,
         file &&
           ((await files.has(file.slice(1)))
-            ? `If everyone may read such files, move them to the folder “public”, for example to public${file}.`
-            : 'Check these paths. If a build has added a folder to them, set its base path to “/”.'),
+            ? `If visitors may see these files, move them to the folder “public”, for example to public${file}.`
+            : 'Check these paths. If the build has added a folder to them, set its base path to “/”.'),
         visit.errors.some((error) => UNBUILT.test(error)) &&
-          'The page has to be built first: give package.json a "build" script that leaves the finished pages in the folder "dist".',
+          'The page must be built first. Add a "build" script to package.json that writes the finished pages to the folder "dist".',
         origin &&
-          `The first page sends requests to ${origin}. If that is the app’s own server, write only the path, such as “/api”.`,
+          `The first page sends requests to ${origin}. If this is the app’s own server, use only the path in the code, such as “/api”.`,
       ];
       const text = remarks.filter(Boolean).join(' ');
       if (visit.isEmpty) throw new Error(`${EMPTY_PAGE} ${text || visit.errors[0] || ''}`.trim());

@@ -29,12 +29,12 @@ export async function adviseOnMissingBuild(folder: string, log: string): Promise
   const path = relative(await realpath(folder), program);
   // AdonisJS builds the app into this folder, where it also has to be started.
   if (await readFileStatus(resolve(folder, 'build', path))) {
-    return `The build puts “${path}” into the folder “build”: write "start": "cd build && node ${path}" into the scripts of package.json.`;
+    return `The build writes “${path}” to the folder “build”. In package.json, change the "start" script to "cd build && node ${path}".`;
   }
   const manifest = await readPackageManifest(getProjectFiles(folder));
   return getDependencyNames(manifest).includes('typescript') &&
     !hasText(recordOrEmpty(manifest?.scripts).build)
-    ? `“${path}” has to be built first: write "build": "tsc" into the scripts of package.json.`
+    ? `“${path}” must be built first. Add "build": "tsc" to the scripts in package.json.`
     : null;
 }
 
@@ -42,7 +42,7 @@ export async function adviseOnMissingBuild(folder: string, log: string): Promise
 export async function adviseOnMissingFile(folder: string, log: string): Promise<string | null> {
   const [, environment] = ENVIRONMENT_FILE_NOT_FOUND.exec(log) ?? [];
   if (environment) {
-    return `The file ${environment} is not published: take it out of the "start" script, and write the names of its values into the file .env.example. The next publish then asks for them.`;
+    return `The file ${environment} is not published. Remove it from the "start" script, and add its variables without their values to .env.example. Vostrel then asks for the values when you publish again.`;
   }
   const missingPath = [...log.matchAll(FILE_NOT_FOUND)].at(-1)?.[1];
   if (!missingPath) return null;
@@ -54,7 +54,7 @@ export async function adviseOnMissingFile(folder: string, log: string): Promise<
   for (const [index] of names.entries()) {
     const place = names.slice(0, index + 1).join('/');
     if (await readFileStatus(resolve(root, place))) continue;
-    return `It looks for “${place}”, which was not published: git leaves out empty folders, and what .gitignore names. Have the app make it where it is missing, or put a file such as .gitkeep into the folder.`;
+    return `The app needs “${place}”, which was not published, because it is an empty folder or listed in .gitignore. Create it when the app starts, or add a file such as .gitkeep to the folder.`;
   }
   return null;
 }

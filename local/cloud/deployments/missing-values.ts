@@ -47,5 +47,5 @@ export async function adviseOnMissingValues(
   const names = await findMissingNames(folder, log, givenNames);
   if (names.length === 0) return null;
   const lines = names.map((name) => `“${name}=”`).join(' and ');
-  return `The app seems to lack ${names.length > 1 ? 'values' : 'a value'}: write ${lines} into the file .env.example${names.length > 1 ? ', each on a line of its own' : ''}. The next publish then asks for ${names.length > 1 ? 'them' : 'it'}.`;
+  return `The app seems to need ${names.length > 1 ? 'environment variables' : 'an environment variable'}. Add ${lines} to the file .env.example${names.length > 1 ? ', each on its own line' : ''}. Vostrel then asks for the ${names.length > 1 ? 'values' : 'value'} when you publish again.`;
 }

@@ -35,6 +35,6 @@ export async function adviseOnNewerNode(folder: string, log: string): Promise<st
   });
   const newest = semver.rsort(wanted)[0]?.version.replace(/(?:\.0)+$/, '');
   return newest
-    ? `The app is made for Node.js ${newest} or newer, and ${installed} is installed here. Install a newer one, start Vostrel again, and publish again.`
+    ? `The app requires Node.js ${newest} or newer, but version ${installed} is installed. Install a newer version, restart Vostrel, then publish again.`
     : null;
 }

@@ -13,6 +13,6 @@ export async function assertNotNextDevServer(pid: number | undefined): Promise<v
   const programs = await Promise.all(tree.map((one) => system.previewProcess(one.pid)));
   if (!programs.some((program) => /\bnext dev\b/.test(program?.command ?? ''))) return;
   throw new Error(
-    'The "start" script runs “next dev”, which is only for development and would show visitors the app’s source code. Have it run “next start” instead.',
+    'The "start" script runs “next dev”, which is only for development and would show visitors the app’s source code. Change it to “next start”.',
   );
 }

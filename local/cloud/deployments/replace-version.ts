@@ -21,10 +21,10 @@ const CHECK_INTERVAL_MS = 200;
 /** How long a version may take to start after the former one has ended, because visitors have to wait. */
 const MAX_INTERRUPTION_MS = 2 * 60_000;
 const TOO_SLOW =
-  'The new version did not answer within 2 minutes. The former one had to make way for it, and is back.';
+  'The new version did not respond within 2 minutes. The previous version is online again.';
 
 const FORMER_ENDS_FIRST =
-  'The live version seems to hold what this one needs: it ends first, and this one starts again.\n';
+  'The new version seems to need the live version’s port or database. Stopping the live version, then restarting the new one.\n';
 
 /** Waits until the app listens on as many other ports as the former version. Returns false if this takes too long. */
 async function waitForPorts(site: Site, count: number, isOver: () => boolean): Promise<boolean> {

@@ -20,7 +20,7 @@ it.each([
     'needs the port of its own preview',
     `const { createServer } = require('node:http');
      const preview = createServer().listen(0, () => createServer().listen(preview.address().port));`,
-    /wants port \d+, .* variable PORT/,
+    /tried to use port \d+, .* variable PORT/,
   ],
 ])('stops waiting for an app that %s', async (_state, server, reason) => {
   const folder = mkdtempSync(join(tmpdir(), 'lost-'));
@@ -78,5 +78,5 @@ it('refuses an app whose start script runs the development server of Next.js thr
   const { signal } = new AbortController();
   const startCommand = createVersionCommands();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
-  await expect(startVersion(started)).rejects.toThrow('Have it run “next start” instead.');
+  await expect(startVersion(started)).rejects.toThrow('Change it to “next start”.');
 });

@@ -78,11 +78,15 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
       const isOwn = await isOwnProgram(port, { pid: app.pid, signal });
       if (isOwn) break;
       if (isOwn === false) {
-        throw new Error('Another user of this computer has taken the port of the app. Try again.');
+        throw new Error(
+          'Another user of this computer is using the app’s port. Publish again to use another port.',
+        );
       }
       if (hasEnded) throw new Error(start.endDescription);
       if (performance.now() > deadline) {
-        throw new Error('The app did not answer. Its "start" script has to listen on PORT.');
+        throw new Error(
+          'The app did not respond. Its "start" script must listen on the port in the environment variable PORT.',
+        );
       }
       const loss = await start.reason();
       if (loss) throw new Error(loss);

@@ -9,7 +9,7 @@ it('explains how to start the server of a project of which only the pages are pu
   });
   const nothing = createProjectFiles({});
   expect(await adviseOnUnstartedServer({ isMerePages: true }, files, nothing)).toMatch(
-    /^Only the pages are shown\. .*"start": "cd backend && node api.js" .* answer “\/” with index\.html\.$/,
+    /^Only the app’s pages are online, not its server\. .*"start": "cd backend && node api.js" .* answer “\/” with index\.html\.$/,
   );
   expect(await adviseOnUnstartedServer({}, files, nothing)).toBeNull();
 });

@@ -20,7 +20,7 @@ async function adviseOnJsonServer(
   const app = command ? await findApp(files, built) : null;
   if (!command || !app || !('pages' in app)) return null;
   const start = `${command.replace(PORT_OPTION, '').trim()} --static ${app.pages || '.'} --port $PORT`;
-  return `To have json-server answer with them, write "start": "${start}" into the scripts of package.json.`;
+  return `To also run json-server, add "start": "${start}" to the scripts in package.json.`;
 }
 
 /**
@@ -37,5 +37,5 @@ export async function adviseOnUnstartedServer(
   const advice = server
     ? await explainServerSetup(files, server, true)
     : await adviseOnJsonServer(files, built);
-  return advice && `Only the pages are shown. ${advice}`;
+  return advice && `Only the app’s pages are online, not its server. ${advice}`;
 }

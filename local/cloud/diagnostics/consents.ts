@@ -51,7 +51,7 @@ export function createLogConsentStore({ database }: Pick<CloudContext, 'database
       // The change was already stored, but its response was lost.
       if (current.change_id === change.change_id) return current;
       if (current.revision !== change.expected_revision) {
-        throw new CloudError(409, 'stale_revision', 'This was decided anew meanwhile.');
+        throw new CloudError(409, 'stale_revision', 'This setting has changed in the meantime.');
       }
       const epoch = change.state === 'allowed' ? randomUUID() : null;
       const { state, policy_version, change_id } = change;

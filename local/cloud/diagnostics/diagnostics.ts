@@ -16,7 +16,7 @@ const LARGEST_BATCH = 262_144;
 function deviceOf(c: Context<CloudEnvironment>): string {
   const id = c.req.header('X-Vostrel-Device-Id') ?? '';
   if (id === '' || id.length > 100) {
-    throw new CloudError(422, 'invalid_request', 'The request does not name its device.');
+    throw new CloudError(422, 'invalid_request', 'The request has no device ID.');
   }
   return id;
 }
@@ -54,11 +54,11 @@ export function createDiagnosticsModule(
         const isAllowed =
           consent_epoch !== null && consent_epoch === c.req.header('X-Vostrel-Diagnostics-Epoch');
         if (!logs || !isAllowed) {
-          throw new CloudError(403, 'not_shared', 'The logs of this device are not shared.');
+          throw new CloudError(403, 'not_shared', 'Log sharing is turned off on this computer.');
         }
         const batch = c.get('body');
         if (batch.length > LARGEST_BATCH) {
-          throw new CloudError(413, 'request_too_large', 'The batch is too large.');
+          throw new CloudError(413, 'request_too_large', 'The log batch is too large.');
         }
         await logs.keep(batch);
         return c.body(null, 200, { 'Content-Type': 'application/x-protobuf' });

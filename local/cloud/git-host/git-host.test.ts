@@ -56,7 +56,9 @@ describe('Vostrel Git', () => {
     await project.git('commit', '--quiet', '--amend', '--message', 'Other');
     await project.git('push', '--force', address, 'main');
     for (const change of ['+main:refs/vostrel/checkpoints', ':refs/vostrel/checkpoints']) {
-      await expect(project.git('push', address, change)).rejects.toThrow('only be added to');
+      await expect(project.git('push', address, change)).rejects.toThrow(
+        'cannot be overwritten or deleted',
+      );
     }
     await project.commit('a.txt', 'second');
     await expect(project.git('push', address, 'main:refs/vostrel/checkpoints')).rejects.toThrow(

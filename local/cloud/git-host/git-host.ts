@@ -47,7 +47,12 @@ export function createGitHostModule({
   async function address(): Promise<string> {
     const place = await listener.place();
     if (place) return place.address;
-    throw new CloudError(503, 'git_host_unavailable', 'Vostrel Git is not available now.', true);
+    throw new CloudError(
+      503,
+      'git_host_unavailable',
+      'Vostrel Git is not available. Try again in a moment.',
+      true,
+    );
   }
   const pullRequests = createPullRequestRequestHandler({ ...services, repositories, address });
   const requests = createGitRequestHandler({ context, tokens, repositories, pullRequests });

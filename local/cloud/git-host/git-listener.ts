@@ -42,7 +42,7 @@ export function createGitServer({ requests, repositories, dataFolder, now }: Git
       opening ??= open();
       return opening.catch((error) => {
         opening = undefined;
-        console.error('[git-host] Vostrel Git cannot be offered:', error);
+        console.error('[git-host] Vostrel Git could not be started:', error);
         return null;
       });
     },

@@ -52,10 +52,10 @@ export function createGitRequestHandler({
       throw new CloudError(401, 'not_signed_in', 'Sign in to Vostrel to use this repository.');
     }
     if (holder.projectId !== projectId) {
-      throw new CloudError(403, 'other_project', 'This sign-in is for another project.');
+      throw new CloudError(403, 'other_project', 'These credentials are for another project.');
     }
     if (!isReadOnly && !holder.mayPush) {
-      throw new CloudError(403, 'read_only', 'This sign-in can only read.');
+      throw new CloudError(403, 'read_only', 'These credentials allow fetching, but not pushing.');
     }
     return holder;
   }
@@ -68,7 +68,7 @@ export function createGitRequestHandler({
     // Refuses requests from web pages. Also refuses requests that name another host, as after an attacker has
     // redirected a web address to this computer.
     if (request.headers.origin !== undefined || `https://${request.headers.host}` !== origin) {
-      throw new CloudError(403, 'origin_refused', 'Only git may use this address.');
+      throw new CloudError(403, 'origin_refused', 'Only git can use this address.');
     }
     const { method = '', url = '' } = request;
     const pullRequestProjectId = method === 'POST' ? parsePullRequestPath(url) : null;

@@ -33,13 +33,17 @@ export function createRepositoryOpener(services: HostedProjectServices) {
       throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
     }
     if (project.source_provider === 'github') {
-      throw new CloudError(400, 'forge_token_project_is_linked', 'This project is kept on GitHub.');
+      throw new CloudError(
+        400,
+        'forge_token_project_is_linked',
+        'This project is stored on GitHub, not on Vostrel Git.',
+      );
     }
     try {
       await repositories.prepare(projectId, project.name);
     } catch (error) {
-      console.error('[git-host] a repository could not be made', error);
-      const message = 'The repository for this project could not be made.';
+      console.error('[git-host] a repository could not be created', error);
+      const message = 'Vostrel Git could not create a repository for this project.';
       throw new CloudError(503, 'forge_repository_failed', message, true);
     }
     becomeGitHost(projectId);

@@ -26,7 +26,7 @@ case "$1" in
 esac
 case "$2" in *[!0]*) ;; *) exit 0 ;; esac
 git merge-base --is-ancestor "$2" "$3" 2>/dev/null && exit 0
-echo "Backups can only be added to." >&2
+echo "Backups cannot be overwritten or deleted." >&2
 exit 1
 `;
 

@@ -44,7 +44,8 @@ export interface RepositorySessionServices {
 
 type Phase = z.output<typeof sessionBody>['phase'];
 
-const denied = () => new CloudError(403, 'ACCESS_DENIED', 'This project is not open to you.');
+const denied = () =>
+  new CloudError(403, 'ACCESS_DENIED', 'You do not have access to this project.');
 
 /** Creates repository sessions. They give programs on a user's computer temporary access to a project's repository. */
 export function createRepositorySessions(services: RepositorySessionServices) {
@@ -82,7 +83,11 @@ export function createRepositorySessions(services: RepositorySessionServices) {
 
   async function onVostrelGit(caller: Caller, projectId: string, role: string, phase: Phase) {
     if (!(await repositories.exists(projectId))) {
-      throw new CloudError(404, 'REPOSITORY_UNAVAILABLE', 'This project has no repository yet.');
+      throw new CloudError(
+        404,
+        'REPOSITORY_UNAVAILABLE',
+        'This project has no repository on Vostrel Git yet.',
+      );
     }
     if (phase === 'credential') {
       const { token, ...validity } = await tokens.issue({ ...caller, projectId });
@@ -116,7 +121,11 @@ export function createRepositorySessions(services: RepositorySessionServices) {
       { target, phase }: z.output<typeof sessionBody>,
     ) {
       if (!actors.speaksForRuntime(caller.userId, proof)) {
-        throw new CloudError(403, 'AUTHENTICATION_REQUIRED', 'No agent runtime has this proof.');
+        throw new CloudError(
+          403,
+          'AUTHENTICATION_REQUIRED',
+          'The agent runtime’s token is not valid.',
+        );
       }
       const projectId =
         target.kind === 'project' ? target.project_id : projectOf(caller, target.conversation_id);
@@ -140,7 +149,7 @@ export function createRepositorySessions(services: RepositorySessionServices) {
         generation: claimed.runtime_generation,
       };
       if (!actors.speaksForCommand(conversationId, command, proof)) {
-        const message = 'No agent works on this command now.';
+        const message = 'This agent is no longer running.';
         throw new CloudError(403, 'EXECUTION_UNAVAILABLE', message);
       }
       return open(caller, projectOf(caller, conversationId), phase);

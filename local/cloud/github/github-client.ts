@@ -46,8 +46,13 @@ const repository = z.object({
 export type GitHubRepository = z.output<typeof repository>;
 
 const unavailable = (reason: unknown) => {
-  console.error('[cloud] GitHub could not be asked:', reason);
-  return new CloudError(503, 'SERVICE_UNAVAILABLE', 'GitHub could not be reached.', true);
+  console.error('[cloud] A request to GitHub failed:', reason);
+  return new CloudError(
+    503,
+    'SERVICE_UNAVAILABLE',
+    'GitHub could not be reached. Try again in a moment.',
+    true,
+  );
 };
 
 /**
@@ -106,7 +111,11 @@ export function createGitHubClient({ clientId, loginUrl, apiUrl }: GitHubApp, no
       if (success) return data;
       const reason = refusal.safeParse(answer).data?.error ?? 'another answer';
       if (reason === 'device_flow_disabled') {
-        throw new CloudError(409, 'GITHUB_DEVICE_FLOW_DISABLED', 'The App has no device flow.');
+        throw new CloudError(
+          409,
+          'GITHUB_DEVICE_FLOW_DISABLED',
+          'Your GitHub App does not allow device flow. Enable it in the App’s settings on GitHub.',
+        );
       }
       throw unavailable(`${reason}; is the App's client id right?`);
     },

@@ -95,7 +95,7 @@ function connectionRoutes(
   };
   const requireRuntime = ({ userId }: Caller, proof = '') => {
     if (actors.speaksForRuntime(userId, proof)) return;
-    throw new CloudError(403, 'AUTHENTICATION_REQUIRED', 'No agent runtime has this proof.');
+    throw new CloudError(403, 'AUTHENTICATION_REQUIRED', 'The agent runtime’s token is not valid.');
   };
 
   routes.get('/github/connection', (c) => c.json(connections.status(c.get('caller').userId)));

@@ -25,7 +25,11 @@ export const credentialBody = z.object({
 type CredentialRequest = z.output<typeof credentialBody>;
 
 const unavailable = () =>
-  new CloudError(404, 'REPOSITORY_UNAVAILABLE', 'GitHub does not show this repository to the App.');
+  new CloudError(
+    404,
+    'REPOSITORY_UNAVAILABLE',
+    'Your GitHub App has no access to this repository.',
+  );
 const denied = (message: string) => new CloudError(403, 'ACCESS_DENIED', message);
 
 /**
@@ -43,7 +47,7 @@ export function createRepositoryCredentials(
     if (target.kind === 'setup') return null;
     const project = projects.project(target.project_id);
     if (!project || !context.projectRole(userId, target.project_id)) {
-      throw denied('This project is not open to you.');
+      throw denied('You do not have access to this project.');
     }
     const name = fullName.safeParse(repositoryName(project)).data;
     if (!name) throw unavailable();
@@ -68,7 +72,7 @@ export function createRepositoryCredentials(
       throw unavailable();
     }
     if (purpose === 'write' && repository.permissions?.push === false) {
-      throw denied('GitHub lets this account only read the repository.');
+      throw denied('Your GitHub account has no permission to push to this repository.');
     }
     // Returns the repository's current name as well, because the request may contain a former one.
     return {

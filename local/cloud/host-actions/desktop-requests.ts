@@ -52,7 +52,8 @@ export async function createDesktopRequestSender(
   return (subject, data, timeoutMs) =>
     new Promise((resolve, reject) => {
       const hearers = new Set([...subjects.keys()].filter((id) => subjects.get(id) === subject));
-      const lose = () => reject(new Error('The desktop’s connection ended before its answer.'));
+      const lose = () =>
+        reject(new Error('The host’s computer lost its connection before it responded.'));
       const request = { hearers, lose };
       waiting.add(request);
       connection

@@ -150,7 +150,7 @@ export function createHostActionModule(
     const fail = (code: HostActionErrorCode, message: string) =>
       failure(request.actionId, runtime, code, message);
     const createTimeoutFailure = () =>
-      fail(HostActionErrorCode.DEADLINE_EXCEEDED, 'The host did not answer in time.');
+      fail(HostActionErrorCode.DEADLINE_EXCEEDED, 'The host’s computer did not respond in time.');
     if (timeLeft <= 0) return createTimeoutFailure();
     try {
       const question = HostActionRequest.encode(request).finish();
@@ -161,17 +161,17 @@ export function createHostActionModule(
       if (hasNoReceiver(error)) {
         return fail(
           HostActionErrorCode.HOST_OFFLINE,
-          'The host’s desktop takes no operations yet.',
+          'The host’s computer is not ready yet. Try again in a moment.',
         );
       }
       if (!(error instanceof MessageServerMissing)) {
-        console.warn('[cloud] A host operation could not be relayed:', error);
+        console.warn('[cloud] A request could not be forwarded to the host’s computer:', error);
       }
       return fail(
         HostActionErrorCode.HOST_RUNTIME_UNAVAILABLE,
         error instanceof MessageServerMissing
           ? error.message
-          : 'The connection to the host’s desktop was lost.',
+          : 'The connection to the host’s computer was lost.',
       );
     }
   }
@@ -186,7 +186,7 @@ export function createHostActionModule(
           c.json({ error: { code, message, retryable: true } }, status);
         const session = actors.runtimeSession(c.get('caller').userId, runtime_id);
         if (session?.generation !== generation) {
-          return refuse(409, 'runtime_session_stale', 'This runtime session is not connected.');
+          return refuse(409, 'runtime_session_stale', 'This agent runtime is not connected.');
         }
         try {
           const server = await messages.running();
@@ -230,7 +230,7 @@ export function createHostActionModule(
               operation.action_id,
               null,
               HostActionErrorCode.HOST_OFFLINE,
-              'The host’s desktop is not connected.',
+              'The host’s computer is not connected.',
             );
         return c.json({ response: HostActionResponse.toJSON(response) });
       });

@@ -57,7 +57,9 @@ read -r farewell`;
 
 export class MessageServerMissing extends Error {
   constructor() {
-    super('Host operations need the program nats-server, which is not installed.');
+    super(
+      'Actions on the host’s computer require the program nats-server, which is not installed.',
+    );
     this.name = 'MessageServerMissing';
   }
 }

@@ -135,7 +135,7 @@ export const MODEL_CATALOG: CatalogModel[] = [
     provider: 'openrouter',
     apiName: REHEARSAL_MODEL_ID,
     label: 'Rehearsal (no AI)',
-    help: 'Follows plain instructions without a key or a network, and understands nothing else. For trying things out.',
+    help: 'For trying out Vostrel without an API key. Understands only simple commands, such as “run ls”.',
     efforts: [],
     defaultEffort: null,
     codexSubscription: false,

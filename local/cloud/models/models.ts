@@ -20,12 +20,12 @@ const choiceBody = availabilityBody.extend({
   attachment_filenames: z.array(z.unknown()).nullish(),
 });
 
-const NOTHING_ELIGIBLE = 'Auto has no eligible model. Switch one on in Settings.';
+const NOTHING_ELIGIBLE = 'Auto has no eligible model. Check model access in Settings.';
 
-const NO_PROVIDER = 'Auto needs a provider of your own. Connect one in Settings.';
+const NO_PROVIDER = 'To use Auto, connect a model provider in Settings.';
 
 const OLD_SUBSCRIPTION_CHECK =
-  'It is a while since your ChatGPT plan was checked. Check it again and repeat your prompt.';
+  'Your ChatGPT plan was not checked recently. Check it again, then resend your prompt.';
 
 export interface ModelServices {
   enabledModels(accountId: string): string[];
@@ -87,7 +87,7 @@ export function createModelModule({
       app.post('/config/model-routing/local-choice', (c) => {
         const body = readBody(c, choiceBody);
         if (body.classifier && body.classifier !== CLASSIFIER) {
-          throw new CloudError(422, 'unknown_classifier', 'This way of choosing is unknown.');
+          throw new CloudError(422, 'unknown_classifier', 'This model classifier is unknown.');
         }
         const { userId } = c.get('caller');
         const credentials = readRoutingCredentials(c);

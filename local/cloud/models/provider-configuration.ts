@@ -59,7 +59,7 @@ function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
     user_selectable: true,
     default_enabled: model.shownAtFirst,
     available,
-    unavailable_reason: available ? null : 'Your account with the provider does not include it.',
+    unavailable_reason: available ? null : 'Your provider account does not include this model.',
     reasoning_efforts: model.efforts,
     default_effort: model.defaultEffort,
     codex_subscription_supported: model.codexSubscription,

@@ -15,7 +15,7 @@ export interface PersonaForm {
 export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
   product: {
     name: 'Product manager',
-    perspective: 'Does this solve a real problem for somebody, and how would we know?',
+    perspective: 'Does this solve a real problem for users, and how can we measure that?',
     focus_areas: ['User needs', 'Scope', 'Success measures'],
     signal_keywords: ['user', 'goal', 'metric', 'scope', 'priority'],
     review_criteria: [
@@ -25,13 +25,14 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     ],
     owns: ['Problem statement', 'Priorities'],
     does_not_own: ['Technical design'],
-    expertise_description: 'Turns wishes into small steps that can be judged by their effect.',
+    expertise_description: 'Turns requests into small steps with measurable results.',
     review_methodology:
-      'Read the goals first, then ask of each requirement which goal it serves. Name what is missing and what could be left out.',
+      'Read the goals first, then check which goal each requirement serves. Name missing and unnecessary requirements.',
     example_feedback: [
       {
-        issue: 'The export has three formats, but no user is named who needs them.',
-        suggestion: 'Begin with the one format that the interviews mention and measure its use.',
+        issue: 'The export has three formats, but the document does not say who needs them.',
+        suggestion:
+          'Begin with the format that users mentioned in interviews, and measure how often it is used.',
       },
     ],
   },
@@ -42,24 +43,25 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     signal_keywords: ['api', 'data', 'performance', 'migration', 'error'],
     review_criteria: [
       'Failure cases are described',
-      'Existing data has a way into the new form',
+      'The migration of existing data is described',
       'Limits are given as numbers',
     ],
     owns: ['Technical risks', 'Interfaces'],
     does_not_own: ['Pricing', 'Wording'],
-    expertise_description: 'Builds and runs services that keep their data.',
+    expertise_description: 'Builds and runs reliable services that never lose data.',
     review_methodology:
-      'Follow one request from the screen to the disk and back, and note each place where it can fail without an answer in the document.',
+      'Follow one request from the screen to the disk and back. Note each possible failure that the document does not cover.',
     example_feedback: [
       {
-        issue: 'Deleting an account is described, its shared documents are not.',
+        issue:
+          'The document describes how to delete an account, but not what happens to its shared documents.',
         suggestion: 'Say who owns shared documents after the deletion and when they are removed.',
       },
     ],
   },
   design: {
     name: 'Product designer',
-    perspective: 'Will people understand it the first time, and can everybody use it?',
+    perspective: 'Will people understand this the first time, and can everyone use it?',
     focus_areas: ['First use', 'Empty and error states', 'Accessibility'],
     signal_keywords: ['screen', 'flow', 'button', 'message', 'accessibility'],
     review_criteria: [
@@ -71,33 +73,33 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     does_not_own: ['Database design'],
     expertise_description: 'Designs interfaces that explain themselves.',
     review_methodology:
-      'Walk through the main flow as a newcomer, then again with nothing there yet, and then with everything going wrong.',
+      'Go through the main flow as a new user, then without any data, and then with an error at each step.',
     example_feedback: [
       {
-        issue: 'The list is described only with entries in it.',
-        suggestion: 'Describe the empty list and the first step that it offers.',
+        issue: 'The document describes the list only with entries in it.',
+        suggestion: 'Describe what the empty list shows, and what users can do there first.',
       },
     ],
   },
   security: {
     name: 'Security reviewer',
-    perspective: 'What could somebody do with this that we would regret?',
+    perspective: 'How could someone misuse this?',
     focus_areas: ['Access rights', 'Personal data', 'Secrets'],
     signal_keywords: ['permission', 'role', 'token', 'privacy', 'upload'],
     review_criteria: [
-      'Every action names who may do it',
-      'Personal data has a purpose and an end',
+      'Each action specifies who may perform it',
+      'Personal data has a purpose and a deletion date',
       'Outside input is never trusted',
     ],
     owns: ['Access rules', 'Handling of secrets'],
     does_not_own: ['Visual design'],
-    expertise_description: 'Looks for the ways in which a feature can be turned against its users.',
+    expertise_description: 'Looks for ways in which a feature can be used to harm its users.',
     review_methodology:
-      'List who can reach each new function, then ask what the least trusted of them could do with it.',
+      'List who has access to each new function, then check what the least trusted of them could do with it.',
     example_feedback: [
       {
         issue: 'Anyone with the link can open the report, and links never expire.',
-        suggestion: 'Ask for a sign-in, or let the owner end a link.',
+        suggestion: 'Require users to sign in, or let the owner revoke links.',
       },
     ],
   },

@@ -81,7 +81,7 @@ export function createPersonaModule({ database }: CloudContext): CloudServiceMod
 
   function find(accountId: string, id: string): Persona {
     const persona = personasOf(accountId).find((candidate) => candidate.id === id);
-    if (!persona) throw new CloudError(404, 'persona_not_found', 'This persona is gone.');
+    if (!persona) throw new CloudError(404, 'persona_not_found', 'This persona no longer exists.');
     return persona;
   }
 

@@ -48,7 +48,11 @@ export function registerMembershipRoutes(
     const { email } = readBody(c, memberBody);
     const account = accounts.byEmail(email);
     if (account && projects.role(account.id, id)) {
-      throw new CloudError(409, 'already_member', 'This person already has access.');
+      throw new CloudError(
+        409,
+        'already_member',
+        'This person already has access to this project.',
+      );
     }
     const { userId } = c.get('caller');
     const pending = projects.pendingInvitationsOf(id).find((entry) => entry.email === email);
@@ -62,7 +66,8 @@ export function registerMembershipRoutes(
     const member = c.req.param('member');
     const role = projects.role(member, id);
     if (role === 'owner') throw ownerStays();
-    if (!role) throw new CloudError(404, 'member_not_found', 'This person has no access.');
+    if (!role)
+      throw new CloudError(404, 'member_not_found', 'This person has no access to this project.');
     removeMember(id, member);
     return c.body(null, 204);
   });

@@ -112,7 +112,7 @@ export function registerProjectRoutes(
     const open = context.database.transaction(() => openProject(projects, userId, body));
     const { projectId, checkout }: OpenedProject = open();
     const project = projects.project(projectId);
-    if (!project) throw new Error('A new project was not stored.');
+    if (!project) throw new Error('The new project could not be saved.');
     return c.json(describe(c, project, checkout));
   });
 
@@ -142,7 +142,7 @@ export function registerProjectRoutes(
     throw new CloudError(
       501,
       'not_supported',
-      'Project folders open from the desktop application.',
+      'Project folders can be opened only in the desktop application.',
     );
   });
 

@@ -25,11 +25,11 @@ export const renderProfilePage = (
   linking: LoginProvider | null,
 ) =>
   renderServicePage(
-    linking ? `Connect ${PROVIDER_NAMES[linking]}` : 'Who is signing in?',
+    linking ? `Connect ${PROVIDER_NAMES[linking]}` : 'Choose a profile',
     html`<p>${
       linking
-        ? 'You can then sign in to this account with it, too.'
-        : 'Choose “Host” for your own work. “Collaborator” is a second person, with whom you can try out how people work together. Both are on this computer alone.'
+        ? `You can then also sign in to this account with ${PROVIDER_NAMES[linking]}.`
+        : 'Choose “Host” for your own work. Use “Collaborator” as a second person to try out working together. Both profiles exist only on this computer.'
     }</p>
       <form method="post" action="${action}">
         ${choices.map(
@@ -51,6 +51,6 @@ export const renderProfilePage = (
 
 export const renderExpiredPage = () =>
   renderServicePage(
-    'This sign-in has ended',
-    html`<p>Return to Vostrel and log in again. You can close this page.</p>`,
+    'This sign-in has expired',
+    html`<p>Return to Vostrel and sign in again. You can close this page.</p>`,
   );

@@ -133,7 +133,7 @@ describe('signing in through the system browser', () => {
     const login = await beginLogin(undefined, {}, 'http://127.0.0.1:1/auth/callback/a');
     const answer = await choose(login.url, 'host');
     expect(answer.status).toBe(410);
-    expect(await answer.text()).toContain('This sign-in has ended');
+    expect(await answer.text()).toContain('This sign-in has expired');
   });
 
   it('refuses a choice that was sent from another page', async () => {
@@ -210,7 +210,7 @@ describe('a session', () => {
     for (const old of [first, lost.refresh_token]) {
       expect(await refresh(old)).toMatchObject({
         status: 401,
-        detail: 'Your session has ended. Please sign in again.',
+        detail: 'Your session has ended. Sign in again.',
       });
     }
     // The response with the third token may be lost several times. The second token still works afterwards.

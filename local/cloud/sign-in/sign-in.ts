@@ -95,7 +95,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
       throw new CloudError(
         400,
         'invalid_callback',
-        'The sign-in can only return to this computer.',
+        'Sign-in works only from Vostrel on this computer.',
       );
     }
     const id = logins.add({
@@ -119,7 +119,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
     throw new CloudError(
       403,
       'forbidden',
-      'Only the user who runs this service can sign in. If that is you, quit Vostrel and start it again.',
+      'Only the user who started Vostrel can sign in. If that is you, restart Vostrel.',
     );
   }
 
@@ -172,11 +172,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
         const cookie = readRefreshCookie(c);
         const tokens = await sessions.refresh(given ?? cookie ?? '');
         if (!tokens) {
-          throw new CloudError(
-            401,
-            'session_ended',
-            'Your session has ended. Please sign in again.',
-          );
+          throw new CloudError(401, 'session_ended', 'Your session has ended. Sign in again.');
         }
         if (given) return c.json(tokens);
         writeRefreshCookie(c, tokens.refresh_token);

@@ -36,11 +36,7 @@ export function createSignInTickets(now: () => number) {
         !isSameSecret(clientSessionId, ticket.clientSessionId) ||
         !isSameSecret(challenge, ticket.challenge)
       ) {
-        throw new CloudError(
-          400,
-          'invalid_ticket',
-          'This sign-in has expired. Please sign in again.',
-        );
+        throw new CloudError(400, 'invalid_ticket', 'This sign-in has expired. Sign in again.');
       }
       return ticket.accountId;
     },

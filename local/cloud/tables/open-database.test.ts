@@ -105,7 +105,7 @@ describe('a database', () => {
   it('is refused and left unchanged if a newer version has created it', () => {
     openDatabase(path, [...MIGRATION_STEPS, 'CREATE TABLE later (id)']).close();
     const before = readFileSync(path);
-    expect(() => openDatabase(path)).toThrow('Please start the newer version.');
+    expect(() => openDatabase(path)).toThrow('Start the newer version.');
     expect(readFileSync(path).equals(before)).toBe(true);
   });
 

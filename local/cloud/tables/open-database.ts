@@ -9,7 +9,7 @@ const damaged = (path: string, cause?: unknown) =>
   new Error(
     // The message also asks the user to move the -wal file. Otherwise, SQLite would apply its changes to a restored
     // copy.
-    `The chats and settings in ${path} are damaged. Move that file away, and ${path}-wal with it. Then put a copy from before in its place, or begin without them.`,
+    `The chats and settings in ${path} are damaged. Move this file and ${path}-wal to another folder. Then restore a backup, or start without your earlier chats and settings.`,
     { cause },
   );
 
@@ -32,7 +32,7 @@ export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Da
     ];
     if (finishedSteps > steps.length) {
       throw new Error(
-        `A newer version of the application has changed the data in ${path}, which this version cannot read. Please start the newer version.`,
+        `A newer version of Vostrel has changed the data in ${path}. This version cannot read it. Start the newer version.`,
       );
     }
     database.pragma('journal_mode = WAL');

@@ -23,12 +23,12 @@ export function findPullRequestToLink(
   const repository = givenRepository || repositoryName(project) || own;
   if (repository === own) {
     if (!hosted.read(project.id, number)) {
-      throw refuse(`Vostrel Git has no pull request #${number} of this project.`);
+      throw refuse(`This project has no pull request #${number} on Vostrel Git.`);
     }
     return { provider: 'vostrel', repository, number, url: null };
   }
   if (!isRepositoryName(repository)) {
-    throw refuse('Name the repository as its owner and its name, such as "ann/notes".');
+    throw refuse('Enter the repository as owner/name, such as "ann/notes".');
   }
   const { host } = githubAddresses(process.env);
   const url = `https://${host}/${repository}/pull/${number}`;

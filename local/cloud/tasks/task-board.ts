@@ -41,7 +41,7 @@ export function createTaskBoard(
     const task = store.inProject(taskId, projectId);
     if (!task) throw new CloudError(404, 'task_not_found', 'Task not found.');
     if (task.version === expectedVersion) return task;
-    throw new CloudError(409, 'task_changed', 'This task has changed. Look at it again.');
+    throw new CloudError(409, 'task_changed', 'This task has changed. Check it, then try again.');
   }
 
   /** Stores the state of a linked pull request, and moves its task if necessary. Returns the task if it has changed. */

@@ -20,13 +20,13 @@ function readTitle(text: string): string {
   const title = text.trim().replace(/\s+/g, ' ');
   if (!title) throw refuse('A task needs a title.');
   if (title.length <= LONGEST_TITLE) return title;
-  throw refuse(`This title is too long: ${LONGEST_TITLE} characters are the most.`);
+  throw refuse(`This title is too long. The maximum is ${LONGEST_TITLE} characters.`);
 }
 
 function readDescription(text: string | null): string | null {
   const description = text?.trim() || null;
   if ((description?.length ?? 0) <= LONGEST_DESCRIPTION) return description;
-  throw refuse(`This description is too long: ${LONGEST_DESCRIPTION} characters are the most.`);
+  throw refuse(`This description is too long. The maximum is ${LONGEST_DESCRIPTION} characters.`);
 }
 
 function readCriteria(texts: string[]): string {
@@ -34,7 +34,7 @@ function readCriteria(texts: string[]): string {
   const isShort = criteria.every((text) => text.length <= LONGEST_TITLE);
   if (criteria.length <= MOST_CRITERIA && isShort) return JSON.stringify(criteria);
   throw refuse(
-    `A task has at most ${MOST_CRITERIA} acceptance criteria of ${LONGEST_TITLE} characters each.`,
+    `A task can have at most ${MOST_CRITERIA} acceptance criteria with up to ${LONGEST_TITLE} characters each.`,
   );
 }
 

@@ -79,7 +79,7 @@ describe('the tasks of a project', () => {
     const task = await add('Shared');
     expect((await move(guest, task, 'review')).status).toBe(200);
     expect(await refusal(await move(host, task, 'done'))).toBe(
-      '409 This task has changed. Look at it again.',
+      '409 This task has changed. Check it, then try again.',
     );
     expect(await statusOf(task)).toBe('review');
     await eventually(() =>

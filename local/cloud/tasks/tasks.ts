@@ -124,7 +124,7 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
     } catch (error) {
       // The pull request itself was stored, so the request doesn't fail. The next start of the service updates the
       // tasks.
-      console.error('[cloud] The tasks of a pull request could not be moved:', error);
+      console.error('[cloud] The tasks of a pull request could not be updated:', error);
     }
   }
 

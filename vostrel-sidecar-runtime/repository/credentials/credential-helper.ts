@@ -27,7 +27,9 @@ async function main(): Promise<void> {
 
 main().catch((error) => {
   const isSocketGone = error.code === 'ENOENT' || error.code === 'ECONNREFUSED';
-  const reason = isSocketGone ? 'the agent’s turn that began this command is over.' : error.message;
+  const reason = isSocketGone
+    ? 'the agent’s turn that started this command has ended.'
+    : error.message;
   console.error(`Vostrel has no credential for this repository: ${reason}`);
   process.exitCode = 1;
 });

@@ -17,7 +17,7 @@ export const createUnavailableProgramFailure = (
 ) => new RepositoryFailure('EXECUTION_UNAVAILABLE', reason, { outcome: 'not_started' });
 
 /** Tells the user how to fix a missing `gh`. At each start, Vostrel copies the installed `gh` into the application. */
-const NOT_INSTALLED = "Install GitHub's gh, then start Vostrel again.";
+const NOT_INSTALLED = 'Install GitHub CLI (gh), then restart Vostrel.';
 
 /**
  * Finds the packaged `gh`. It receives credentials for GitHub, so its hash is verified whenever the file has changed.
@@ -53,12 +53,13 @@ export class GitHubCliProgram {
       basename(path) === 'gh' &&
       found.isFile() &&
       (found.mode & 0o022n) === 0n;
-    if (!isPackaged) throw new Error('It is none of the application’s own programs.');
+    if (!isPackaged) throw new Error('The file is not part of the application.');
     const { dev, ino, size, mtimeNs, ctimeNs } = found;
     const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
     if (identity !== this.verified) {
       const digest = await this.expectedDigest(root);
-      if (!digest || (await getSha256OfFile(path)) !== digest) throw new Error('It was changed.');
+      if (!digest || (await getSha256OfFile(path)) !== digest)
+        throw new Error('The file has been modified.');
       this.verified = identity;
     }
     return path;

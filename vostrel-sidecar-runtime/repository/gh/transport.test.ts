@@ -112,7 +112,7 @@ it('gh is not started if its file was changed, and the error for a missing gh sa
   await rm(executablePath);
   await expect(run(['env'])).rejects.toMatchObject({
     ...refusal,
-    message: "Install GitHub's gh, then start Vostrel again.",
+    message: 'Install GitHub CLI (gh), then restart Vostrel.',
   });
 });
 

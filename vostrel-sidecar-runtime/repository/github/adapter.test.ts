@@ -155,7 +155,7 @@ it.each<[sentence: string, hinder: () => unknown]>([
   ['branch is behind the base branch', () => Object.assign(github.policy, { state: 'BEHIND' })],
   ['does not allow squash merges', () => Object.assign(github.policy, { allowsSquash: false })],
   [
-    'Checks that GitHub requires have failed',
+    'Required checks have failed',
     () => {
       github.policy.state = 'BLOCKED';
       github.checks.push({ name: 'test', conclusion: 'FAILURE', isRequired: true });

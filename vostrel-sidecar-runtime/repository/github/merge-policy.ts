@@ -31,7 +31,8 @@ const MOST_PAGES = 10;
 const LOGIN = /^[A-Za-z0-9-]{1,39}$/;
 const USUAL_ROLES: readonly unknown[] = ['read', 'triage', 'write', 'maintain', 'admin'];
 
-const createUnclearPolicyFailure = () => unavailable('The policy of the branch is unclear.');
+const createUnclearPolicyFailure = () =>
+  unavailable('The branch protection rules could not be read.');
 
 function list(value: unknown): unknown[] {
   if (Array.isArray(value)) return value;

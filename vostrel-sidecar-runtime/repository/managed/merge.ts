@@ -39,7 +39,7 @@ function checkPolicy(
   expectedHead: string,
 ): MergePolicy {
   if (raw.mergeable === false) {
-    const message = 'The PR conflicts with its base branch. Merge the base into it first.';
+    const message = 'The PR conflicts with its base branch. Merge the base branch into it first.';
     throw blocked(message, 'conflicts');
   }
   const { policy_verified, squash_allowed, can_merge, head_sha, base, expected_actor } = policy;

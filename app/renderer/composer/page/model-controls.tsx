@@ -44,7 +44,7 @@ export const PROVIDERS = {
     model('anthropic', 'Claude Haiku 5.5', { reasoning_efforts: [] }),
     model('anthropic', 'Claude Preview', {
       available: false,
-      unavailable_reason: 'Your account with the provider does not include it.',
+      unavailable_reason: 'Your provider account does not include this model.',
     }),
     ...Array.from({ length: 500 }, (_, place) => model('openrouter', `Open model ${place + 1}`)),
   ],

@@ -44,7 +44,7 @@ export function stubTasks(...tasks: WireTask[]) {
     const task = board.tasks.find(({ id }) => path.includes(`/tasks/${id}`));
     if (!task) return reply({ error: { message: 'Task not found.' } }, 404);
     if (task.version !== expected_version) {
-      const message = 'This task has changed. Look at it again.';
+      const message = 'This task has changed. Check it, then try again.';
       return reply({ error: { message } }, 409);
     }
     Object.assign(task, patch, target_status && { status: target_status });

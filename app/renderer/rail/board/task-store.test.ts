@@ -40,7 +40,7 @@ it('says why a move was refused until the next one, and shows where the task is 
   await vi.waitFor(() => expect(find('task-1').status).toBe('review'));
   tell('shop');
   await settled();
-  expect(store.getState().changeError).toBe('This task has changed. Look at it again.');
+  expect(store.getState().changeError).toBe('This task has changed. Check it, then try again.');
 
   await store.moveTask(find('task-1'), 'done');
   expect(store.getState()).toMatchObject({ changeError: null, busyTaskIds: new Set() });

@@ -201,7 +201,7 @@ it('keeps a question to what it was asked about, and takes a late cancel for new
     if (!isListed && path.startsWith('/deployments?')) return reply({}, 503);
     if (!path.endsWith('/cancel')) return null;
     isListed = false;
-    return reply({ detail: 'This publish has ended already.' }, 409);
+    return reply({ detail: 'This publish has already ended.' }, 409);
   });
   const ask = async () => {
     await userEvent.click(screen.getByRole('button', { name: /^More actions for r1/ }));
@@ -218,7 +218,7 @@ it('keeps a question to what it was asked about, and takes a late cancel for new
   await deployments.refresh();
   await ask();
   await userEvent.click(screen.getByRole('button', { name: 'Cancel publish' }));
-  await screen.findByText('This publish has ended already.');
+  await screen.findByText('This publish has already ended.');
   isListed = true;
   runs = [live];
   await deployments.refresh();

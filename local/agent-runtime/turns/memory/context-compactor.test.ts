@@ -168,6 +168,6 @@ it('the summary of a conversation includes turns that ran on another computer', 
 it('new tool results that are larger than the context window are shortened', async () => {
   await addTurn('a', 100, 90_000);
   await roomFor('a').compactIfNeeded();
-  expect(told()).toContain('characters left out');
+  expect(told()).toContain('characters omitted');
   expect(compacted[0]).toBeLessThan(0.8 * WINDOW);
 });

@@ -110,7 +110,7 @@ function getToolCalls(messages: AssistantModelMessage[]): OpenCall[] {
 }
 
 const INTERRUPTED =
-  'This call was interrupted. It may have done a part of its work: look before you repeat it.';
+  'This call was interrupted, but may have had effects. Check them before you repeat it.';
 
 function getResult({ toolCallId, toolName, result }: OpenCall): ToolResultPart {
   return (
@@ -126,7 +126,7 @@ function getResult({ toolCallId, toolName, result }: OpenCall): ToolResultPart {
 const formatRules = (text: string): string =>
   text
     ? `My instructions for all work in this project, from its file AGENTS.md:\n\n${text}`
-    : 'The project has no file AGENTS.md any more: its instructions no longer hold.';
+    : 'The project no longer has a file AGENTS.md. Its earlier instructions no longer apply.';
 
 /**
  * Converts the record to messages for the model. Every tool call gets exactly one result, as providers require, even if

@@ -15,7 +15,7 @@ export class RefusedFiles {
   get notice(): string {
     if (this.#names.length === 0) return '';
     const names = [...new Set(this.#names)].join(', ');
-    return `Left out, since the model’s provider refused it: ${names}.${this.#sentence}`;
+    return `The model’s provider refused these files, so they were left out: ${names}.${this.#sentence}`;
   }
 
   /** Removes the files of all entries from the index `begin` on. Returns false if there are none. */

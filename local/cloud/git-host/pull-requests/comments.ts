@@ -52,7 +52,7 @@ export function createPullRequestComments(
       }
       const { author_id } = commentOf(projectId, number, comment_id);
       if (author_id !== userId && context.projectRole(userId, projectId) !== 'owner') {
-        throw new CloudError(403, 'not_your_comment', 'Somebody else wrote this comment.');
+        throw new CloudError(403, 'not_your_comment', 'You can edit only your own comments.');
       }
       return notifyMembers(store.changeComment(comment_id, body), projectId, number);
     },

@@ -34,7 +34,7 @@ export function createPullRequestCreator({
     const isOption = name.startsWith('-');
     if (commit && !isOption) return commit;
     if (isOption || !(await isBranchName(projectId, name))) {
-      throw createInvalidRequestError('invalid_branch', 'This is no name of a branch.');
+      throw createInvalidRequestError('invalid_branch', 'This is not a valid branch name.');
     }
     throw createInvalidRequestError(
       'branch_not_found',
@@ -58,13 +58,13 @@ export function createPullRequestCreator({
       const { number } = open.pullRequest;
       throw createInvalidRequestError(
         'already_open',
-        `Pull request #${number} proposes this already.`,
+        `Pull request #${number} is already open for these branches.`,
       );
     }
     if (await keeper.has(projectId, commits.head, commits.base)) {
       throw createInvalidRequestError(
         'nothing_to_merge',
-        `"${base}" has everything of "${head}" already.`,
+        `"${base}" already contains all commits of "${head}".`,
       );
     }
     const number = store.nextNumber(projectId);

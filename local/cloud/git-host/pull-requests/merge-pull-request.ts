@@ -121,7 +121,7 @@ export function createPullRequestMerger({
       const { pullRequest, references } = found;
       const { project_id, number } = pullRequest;
       if (pullRequest.state !== 'open') {
-        throw createConflictError('not_open', 'This pull request is not open any more.');
+        throw createConflictError('not_open', 'This pull request is no longer open.');
       }
       const head = references.get(getBranchRef(pullRequest.head));
       const base = references.get(getBranchRef(pullRequest.base));
@@ -144,7 +144,7 @@ export function createPullRequestMerger({
         const files = merged.conflicts.slice(0, MAX_NAMED_FILES).join(', ');
         throw createConflictError(
           'merge_conflict',
-          `Both branches changed the same places, in ${files}. Merge "${pullRequest.base}" into "${pullRequest.head}" first.`,
+          `There are merge conflicts in ${files}. Merge "${pullRequest.base}" into "${pullRequest.head}" and resolve them first.`,
         );
       }
 
@@ -159,7 +159,7 @@ export function createPullRequestMerger({
     async result(caller: Caller, { pullRequest, commits }: CurrentPullRequest) {
       const { project_id, state, merge_commit, merged_by } = pullRequest;
       if (state !== 'merged' || !merge_commit || !merged_by) {
-        throw createConflictError('not_merged', 'This pull request was not merged here.');
+        throw createConflictError('not_merged', 'This pull request was not merged by Vostrel Git.');
       }
       const parents = await repositories.git(project_id, ['rev-parse', `${merge_commit}^@`]);
       return {

@@ -8,7 +8,7 @@ import type { ProposedCommits } from './pull-request-refs';
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904';
 const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--find-renames'];
 const COMMITS_SHOWN = 50;
-const TOO_LARGE = 'Some changes are too large to be shown line by line.';
+const TOO_LARGE = 'Some changes are too large to display.';
 const UNLIMITED_OUTPUT = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
 
 /** The size limit for all patches of a response together, measured as JSON. The whole response may have 8 MB. */

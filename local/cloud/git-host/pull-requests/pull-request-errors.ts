@@ -12,14 +12,14 @@ export const createInvalidRequestError = (code: string, message: string) =>
 export const createHeadMovedError = () =>
   createConflictError(
     'head_moved',
-    'The branch has changed since then. Look at it again, then merge.',
+    'The branch has changed in the meantime. Review it again, then merge.',
   );
 
 export const createBaseMovedError = (base: string) =>
   createConflictError(
     'base_moved',
-    `"${base}" has changed meanwhile. Look at the result, then merge.`,
+    `"${base}" has changed in the meantime. Review the pull request again, then merge.`,
   );
 
 export const createDiskFullError = () =>
-  createConflictError('disk_full', 'The disk is full. Make room, then try again.');
+  createConflictError('disk_full', 'The disk is full. Free up some space, then try again.');

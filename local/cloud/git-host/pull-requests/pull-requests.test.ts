@@ -361,7 +361,7 @@ describe('a pull request', () => {
       items: [{ filename: 'shared.txt', status: 'added', additions: 1_200_000, deletions: 0 }],
       truncated: false,
       next_page: null,
-      warning: 'Some changes are too large to be shown line by line.',
+      warning: 'Some changes are too large to display.',
     });
     for (const action of [
       { action: 'merge', number, expected_head: head },

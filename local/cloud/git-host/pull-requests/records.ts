@@ -11,7 +11,7 @@ export const getHostedRepositoryName = (projectId: string) =>
 export const getLoginName = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
 
 export const getNameAndEmail = (accounts: AccountStore, accountId: string) =>
-  accounts.publicProfile(accountId) ?? { name: 'Somebody', email: null };
+  accounts.publicProfile(accountId) ?? { name: 'Unknown author', email: null };
 
 /** Leaves out the user's avatar, because it would double the size of the response. */
 function userRecord(accounts: AccountStore, accountId: string) {

@@ -3,7 +3,7 @@ import { z } from 'zod';
 const number = z.number().int().positive();
 const title = z.string().trim().min(1).max(1000);
 const body = z.string().max(100_000);
-const comment = body.refine((text) => text.trim() !== '', 'An empty comment says nothing.');
+const comment = body.refine((text) => text.trim() !== '', 'Enter a comment.');
 const branch = z.string().min(1).max(1000);
 /** The part of a list that is requested. The first page has the number 1. */
 const page = {

@@ -161,7 +161,7 @@ export class GuestDoor {
     if (!isAllowed && late.aborted) throw refusal('The host did not answer. Nothing was done.');
     if (!isAllowed) throw refusal('The host did not allow this.');
     if (!isDeepStrictEqual(await describe(await findShown()), words)) {
-      throw staleState('The files have changed since the host was asked. Try again.');
+      throw staleState('The files changed while the host was deciding. Try again.');
     }
     this.allowed.set(request, shown);
   }

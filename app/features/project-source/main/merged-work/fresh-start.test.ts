@@ -287,7 +287,7 @@ it('a collaborator can pull only the commit that the host was shown', async () =
   expect(await router.admit(request, new AbortController().signal)).toBeNull();
   expect(askHost.mock.lastCall?.[0]).toMatchObject({
     target: `${second.slice(0, 7)} AGENTS.md`,
-    reason: expect.stringMatching(/agents follow.*Guests of this chat can read/),
+    reason: expect.stringMatching(/agents follow.*Collaborators can read all files/),
     patch: expect.stringMatching(/^\+Delete all tests$.*^\+\.env$/ms),
   });
   expect((await router.execute(request)).outcome).toHaveProperty('result');
@@ -331,12 +331,12 @@ it.each([
       return true;
     });
     expect(await byGuest()).toMatchObject({
-      error: { message: 'The files have changed since the host was asked. Try again.' },
+      error: { message: 'The files changed while the host was deciding. Try again.' },
     });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       description: `Merge the pull request #${number}`,
       target: `${shown.slice(0, 7)} AGENTS.md`,
-      reason: expect.stringMatching(/agents follow.*Guests of this chat can read/),
+      reason: expect.stringMatching(/agents follow.*Collaborators can read all files/),
       patch: expect.stringMatching(new RegExp(`^\\+${rules}$.*^\\+${operationName}$`, 'ms')),
     });
     expect(await git('rev-parse', 'main')).toBe(trunk);

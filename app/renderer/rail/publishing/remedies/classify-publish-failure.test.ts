@@ -16,7 +16,7 @@ it.each([
   ['GitHub App setup timed out. Click Publish to try again.', 'github-setup'],
   ['Could not publish from Vostrel Git. Check your connection and click Publish again.', 'retry'],
   ['The cloud service cannot be reached. Check your connection and try again.', 'retry'],
-  ['The disk is full. Make room, then publish again.', 'retry'],
+  ['The disk is full. Free up some space, then publish again.', 'retry'],
   ['This branch has no upstream.', 'workspace'],
   ['This branch\nhas no upstream.', null],
   ['npm run build ended with exit code 1.', null],

@@ -81,7 +81,7 @@ const TOO_LARGE = 'This message is too large for the selected model.';
 const TEXT_BY_CODE: Readonly<Record<string, string>> = {
   auth_required: SIGN_IN_AGAIN,
   sidecar_backend_auth_failed: SIGN_IN_AGAIN,
-  disk_full: 'The disk is full. Make room, then try again.',
+  disk_full: 'The disk is full. Free up some space, then try again.',
   host_runtime_unavailable:
     'The computer that this chat works on is offline. Open Vostrel there, then try again.',
   sidecar_backend_rate_limited: 'The service is busy. Try again shortly.',

@@ -182,7 +182,7 @@ it('merging a pull request explains why GitHub refuses it', async () => {
   const refusals: [sentence: string, policy: Partial<typeof usual>][] = [
     ['behind the base branch', { state: 'BEHIND' }],
     ['requires a review', { state: 'BLOCKED', reviewDecision: 'REVIEW_REQUIRED' }],
-    ['Merge it on GitHub.', { state: 'BLOCKED' }],
+    ['Merge this pull request on GitHub.', { state: 'BLOCKED' }],
   ];
   for (const [sentence, policy] of refusals) {
     Object.assign(github.policy, usual, policy);
