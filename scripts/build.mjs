@@ -127,8 +127,8 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
 }
 
 /**
- * Converts an ES module to CommonJS, which Node.js loads faster. The bundler can't do this itself, because it splits
- * only ES modules into several files.
+ * Converts an ES module to CommonJS, which Node.js loads faster. The bundler can't create CommonJS directly, because it
+ * can only split ES modules into several files.
  */
 async function asCommonJs({ path, text }) {
   const esbuild = await import('esbuild');
@@ -165,8 +165,8 @@ async function olderParts(folder, current) {
   const old = names.map((name) => join(folder, name)).filter((path) => !current.has(path));
   const times = await Promise.all(old.map(async (path) => (await stat(path)).mtimeMs));
   return old
-    .map((path, place) => ({ path, time: times[place] }))
-    .sort((one, other) => other.time - one.time)
+    .map((path, index) => ({ path, time: times[index] }))
+    .sort((a, b) => b.time - a.time)
     .map(({ path }) => path);
 }
 
@@ -303,16 +303,16 @@ async function digestOfWindowSources() {
   return createHash('sha256').update(lines.sort().join('\n')).digest('hex');
 }
 
-/** Returns the path of the first program with this name in PATH, except for the one in the folder `own`. */
-async function findOnPath(name, own) {
+/** Returns the path of the first program with this name in PATH, except for the one in the folder `ownFolder`. */
+async function findOnPath(name, ownFolder) {
   for (const folder of (process.env.PATH ?? '').split(delimiter).filter(Boolean)) {
     const path = join(folder, name);
-    if (folder !== own && (await isExecutable(path))) return path;
+    if (folder !== ownFolder && (await isExecutable(path))) return path;
   }
   return null;
 }
 
-const findSystemGit = (own) => findOnPath('git', own);
+const findSystemGit = (ownFolder) => findOnPath('git', ownFolder);
 
 const isExecutable = (path) =>
   access(path, constants.X_OK).then(
@@ -334,7 +334,7 @@ const targets = {
       // rest of the start.
       bundled: ['zod', 'ws'],
       partsFolder: 'main/parts',
-      // Inserts the data as a string. The bundler would load an object at each start, even if it isn't needed.
+      // Inserts the data as a string, which is parsed only when it is needed. An object would be created at each start.
       constants: {
         __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)),
         'import.meta.dirname': '__dirname',
@@ -343,7 +343,7 @@ const targets = {
     await bundleNode(
       onlyExisting({ 'main/program-launcher': 'base/node/program-launcher-process.ts' }),
     );
-    // Bundles two programs that git runs to sign in. It also runs the second one in the user's own terminal.
+    // Bundles two programs that git runs to sign in. Git also runs the second one in the user's own terminal.
     await bundleNode(
       onlyExisting({
         'vostrel-sidecar-runtime/credential-helper':
@@ -402,12 +402,12 @@ const targets = {
     const path = join(bin, 'gh');
     const manifest = join(bin, 'github-cli-manifest.json');
     const stateOf = async (file) => {
-      const found = await stat(file).catch(() => null);
-      return found && `${file} ${found.size} ${found.mtimeMs}`;
+      const status = await stat(file).catch(() => null);
+      return status && `${file} ${status.size} ${status.mtimeMs}`;
     };
     const madeFrom = async () => [await stateOf(await realpath(installed)), await stateOf(path)];
-    const known = JSON.parse(String((await readOrNull(manifest)) ?? '{}'));
-    if (String(known.madeFrom) === String(await madeFrom())) return;
+    const lastManifest = JSON.parse(String((await readOrNull(manifest)) ?? '{}'));
+    if (String(lastManifest.madeFrom) === String(await madeFrom())) return;
     const contents = await readFile(installed);
     const { stdout } = await promisify(execFile)(installed, ['--version']);
     const digest = createHash('sha256').update(contents).digest('hex');

@@ -22,8 +22,8 @@ function chunk(type: string, ...parts: Buffer[]) {
 
 function numbers(...values: number[]) {
   const bytes = Buffer.alloc(4 * values.length);
-  values.forEach((value, place) => {
-    bytes.writeUInt32BE(value, 4 * place);
+  values.forEach((value, index) => {
+    bytes.writeUInt32BE(value, 4 * index);
   });
   return bytes;
 }
@@ -59,11 +59,12 @@ function draw(motion: Motion) {
 
 /** Returns the brightness of a cell, which is dark first, gradually lights up, and gradually goes dark again. */
 function cellLight(moment: number) {
-  const gently = (part: number) => (1 - Math.cos(Math.PI * Math.min(1, Math.max(0, part)))) / 2;
+  const gently = (fraction: number) =>
+    (1 - Math.cos(Math.PI * Math.min(1, Math.max(0, fraction)))) / 2;
   return 0.15 + 0.85 * (gently(moment / 0.18) - gently((moment - 0.42) / 0.2));
 }
 
-/** The two animations that consist of nine dots. A third one, "dots", uses the picture of "drive". */
+/** The two animations that consist of nine dots. The third animation, "dots", uses the same picture as "drive". */
 const spinners = (['drive', 'orbit'] as const).map((variant) => {
   const { cycleMs, delaysMs } = dotMatrixTimings[variant];
   const shown: Motion['shown'] = (x, y, moment) => {

@@ -119,7 +119,7 @@ it('the start script removes the prefix that comes from npm’s built-in setting
   expect(await line()).toBe('prefix: undefined');
 });
 
-it('the start script prints the application’s message and the path of its log when it fails', async () => {
+it('if the application fails, the start script prints its error message and the path of the log file', async () => {
   const line = await start(`
     console.error('The details.');
     tell('Vostrel could not start.');

@@ -40,7 +40,7 @@ for (const { title, command } of CHECKS) {
 if (failed.length > 0) {
   console.log(`These checks failed: ${failed.join(', ')}. Running the tests anyway.`);
 }
-// The tests run last, so that the output ends with their summary.
+// Runs the tests last, so that the output ends with their summary.
 const tests = [tool('vitest'), 'run', ...process.argv.slice(2)];
 let { status, signal, error } = run(tests);
 // Repeats the tests if their process was killed, because there is no result then.

@@ -1,7 +1,4 @@
-/**
- * A list of functions that clean up together. They run in reverse order, and all of them run even if one throws an
- * error.
- */
+/** A list of clean-up functions. They run in reverse order, and an error in one of them doesn't prevent the others. */
 export class CleanUps {
   private added: (() => void)[] = [];
 

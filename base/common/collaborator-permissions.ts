@@ -1,6 +1,6 @@
 import { soundsLikeSecret } from './sensitive-project-path';
 
-/** Further names of files that may contain secrets, and that are therefore hidden from collaborators. */
+/** Names of files that may contain secrets, in addition to those that `soundsLikeSecret` recognizes. */
 const SECRET_NAMES: readonly RegExp[] = [
   /^\.(?:envrc|dev\.vars|git-credentials|pgpass|htpasswd)(?:\.|$)/,
   /\.env$/,
@@ -9,8 +9,8 @@ const SECRET_NAMES: readonly RegExp[] = [
 ];
 
 /**
- * Whether a collaborator may do something on the host's computer, or the host has to be asked first. The host is the
- * user on whose computer a chat works. All other participants are collaborators.
+ * Whether an action of a collaborator on the host's computer is allowed, needs the host's permission, or is refused.
+ * The host is the user on whose computer a chat works. All other participants are collaborators.
  */
 export type CollaboratorPermission = 'allow' | 'ask' | 'refuse';
 
@@ -23,7 +23,7 @@ export type CollaboratorAction =
   | 'record'
   /** Revert, delete, switch branches, push. */
   | 'change_checkout'
-  /** Find out in which folder the chat works. If it has none yet, this creates a worktree for it. */
+  /** Find out in which folder the chat works, and create a worktree for the chat if it has none yet. */
   | 'find_place'
   /** Create a worktree for the chat, or find out which one it has. */
   | 'make_place'
@@ -59,15 +59,15 @@ const RULINGS: Record<CollaboratorAction, readonly CollaboratorPermission[]> = {
 
 export const getCollaboratorPermission = (
   action: CollaboratorAction,
-  place: ChatFolderKind,
-): CollaboratorPermission => RULINGS[action][PLACES.indexOf(place)] ?? 'refuse';
+  folderKind: ChatFolderKind,
+): CollaboratorPermission => RULINGS[action][PLACES.indexOf(folderKind)] ?? 'refuse';
 
 /**
  * Returns `read_secret` for files that may contain secrets, and `read` for all others. Files that git ignores count as
  * secret, except for installed packages, which everybody can download. `path` is relative to the checkout.
  */
 export function classifyFileRead(path: string, isIgnoredByGit = false): 'read' | 'read_secret' {
-  // Some file systems don't distinguish upper case from lower case.
+  // Converts the path to lower case, because some file systems ignore case.
   const parts = path.toLowerCase().split(/[\\/]/);
   const isSecret =
     parts.includes('.git') ||
@@ -83,9 +83,10 @@ export const IGNORE_CHANGE_WARNING = 'Collaborators can read all files that git 
 /** Returns whether a file is hidden from a collaborator. */
 export const isHiddenFromCollaborator = (
   path: string,
-  place: ChatFolderKind,
+  folderKind: ChatFolderKind,
   isIgnoredByGit = false,
-): boolean => getCollaboratorPermission(classifyFileRead(path, isIgnoredByGit), place) !== 'allow';
+): boolean =>
+  getCollaboratorPermission(classifyFileRead(path, isIgnoredByGit), folderKind) !== 'allow';
 
 /**
  * Returns the permission mode for a step of an agent. Collaborators always have to ask the host first, whatever mode is

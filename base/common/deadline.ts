@@ -14,7 +14,7 @@ export async function withAbortSignal<Result>(
     signal.addEventListener('abort', onAbort, { once: true });
   });
   const running = Promise.resolve().then(() => {
-    // The caller may have aborted the signal right after it called `withAbortSignal`.
+    // Checks the signal again, because the caller may have aborted it since `withAbortSignal` was called.
     signal.throwIfAborted();
     return operation();
   });

@@ -34,7 +34,7 @@ it.each(['', 'plain/1.2:@+-', 'x y', '#a', 'a"b', 'a\\b', "it's", '$HOME', 'é='
   },
 );
 
-it('parseDotenv reads escaped values for which other parsers have no common syntax', () => {
+it('parseDotenv reads the escaped form of values with mixed quotes or control characters', () => {
   for (const value of ['\'"\\', 'a\r\n"b"\t', '\u0001']) {
     expect(parseDotenv(`A=${escapeDotenvValue(value)}`).get('A')).toBe(value);
   }

@@ -26,12 +26,12 @@ function quotedStart(start: string, lines: readonly string[], next: number): str
   const quote = start[0] ?? '';
   const pattern = QUOTED_TEXT[quote];
   if (!pattern) return null;
-  for (let text = start, place = next; ; ) {
+  for (let text = start, lineIndex = next; ; ) {
     const [quoted] = pattern.exec(text) ?? [];
     if (quoted !== undefined) return ONLY_COMMENT.test(text.slice(quoted.length)) ? quoted : null;
-    for (let line = ''; !line.includes(quote); place++) {
-      if (place >= lines.length) return null;
-      line = lines[place] ?? '';
+    for (let line = ''; !line.includes(quote); lineIndex++) {
+      if (lineIndex >= lines.length) return null;
+      line = lines[lineIndex] ?? '';
       text += `\n${line}`;
     }
   }
@@ -76,7 +76,7 @@ export const parseDotenv = (text: string): Map<string, string> =>
 /** Returns a value in the form in which it has to follow the "=", so that common parsers read it correctly. */
 export function escapeDotenvValue(value: string): string {
   if (/^[\w./:@+-]*$/.test(value)) return value;
-  // Few parsers support escaped quotes or backslashes.
+  // Prefers single quotes to escapes, because few parsers support escaped quotes or backslashes.
   if (/["\\]/.test(value) && !/['\r\n]/.test(value)) return `'${value}'`;
   return JSON.stringify(value);
 }
@@ -85,7 +85,9 @@ export function escapeDotenvValue(value: string): string {
 export function mergeDotenv(text: string, values: ReadonlyMap<string, string>): string {
   const lineEnd = text.includes('\r\n') ? '\r\n' : '\n';
   const lines: (string | null)[] = linesOf(text);
-  const existing = new Map([...assignmentsIn(linesOf(text))].map((one) => [one.name, one]));
+  const existing = new Map(
+    [...assignmentsIn(linesOf(text))].map((assignment) => [assignment.name, assignment]),
+  );
   for (const [name, value] of values) {
     const { head, first, last } = existing.get(name) ?? {
       head: `${name}=`,

@@ -55,25 +55,26 @@ function getMessageLines(output: string): string[] {
       .trim();
   const lines = getCrashLines(output.split('\n').map(trim));
   const messages = lines.filter(
-    (line, place) =>
-      /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !hasOnlyMarks(lines[place + 1]),
+    (line, index) =>
+      /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !hasOnlyMarks(lines[index + 1]),
   );
   const cause = messages.findLastIndex((line) => CAUSE.test(line));
   const last = messages.slice(Math.max(cause, 0)).map((line) => line.replace(CAUSE, ''));
   return last.filter(
-    (line, place) => !(BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(last[place + 1] ?? '')),
+    (line, index) => !(BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(last[index + 1] ?? '')),
   );
 }
 
 /** Returns the error in a line, together with the lines that continue it and the name of the file. */
-function describeError(lines: readonly string[], place: number): string {
-  let text = lines[place] ?? '';
-  let next = place + 1;
+function describeError(lines: readonly string[], index: number): string {
+  let text = lines[index] ?? '';
+  let next = index + 1;
   while (CONTINUES_BELOW.test(lines[next - 1] ?? '') && next < lines.length) {
     text = `${text} ${lines[next++]}`;
   }
-  // In a list of errors, the file name stands above the first one, so this searches all lines before the error.
-  const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(place - 1, 0), place);
+  // An error that begins with its position, as in "1:7 error …", is part of a list below the name of its file. In this
+  // case, all earlier lines are searched for the name.
+  const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(index - 1, 0), index);
   const file = above.findLast((line) => FILE.test(line));
   const [, below] = LOCATION.exec(lines[next] ?? '') ?? [];
   text = text.replace(LIST_ITEM, '').replace(/\s+/g, ' ').replace(/ \{$/, '').slice(0, MAX_LENGTH);
@@ -83,14 +84,14 @@ function describeError(lines: readonly string[], place: number): string {
 
 /** Returns the index of the first marked error, because later ones may result from it. */
 function findFirstMarked(lines: readonly string[]): number {
-  let place = lines.findIndex((line) => MARKED_ERROR.test(line));
-  if (LIST_ITEM.test(lines[place + 1] ?? '')) place += 1;
-  while (lines[place]?.endsWith(':')) {
-    const next = FILE.test(lines[place + 1] ?? '') ? place + 2 : place + 1;
+  let index = lines.findIndex((line) => MARKED_ERROR.test(line));
+  if (LIST_ITEM.test(lines[index + 1] ?? '')) index += 1;
+  while (lines[index]?.endsWith(':')) {
+    const next = FILE.test(lines[index + 1] ?? '') ? index + 2 : index + 1;
     if (!MARKED_ERROR.test(lines[next] ?? '')) break;
-    place = next;
+    index = next;
   }
-  return place;
+  return index;
 }
 
 /**
@@ -99,9 +100,9 @@ function findFirstMarked(lines: readonly string[]): number {
  */
 const findFirstWithLocation = (lines: readonly string[]): number =>
   lines.findIndex(
-    (line, place) =>
+    (line, index) =>
       !STACK_CALL.test(line) &&
-      (FILE.test(lines[place - 1] ?? '') || STACK_CALL.test(lines[place + 1] ?? '')),
+      (FILE.test(lines[index - 1] ?? '') || STACK_CALL.test(lines[index + 1] ?? '')),
   );
 
 /**
@@ -109,8 +110,8 @@ const findFirstWithLocation = (lines: readonly string[]): number =>
  * isn't a detail.
  */
 function findNpmReason(lines: readonly string[]): number {
-  const named = lines.findIndex((line) => /^Could not resolve dependency:/.test(line));
-  return named < 0 ? lines.findIndex((line) => !NPM_DETAIL.test(line)) : named;
+  const unresolvedIndex = lines.findIndex((line) => /^Could not resolve dependency:/.test(line));
+  return unresolvedIndex < 0 ? lines.findIndex((line) => !NPM_DETAIL.test(line)) : unresolvedIndex;
 }
 
 /** Returns the reason for which a program has failed, judging by its output, or null if none is found. */
@@ -120,12 +121,12 @@ export function findErrorReason(output: string): string | null {
   const npmLines = lines.flatMap((line) =>
     NPM_ERROR.test(line) ? line.replace(NPM_ERROR, '') : [],
   );
-  const found = [
+  const candidates = [
     [otherLines, findFirstMarked(otherLines)],
     [otherLines, otherLines.findIndex((line) => PROGRAM_NOT_FOUND.test(line))],
     [otherLines, findFirstWithLocation(otherLines)],
     [npmLines, findNpmReason(npmLines)],
   ] as const;
-  const [source = otherLines, place = -1] = found.find(([, at]) => at >= 0) ?? [];
-  return place < 0 ? null : describeError(source, place);
+  const [source = otherLines, index = -1] = candidates.find(([, at]) => at >= 0) ?? [];
+  return index < 0 ? null : describeError(source, index);
 }

@@ -4,5 +4,5 @@
  */
 export function createFence(...getters: (() => unknown)[]): () => boolean {
   const initialValues = getters.map((getValue) => getValue());
-  return () => getters.every((getValue, place) => Object.is(getValue(), initialValues[place]));
+  return () => getters.every((getValue, index) => Object.is(getValue(), initialValues[index]));
 }

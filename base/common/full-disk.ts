@@ -1,11 +1,11 @@
 /**
- * Matches the operating system's error for a full disk, which most programs include in their messages. Node.js uses the
- * same code if there are too many file watchers, which doesn't count.
+ * Matches the operating system's error for a full disk, which most programs include in their messages. Doesn't match
+ * the error of Node.js for too many file watchers, although it has the same code.
  */
 const DISK_FULL = /\bENOSPC\b(?!: System limit)|no space left/i;
 /**
- * Matches errors that git reports if it can't write to a file that it has created. They don't always contain the
- * reason.
+ * Matches errors that git reports if it can't write to a file that it has created. Not all of them say that the disk is
+ * full.
  */
 const GIT_WRITE_ERROR =
   /out of diskspace|unable to write file|couldn't write '|failed to write new configuration/i;

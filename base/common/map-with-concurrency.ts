@@ -12,7 +12,8 @@ export async function mapWithConcurrency<Item, Result>(
   processItem: (item: Item) => Promise<Result>,
 ): Promise<Result[]> {
   const results: Result[] = [];
-  // All workers share this generator, and a loop that fails closes it. An array's own iterator would stay open.
+  // All workers take their items from this generator. If one of them fails, its loop closes the generator, so that the
+  // others stop too. The loop wouldn't close an array's own iterator.
   const remaining = entriesOf(items);
   const worker = async () => {
     for (const [index, item] of remaining) results[index] = await processItem(item);

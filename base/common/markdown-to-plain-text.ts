@@ -3,8 +3,8 @@ import { MARKED_UNSPACED, WORD_LETTER } from './unspaced-scripts';
 const FENCE = /^[ \t]*`{3,}[^`\n]*$/gm;
 const LINE_START = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
 
-// The patterns limit how far they search for a closing mark, because an unlimited search takes seconds in a very long
-// line.
+// The patterns limit how far they search for a closing mark. In a very long line, an unlimited search would take
+// seconds.
 const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
 const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
 /**
@@ -27,8 +27,8 @@ const MARKED = new RegExp(
 );
 
 const withoutPairs = (text: string): string =>
-  text.replace(MARKED, (...found) => {
-    const { code, address, label, words } = found.at(-1);
+  text.replace(MARKED, (...match) => {
+    const { code, address, label, words } = match.at(-1);
     return code ?? address ?? withoutPairs(label?.replace(/\\([\\[\]])/g, '$1') ?? words);
   });
 

@@ -34,15 +34,15 @@ export function* splitLazily(text: string, separator: string): Generator<string>
 /** How long the work may block other tasks before it pauses. All work that is in progress shares this time. */
 const MAX_BLOCKING_MS = 8;
 let runningCount = 0;
-/** When the current work has to pause, or 0 right after a pause. */
+/** The time at which the current work has to pause, or 0 right after a pause. */
 let pauseAt = 0;
 const resetPause = () => {
   pauseAt = 0;
 };
 
 /**
- * Runs work with regular pauses, in which the page can respond. This also helps if many short operations follow each
- * other.
+ * Runs work with regular pauses, in which the page can respond. Many short operations in a row are interrupted too,
+ * because all running work shares the same time limit.
  */
 export async function runWithPauses<Result>(work: PausableWork<Result>, signal?: AbortSignal) {
   runningCount += 1;

@@ -11,7 +11,7 @@ const CREDENTIALS = [
   SIGN_IN_TOKEN,
   /\bxox[abeprs]-[A-Za-z0-9-]+\b/gi,
   /\b(?:AKIA|ASIA|AGPA|AIDA|AROA)[A-Z0-9]{16}\b/g,
-  // A message may be cut off in the middle of a key.
+  // Also matches a key without its end, because a message may be cut off in the middle of a key.
   /-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z0-9 ]*PRIVATE KEY-----|$)/g,
   /\b(?:postgres(?:ql)?|mysql|mongodb(?:\+srv)?|redis):\/\/[^\s"'<>]+/gi,
 ];

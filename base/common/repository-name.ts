@@ -4,8 +4,8 @@
 export const isRepositoryName = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w.-]+\/[\w.-]+$/.test(value);
 
-export const isSameRepositoryName = (one: string, other: string): boolean =>
-  one.toLowerCase() === other.toLowerCase();
+export const isSameRepositoryName = (first: string, second: string): boolean =>
+  first.toLowerCase() === second.toLowerCase();
 
 const OWNER = /^[a-z\d](?:[a-z\d-]{0,37}[a-z\d])?$/i;
 const NAME = /^[\w.-]+$/;

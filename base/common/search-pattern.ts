@@ -8,8 +8,8 @@ const [FIRST, LAST] = [0xff01, 0xff9f];
 
 /** Maps characters to their usual width, such as "ａ" to "a" and "ｶ" to "カ". */
 const usualWidths = new Map(
-  Array.from({ length: LAST - FIRST + 1 }, (_, place) => {
-    const character = String.fromCharCode(FIRST + place);
+  Array.from({ length: LAST - FIRST + 1 }, (_, offset) => {
+    const character = String.fromCharCode(FIRST + offset);
     return [character, character.normalize('NFKC')] as const;
   }),
 );
@@ -26,16 +26,16 @@ export const normalizeCharacters = (phrase: string): string =>
  * another width.
  */
 export function unicodeFormsOf(phrase: string): Set<string> {
-  const whole = normalizeCharacters(phrase);
-  const parts = whole.normalize('NFD');
+  const composed = normalizeCharacters(phrase);
+  const decomposed = composed.normalize('NFD');
   return new Set([
-    whole,
-    parts,
-    [...parts].map((character) => otherWidths.get(character) ?? character).join(''),
+    composed,
+    decomposed,
+    [...decomposed].map((character) => otherWidths.get(character) ?? character).join(''),
   ]);
 }
 
-/** Matches a combining character, which changes the letter before it into another one. */
+/** Matches a character that combines with the letter before it, such as an accent. */
 const PART = '[\\u0300-\\u036f\\u1160-\\u11ff\\u3099\\u309a\\uff9e\\uff9f]';
 
 const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
@@ -61,7 +61,7 @@ export interface TextRange {
 
 /** Returns the positions of all matches, which never overlap. */
 export const findMatchRanges = (text: string, pattern: RegExp): TextRange[] =>
-  Array.from(text.matchAll(pattern), ({ index, 0: found }) => ({
+  Array.from(text.matchAll(pattern), ({ index, 0: matchedText }) => ({
     start: index,
-    end: index + found.length,
+    end: index + matchedText.length,
   }));

@@ -49,8 +49,8 @@ export const isSensitiveProjectPath = (path: string): boolean =>
   soundsLikeSecret(path) && (hasSecretName(path) || !SOURCE_CODE.test(path));
 
 /**
- * Returns whether a file is left out even after the user has committed it. By then, "token" in its name is assumed to
- * refer to design tokens.
+ * Returns whether a file may contain a secret although the user has committed it. The word "token" in its path doesn't
+ * count, because in committed files it usually refers to design tokens.
  */
 export const isSensitiveEvenIfCommitted = (path: string): boolean =>
   isSensitiveProjectPath(path.replace(/token/gi, 'word'));

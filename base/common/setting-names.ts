@@ -14,7 +14,10 @@ export const SETTING = {
   /** When a build last changed the application, in milliseconds since 1970. The start script sets it. */
   builtAt: 'VOSTREL_BUILT_AT',
 
-  /** Programs and data that the main process finds for the agent runtime. Each is set only if it was found. */
+  /**
+   * The paths of programs and data that the main process finds for the agent runtime. Those that aren't found aren't
+   * set.
+   */
   gitPath: 'VOSTREL_GIT_BIN',
   ripgrepPath: 'VOSTREL_RIPGREP_BIN',
   stackCatalogPath: 'VOSTREL_STACK_CATALOG_PATH',

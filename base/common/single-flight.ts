@@ -1,6 +1,6 @@
 /**
- * Runs an operation only once at a time, and returns the same result to all callers. A forced call needs a newer result
- * than that of the current run, so another run follows, which all forced calls share.
+ * Runs an operation only once at a time, and returns the same result to all callers. A forced call doesn't accept the
+ * result of a run that has already started. Another run follows for it, which all forced calls share.
  */
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;
@@ -17,15 +17,15 @@ export class ForcedSingleFlight<Result> {
   }
 
   run(force: boolean, start: () => Promise<Result>): Promise<Result> {
-    const before = this.pending;
-    if (before && (!force || before.isFresh())) return before.result;
+    const previousRun = this.pending;
+    if (previousRun && (!force || previousRun.isFresh())) return previousRun.result;
 
     let hasBegun = false;
     const begin = () => {
       hasBegun = true;
       return start();
     };
-    const result = before ? before.result.then(begin, begin) : begin();
+    const result = previousRun ? previousRun.result.then(begin, begin) : begin();
     const flight = { result, isFresh: () => !hasBegun || (force && this.sharesForced) };
     this.pending = flight;
     const clear = () => {
@@ -63,13 +63,13 @@ export class SharedRequests<Result> {
   private readonly open = new Map<string, Promise<Result>>();
 
   ask(key: string, start: () => Promise<Result>): Promise<Result> {
-    const asked = this.open.get(key);
-    if (asked) return asked;
-    const answer = new Promise((resolve) => setTimeout(resolve, SHARING_PERIOD_MS)).then(() => {
+    const openRequest = this.open.get(key);
+    if (openRequest) return openRequest;
+    const result = new Promise((resolve) => setTimeout(resolve, SHARING_PERIOD_MS)).then(() => {
       this.open.delete(key);
       return start();
     });
-    this.open.set(key, answer);
-    return answer;
+    this.open.set(key, result);
+    return result;
   }
 }

@@ -1,8 +1,8 @@
 /** Returns the first characters of a text, without splitting a character that consists of two code units. */
 export function truncateText(text: string, length: number): string {
   if (text.length <= length) return text;
-  const last = text.charCodeAt(length - 1);
-  const splitsCharacter = last >= 0xd800 && last <= 0xdbff;
+  const lastCodeUnit = text.charCodeAt(length - 1);
+  const splitsCharacter = lastCodeUnit >= 0xd800 && lastCodeUnit <= 0xdbff;
   return text.slice(0, Math.max(0, splitsCharacter ? length - 1 : length));
 }
 

@@ -1,4 +1,6 @@
-/** Addresses of projects on Vostrel Git, on which the application, git and the host have to agree. */
+/**
+ * The addresses of projects on Vostrel Git. The application, git and the git host must all write them in the same way.
+ */
 
 const PROJECT_ID = /^proj_[0-9a-f]{12}$/;
 
@@ -29,10 +31,12 @@ const withoutLastSlash = (path: string) => path.replace(/\/$/, '');
  * slash.
  */
 export function sameRemote(left: string, right: string, { exactPath = false } = {}): boolean {
-  const [one, other] = [parseLocation(left), parseLocation(right)];
-  if (!one || !other) return false;
+  const [leftUrl, rightUrl] = [parseLocation(left), parseLocation(right)];
+  if (!leftUrl || !rightUrl) return false;
   const pathOf = ({ pathname }: URL) => (exactPath ? pathname : withoutLastSlash(pathname));
   return (
-    one.protocol === other.protocol && one.host === other.host && pathOf(one) === pathOf(other)
+    leftUrl.protocol === rightUrl.protocol &&
+    leftUrl.host === rightUrl.host &&
+    pathOf(leftUrl) === pathOf(rightUrl)
   );
 }

@@ -1,8 +1,8 @@
 import { createServer, type Server, type ServerOpts } from 'node:net';
 
 /**
- * Creates a server that makes the given server available at a second address. It passes on all connections, and closes
- * them if the given server has stopped listening.
+ * Creates a server that accepts connections at a second address and passes them on to the given server. If the given
+ * server has stopped listening, these connections are closed.
  */
 export function createAdditionalServer(server: Server): Server {
   // Copies the socket options of the given server, which decide how connections are closed, for example.

@@ -55,7 +55,8 @@ export async function writeFileAtomically(
   try {
     const file = await open(draft, 'wx', mode);
     try {
-      // The process's umask may have changed the mode. Some file systems don't support modes, so errors are ignored.
+      // Sets the mode explicitly, because the process's umask may have changed it. Ignores the error on file systems
+      // that don't support modes.
       await file.chmod(mode).catch(() => {});
       await file.writeFile(content);
       await file.sync();
@@ -92,7 +93,7 @@ export function writeFileAtomicallySync(
       try {
         fchmodSync(file, mode);
       } catch {
-        // Some file systems don't support modes.
+        // Ignores the error on file systems that don't support modes.
       }
       writeFileSync(file, content);
       fsyncSync(file);

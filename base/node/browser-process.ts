@@ -12,8 +12,9 @@ export interface BrowserLaunch {
 }
 
 /**
- * Returns the switches with which pages keep some unused memory, because allocating it again for each frame would take
- * milliseconds. `additionalFeatures` are browser features that the same switch has to enable.
+ * Returns the switches that make pages keep some unused memory, because allocating it again for each frame would take
+ * milliseconds. `additionalFeatures` are further browser features to enable: a second switch of this kind would
+ * override the first one.
  */
 export const createBrowserMemorySwitches = (...additionalFeatures: string[]): string[] => [
   `--enable-features=${[
@@ -50,8 +51,8 @@ const UNUSED_FEATURES = [
 ];
 
 /**
- * Returns the switch that disables the given features, and those that are never used. The browser only reads the last
- * switch of this kind, so it has to contain all features.
+ * Returns the switch that disables the given features, in addition to those that are never used. It has to contain all
+ * features, because the browser only reads the last switch of this kind.
  */
 export const createDisableFeaturesSwitch = (...featureNames: string[]): string =>
   `--disable-features=${[...UNUSED_FEATURES, ...featureNames].join(',')}`;
@@ -118,8 +119,8 @@ export class BrowserProcess {
         ...SANDBOX_SWITCHES,
         ...extra,
       ],
-      // The browser gets its own process group. So signals from the terminal reach only this process, which then
-      // closes the browser.
+      // Gives the browser its own process group. Signals from the terminal then reach only this process, which closes
+      // the browser.
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
@@ -155,7 +156,7 @@ export class BrowserProcess {
     try {
       process.kill(-this.child.pid, 'SIGKILL');
     } catch {
-      // The process has already ended.
+      // Ignores the error, because the process has already ended.
     }
   }
 }

@@ -50,7 +50,7 @@ export class ProtocolConnection {
     fromBrowser.on('data', (chunk: Buffer) => this.receive(chunk));
     fromBrowser.on('close', () => this.close());
     fromBrowser.on('error', () => this.close());
-    // Writing fails after the browser has ended.
+    // Closes the connection, because writing fails only after the browser has ended.
     toBrowser.on('error', () => this.close());
   }
 
@@ -204,7 +204,7 @@ export class ProtocolConnection {
       try {
         listener(params, sessionId);
       } catch (error) {
-        // An error in one listener must not keep the others from receiving the event.
+        // Catches the error, so that the other listeners still receive the event.
         console.error('[browser] A listener of the browser failed:', error);
       }
     }

@@ -39,7 +39,8 @@ export function canonicalPathIdentity(
 ): CanonicalPathIdentity {
   const platform = options.platform ?? process.platform;
   const resolveRealPath = options.realpathSync ?? realpathSync.native;
-  // On a case-sensitive file system, a normalized path could lead to another file or to none, so it stays unchanged.
+  // Normalizes the path only if the file system ignores case. Elsewhere, the normalized path could lead to another file
+  // or to none.
   const adaptPath = ignoresCase(platform) ? normalize : (value: string) => value;
 
   const absolutePath = adaptPath(resolve(path));
@@ -67,8 +68,10 @@ export function canonicalFolder(path: string): string {
 /**
  * Returns whether two paths lead to the same folder, however they are written. Two missing paths count as the same.
  */
-export const isSameFolder = (one?: string | null, other?: string | null): boolean =>
-  one && other ? canonicalPathKey(one) === canonicalPathKey(other) : !one && !other;
+export const isSameFolder = (firstPath?: string | null, secondPath?: string | null): boolean =>
+  firstPath && secondPath
+    ? canonicalPathKey(firstPath) === canonicalPathKey(secondPath)
+    : !firstPath && !secondPath;
 
 /** Returns the canonical path of a folder in the form that the agent runtime expects. */
 export function canonicalRuntimePath(
@@ -79,7 +82,7 @@ export function canonicalRuntimePath(
   const candidate = realPath ?? absolutePath;
   if ((options.platform ?? process.platform) !== 'darwin') return candidate;
 
-  // Spells the home folder as the system does, because other code compares these paths with it.
+  // Uses the system's spelling of the home folder, because other code compares these paths with it.
   const home = normalize(resolve(options.homedir ?? systemHomeFolder()));
   const lowerCasePath = candidate.toLowerCase();
   if (lowerCasePath === home.toLowerCase()) return home;

@@ -32,7 +32,7 @@ it('sendToCloud repeats a GET request if its connection was closed, but not a PO
   const address = `http://127.0.0.1:${port}`;
   const ask = async (method: 'GET' | 'POST') =>
     (await sendToCloud(address, '/', { method, timeoutMs: STEP_TIMEOUT_MS })).text();
-  /** Closes the connections while this thread is blocked, just as it is while the computer sleeps. */
+  /** Blocks this thread while the server closes the connections, as if the computer were asleep. */
   const sleep = async () => {
     // Finishes pending work first, so that this thread doesn't notice the closed connections before its next request.
     await nextTurn();

@@ -40,7 +40,7 @@ export function startCommandGroup(
 ) {
   const child = spawn(shell, ['-c', ...(isOnePipe ? [IN_ONE_PIPE, shell, script] : [script])], {
     cwd: folder,
-    // The script gets its own process group, so that it can be ended with the processes that it has started.
+    // Gives the script its own process group, so that it can be ended with the processes that it has started.
     detached: true,
     stdio: ['ignore', 'pipe', 'pipe'],
     env,
@@ -58,7 +58,7 @@ export function startCommandGroup(
   const ended = new Promise<number | null>((resolve) => {
     child.once('error', () => resolve(null));
     child.once('exit', async (code) => {
-      const closed = new Promise((done) => child.once('close', done));
+      const closed = new Promise((resolve) => child.once('close', resolve));
       await Promise.race([closed, wait(OUTPUT_END_MS)]);
       const isOver = pid !== undefined && (await endAll(pid));
       if (pid && isOver) guard.ended(pid);
@@ -77,7 +77,7 @@ export function startCommandGroup(
      */
     ended,
     async end(): Promise<void> {
-      // Only ends a running script, because the process ID of one that has ended may belong to another process.
+      // Does nothing after the script has ended, because its process ID may belong to another process by then.
       const isRunning = child.exitCode === null && child.signalCode === null;
       if (pid && isRunning) await endAll(pid);
       await ended;

@@ -10,7 +10,7 @@ import { isAlive } from '../../tests/find-processes';
 import { removeFolder } from './remove-folder-fixture';
 
 it.runIf(process.platform === 'linux')(
-  "a command guard ends the commands of a killed process, even one that isn't registered yet",
+  "a command guard ends the commands of a killed process, even a command that isn't registered yet",
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'command-guard-'));
     const program = join(folder, 'program.mjs');

@@ -53,8 +53,8 @@ done
  */
 export class CommandGuard {
   /**
-   * The environment variable that identifies commands without a mark of their own, even if they have just started and
-   * aren't registered yet.
+   * The environment variable that identifies commands without a `mark` of their own. With it, the guard also finds
+   * commands that have just started and aren't registered yet.
    */
   readonly environment = { VOSTREL_GUARD: randomUUID() };
   #input: Writable | null = null;
@@ -81,9 +81,9 @@ export class CommandGuard {
       env: { PATH: `${process.env.PATH}:/usr/bin:/bin` },
     });
     guard.on('error', () => {});
-    // Commands continue to run even if the guard has ended.
+    // Ignores the error if the guard has ended, because commands can run without it.
     guard.stdin.on('error', () => {});
-    // The guard doesn't keep this process running.
+    // Lets this process end while the guard is still running.
     guard.unref();
     (guard.stdin as Socket).unref();
     return guard.stdin;

@@ -9,8 +9,8 @@ export type FileIdentity = Pick<Stats, 'dev' | 'ino'>;
  */
 export const NO_FOLLOW_FLAGS = constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
-export const sameFileIdentity = (one: FileIdentity, other: FileIdentity): boolean =>
-  one.dev === other.dev && one.ino === other.ino;
+export const sameFileIdentity = (first: FileIdentity, second: FileIdentity): boolean =>
+  first.dev === second.dev && first.ino === second.ino;
 
 /**
  * Returns whether a path is inside the root folder. Compares only the paths, so both have to be real paths without

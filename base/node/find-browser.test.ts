@@ -34,7 +34,7 @@ it.each([
   await expect(failure).rejects.toThrow('VOSTREL_CHROMIUM');
 });
 
-it('an old browser is refused with an error, and a newer one accepted', () => {
+it('assertBrowserIsRecent throws an error for an old browser version, but not for a newer one', () => {
   expect(() => assertBrowserIsRecent('Chrome/90.0.4430.212')).toThrow(/too old .*Install Chromium/);
   assertBrowserIsRecent('HeadlessChrome/156.0.1.2');
 });

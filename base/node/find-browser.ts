@@ -23,8 +23,8 @@ async function isExecutable(path: string): Promise<boolean> {
 }
 
 async function firstExecutable(paths: string[]): Promise<string | null> {
-  const found = await Promise.all(paths.map(isExecutable));
-  return paths[found.indexOf(true)] ?? null;
+  const areExecutable = await Promise.all(paths.map(isExecutable));
+  return paths[areExecutable.indexOf(true)] ?? null;
 }
 
 /**

@@ -1,4 +1,6 @@
-/** Returns whether a process with this ID exists. After a restart of the computer, it may be a different process. */
+/**
+ * Returns whether a process with this ID exists. After a restart of the computer, the ID may belong to another process.
+ */
 export function isAlive(processId: number): boolean {
   try {
     return process.kill(processId, 0);

@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-it('writePrivateFileAtomically replaces a file that everyone can read by one that only its owner can read', async () => {
+it('writePrivateFileAtomically makes a file that everyone could read readable only for its owner', async () => {
   const path = join(folder, 'token');
   writeFileSync(path, 'old', { mode: 0o644 });
   await writePrivateFileAtomically(path, 'new ü');

@@ -8,7 +8,7 @@ const OWNER_ONLY_FILE = 0o600;
 
 export async function ensurePrivateDirectory(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
-  // Some file systems don't support modes. The folder can still be used.
+  // Ignores the error on file systems that don't support modes, because the folder can still be used.
   await chmod(folder, OWNER_ONLY_FOLDER).catch(() => {});
 }
 
@@ -20,7 +20,7 @@ export function claimPrivateFolder(folder: string, uid = process.getuid?.()): vo
   try {
     mkdirSync(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
   } catch (error) {
-    // Something other than a folder may exist there, which the check below reports.
+    // Ignores the error if something exists at this path. The check below reports it if it isn't a folder.
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
   }
   const status = lstatSync(folder);
@@ -47,10 +47,12 @@ export function claimPrivateFolderIn(
   let folder = first;
   if (!isOurs(first)) {
     mkdirSync(sharedFolder, { recursive: true, mode: OWNER_ONLY_FOLDER });
-    const names = readdirSync(sharedFolder).filter((other) => `${other}-`.startsWith(`${name}-`));
-    const taken = new Set(names.map((other) => join(sharedFolder, other)));
-    const ours = [...taken].find(isOurs);
-    for (let next = 2; taken.has(folder); next += 1) folder = `${first}-${next}`;
+    const names = readdirSync(sharedFolder).filter((entryName) =>
+      `${entryName}-`.startsWith(`${name}-`),
+    );
+    const takenPaths = new Set(names.map((entryName) => join(sharedFolder, entryName)));
+    const ours = [...takenPaths].find(isOurs);
+    for (let next = 2; takenPaths.has(folder); next += 1) folder = `${first}-${next}`;
     folder = ours ?? folder;
   }
   claimPrivateFolder(folder, uid);

@@ -29,8 +29,7 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // An old guard folder was left by a process that ended during its change, for example because the user quit the
-    // application.
+    // Deletes an old guard folder, which a process has left behind that ended while it was changing the lock.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
@@ -46,15 +45,15 @@ async function breakStaleLock(lock: string): Promise<void> {
   const [pid = '', , , host] = ((await readFileIfPresent(lock)) ?? '').trim().split(' ');
   const age = await ageOf(lock);
   if (pid === '' && age > uptime() * 1000) {
-    // An empty lock file from before the last start of the computer was left by a power cut.
+    // Deletes an empty lock file that is older than the last start of the computer, because a power cut has emptied it.
     await rm(lock, { force: true });
     return;
   }
   if (!/^[1-9]\d*$/.test(pid)) return;
-  // After a restart of the computer, the process ID may belong to another program.
+  // Also checks the lock's age, because after a restart of the computer, the process ID may belong to another program.
   const isGone = !isAlive(Number(pid)) || age > uptime() * 1000;
-  // Another computer may share the folder, and its processes aren't visible here. So its locks are removed only after
-  // a long time.
+  // If the lock belongs to another computer that shares the folder, removes it only after a long time, because the
+  // processes of that computer can't be checked.
   if (isGone && (host === hostname() || age >= STALE_MS)) await rm(lock, { force: true });
 }
 
@@ -91,8 +90,8 @@ export async function acquireProcessLock(
   const tryToAcquire = async () => {
     await breakStaleLock(lockPath);
     if ((await readFileIfPresent(lockPath)) !== null) return false;
-    // The lock file has to be complete when it appears, because a lock without a process ID can't be recognized as
-    // outdated.
+    // Writes the lock file under another name first, so that it is complete when it appears. A lock without a process
+    // ID could never be recognized as outdated.
     const unfinished = draft + randomSuffix;
     try {
       await writeFile(unfinished, token, { mode: 0o600, flush: true });

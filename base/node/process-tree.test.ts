@@ -6,7 +6,7 @@ import { isAlive } from '../../tests/find-processes';
 import { endProcessTree } from './process-tree';
 
 describe('endProcessTree', () => {
-  it('ends processes that ignore SIGTERM, and one that has left its process group and its parents', async () => {
+  it('ends processes that ignore SIGTERM, and also a process that has left its process group and parent', async () => {
     const script = [
       'trap "" TERM',
       'sh -c \'trap "" TERM; echo $$; while :; do sleep 0.05; done\' &',

@@ -34,7 +34,7 @@ function sendSignal(pid: number, name: NodeJS.Signals): void {
   try {
     process.kill(pid, name);
   } catch {
-    // The process has already ended.
+    // Ignores the error, because the process has already ended.
   }
 }
 
@@ -48,38 +48,39 @@ export async function endProcessTree(
   environmentMark: string | null,
   gracePeriodMs = 300,
 ): Promise<boolean> {
-  const known = new Map<number, ProcessIdentity>();
+  const knownProcesses = new Map<number, ProcessIdentity>();
   /**
    * The processes without the mark. They aren't checked again, because a process gets its environment when it starts.
    */
   const unrelated = new Set<string>();
   const findSurvivors = async () => {
     const processes = await listProcesses();
-    for (const entry of getProcessTree(groupLeaderId, processes)) known.set(entry.pid, entry);
+    for (const entry of getProcessTree(groupLeaderId, processes))
+      knownProcesses.set(entry.pid, entry);
     for (const entry of environmentMark ? processes : []) {
       const key = `${entry.pid} ${entry.started}`;
-      if (known.get(entry.pid)?.started === entry.started || unrelated.has(key)) continue;
+      if (knownProcesses.get(entry.pid)?.started === entry.started || unrelated.has(key)) continue;
       const isOurs = environmentMark && hasVariable(entry.pid, environmentMark);
-      if (isOurs) known.set(entry.pid, entry);
+      if (isOurs) knownProcesses.set(entry.pid, entry);
       else if (isOurs === false) unrelated.add(key);
     }
-    return processes.filter(({ pid, started }) => known.get(pid)?.started === started);
+    return processes.filter(({ pid, started }) => knownProcesses.get(pid)?.started === started);
   };
 
   const deadline = Date.now() + gracePeriodMs;
   const first = await findSurvivors();
   if (first.length === 0) return true;
   for (const { pid } of first) sendSignal(pid, 'SIGTERM');
-  // Listing all processes is expensive, so the pauses between the checks get longer.
+  // Makes the pauses between the checks longer and longer, because listing all processes is expensive.
   for (let pause = 10; Date.now() < deadline; pause = Math.min(pause * 2, 200)) {
     await sleep(pause);
     if ((await findSurvivors()).length === 0) return true;
   }
-  // A process may start another one between the listing and the kill, so this repeats until none is left.
+  // Repeats this until no process is left, because a process may start another one before it is killed.
   for (let round = 0; round < 20; round++) {
-    const left = await findSurvivors();
-    if (left.length === 0) return true;
-    for (const { pid } of left) sendSignal(pid, 'SIGKILL');
+    const survivors = await findSurvivors();
+    if (survivors.length === 0) return true;
+    for (const { pid } of survivors) sendSignal(pid, 'SIGKILL');
     await sleep(10);
   }
   return false;

@@ -29,12 +29,12 @@ export function readLinuxStat(pid: number | string): string[] {
  */
 function readLinuxProcess(pid: string): ProcessIdentity[] {
   try {
-    const [state, parent, group, ...others] = readLinuxStat(pid);
+    const [state, parent, group, ...otherFields] = readLinuxStat(pid);
     // Ignores a process that has ended, unless some of its threads are still running and using its files and ports.
-    const threads = Number(others[14]);
+    const threads = Number(otherFields[14]);
     if (state === 'Z' && threads <= 1) return [];
-    const started = others[16] ?? '';
-    const processorMs = others
+    const started = otherFields[16] ?? '';
+    const processorMs = otherFields
       .slice(8, 12)
       .reduce((sum, ticks) => sum + TICK_MS * Number(ticks), 0);
     return [
@@ -72,7 +72,7 @@ export function getNeutralLocaleEnvironment(): NodeJS.ProcessEnv {
   return { ...env, LC_TIME: 'C', LC_NUMERIC: 'C', LC_CTYPE: 'UTF-8' };
 }
 
-/** Lists the running processes, without those that have ended and whose parent hasn't noticed it yet. */
+/** Lists the running processes. Leaves out zombies, which have ended, but whose parent hasn't noticed it yet. */
 export async function listProcesses(): Promise<ProcessIdentity[]> {
   if (process.platform === 'linux') {
     return readdirSync('/proc')
@@ -84,7 +84,7 @@ export async function listProcesses(): Promise<ProcessIdentity[]> {
     ['-axo', 'pid=,ppid=,pgid=,stat=,time=,lstart='],
     { env: getNeutralLocaleEnvironment(), timeoutMs: 2000 },
   );
-  // An empty list would mean that all processes have ended.
+  // Throws an error, because an empty list would mean that all processes have ended.
   if (code !== 0)
     throw new Error(`The running processes could not be listed (${failure ?? code}).`);
   return parseProcessList(stdout.toString());

@@ -14,5 +14,5 @@ process.on('message', async ({ id, run }: RunRequest) => {
   process.send?.({ id, result } satisfies RunAnswer);
 });
 process.on('disconnect', () => process.exit());
-// The application may already have ended, for example because another instance of it is running.
+// Sends nothing if the application has already ended, for example because another instance of it is running.
 if (process.connected) process.send?.('ready');

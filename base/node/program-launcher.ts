@@ -80,7 +80,7 @@ class ProgramLauncher {
   }
 
   #send(request: RunRequest): void {
-    // Errors can be ignored here: when the launcher ends, all pending runs get a result.
+    // Ignores the error, because all pending runs get a result when the launcher ends.
     this.#process.send(request, () => {});
   }
 

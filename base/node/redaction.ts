@@ -41,7 +41,7 @@ function variantsOf(secret: string): string[] {
   try {
     encoded = encodeURIComponent(secret);
   } catch {
-    // Half of a surrogate pair can't be percent-encoded, so such a secret has fewer forms.
+    // Leaves out the percent-encoded forms, because half of a surrogate pair can't be encoded.
     return [secret, inJson];
   }
   const lowered = encoded.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
@@ -73,7 +73,7 @@ function ruleFor(variant: string, isShort: boolean): Rule {
 /** Merges ranges that overlap. */
 function mergeOverlapping(ranges: TextRange[]): TextRange[] {
   const result: TextRange[] = [];
-  for (const [start, end] of ranges.sort(([one], [other]) => one - other)) {
+  for (const [start, end] of ranges.sort(([a], [b]) => a - b)) {
     const last = result.at(-1);
     if (last && start < last[1]) last[1] = Math.max(last[1], end);
     else result.push([start, end]);
@@ -113,8 +113,8 @@ export class Redaction {
     for (const [variant, isShort] of variants) {
       const rule = ruleFor(variant, isShort);
       const start = rule.sought.slice(0, LOOKUP_LENGTH);
-      const others = this.rules.get(start);
-      if (others) others.push(rule);
+      const rulesWithStart = this.rules.get(start);
+      if (rulesWithStart) rulesWithStart.push(rule);
       else this.rules.set(start, [rule]);
     }
     this.startLengths = [...new Set([...this.rules.keys()].map(({ length }) => length))];
@@ -123,13 +123,13 @@ export class Redaction {
 
   /** Returns the rules whose variants occur in the text. */
   private rulesIn(text: string): Rule[] {
-    const found = new Set<Rule>();
+    const matchingRules = new Set<Rule>();
     const search = (searched: string, isEncoded: boolean) => {
       for (const length of this.startLengths) {
         for (let position = 0; position + length <= searched.length; position += 1) {
           for (const rule of this.rules.get(searched.slice(position, position + length)) ?? []) {
             if (rule.isEncoded === isEncoded && searched.startsWith(rule.sought, position)) {
-              found.add(rule);
+              matchingRules.add(rule);
             }
           }
         }
@@ -137,7 +137,7 @@ export class Redaction {
     };
     search(text, false);
     if (text.includes('%')) search(toLowerCaseAscii(text), true);
-    return [...found];
+    return [...matchingRules];
   }
 
   /**
@@ -149,14 +149,14 @@ export class Redaction {
   }
 
   private redactLine(line: string, rules: Rule[], maxLength: number): string {
-    const found = rules.flatMap((rule) =>
+    const ranges = rules.flatMap((rule) =>
       [...line.matchAll(createPattern(rule))].map(
         ({ index, 0: { length } }): TextRange => [index, index + length],
       ),
     );
     let result = '';
     let position = 0;
-    for (const [start, end] of mergeOverlapping(found)) {
+    for (const [start, end] of mergeOverlapping(ranges)) {
       if (start >= maxLength) break;
       result += line.slice(position, start) + MARK;
       position = end;

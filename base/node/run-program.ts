@@ -99,18 +99,18 @@ const ASKS_USER = /(?:-bsau|-Y sign) |credential.* get$/;
  * null if none is found.
  */
 async function findProgramAskingUser(group: number): Promise<string | null> {
-  // Each column gets its own option, because macOS can hide the heading only for the last column of an option.
+  // Gives each column its own option, because macOS can hide the heading only for the last column of an option.
   const columns = ['pgid=', 'pid=', 'ucomm=', 'args='].flatMap((column) => ['-o', column]);
   const { stdout } = await runWithoutLauncher('ps', ['-axww', ...columns], { timeoutMs: 2000 });
   const rows = [...stdout.toString().matchAll(/^ *(\d+) +(\d+) +(\S+) +(.+?) *$/gm)];
-  // If a shell has started the program, its arguments match too. The program itself comes last.
+  // If a shell has started the program, the shell's arguments match too. The program itself comes last.
   const row = rows.findLast(
     ([, of, , , args = '']) => Number(of) === group && ASKS_USER.test(args),
   );
   const [, , id, name = '', args = ''] = row ?? [];
-  // Linux truncates program names, so the full name comes from the arguments.
-  const whole = args.split(/[\s/]/).find((word) => word.startsWith(name)) ?? name;
-  return id ? `${whole} (process ${id})` : null;
+  // Takes the full name from the arguments, because Linux truncates program names.
+  const fullName = args.split(/[\s/]/).find((word) => word.startsWith(name)) ?? name;
+  return id ? `${fullName} (process ${id})` : null;
 }
 
 /**
@@ -147,7 +147,7 @@ function runWithoutLauncher(
   }: RunOptions,
 ): Promise<RunResult> {
   return new Promise((resolve) => {
-    // The program gets its own process group, so that it can be ended with the processes that it has started.
+    // Gives the program its own process group, so that it can be ended with the processes that it has started.
     const isGroup = process.platform !== 'win32';
     const stdio: ('ignore' | 'pipe')[] = [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'];
     let child: ReturnType<typeof spawn>;
@@ -160,7 +160,8 @@ function runWithoutLauncher(
         env: { ...(env ?? process.env), ...WITHOUT_COLORS },
       });
     } catch (error) {
-      // `spawn` throws an error if the path contains a NUL byte, or if there are too many arguments.
+      // Reports the failure in the result. `spawn` throws an error if the path contains a NUL byte, or if there are too
+      // many arguments.
       const { code, message } = error as NodeJS.ErrnoException;
       resolve({ ...EMPTY_RESULT, failure: 'not-started', reason: code ?? message });
       return;
@@ -180,7 +181,7 @@ function runWithoutLauncher(
         if (group) process.kill(-group, name);
         else child.kill(name);
       } catch {
-        // The process has already ended.
+        // Ignores the error, because the process has already ended.
       }
     };
     const end = (reason: RunFailure) => {
@@ -192,14 +193,14 @@ function runWithoutLauncher(
     const cancel = () => end('cancelled');
     let askingProgram: string | null = null;
     /**
-     * Ends the program if it is still asking the user something since the previous check. If `reason` is given, the
-     * program has exceeded a time limit, and is ended in any case.
+     * Ends the program if it has been waiting for an answer of the user since the previous check. If `reason` is given,
+     * the program has exceeded a time limit, and is ended in any case.
      */
     const checkForQuestion = async (reason?: RunFailure) => {
-      const found = group ? await findProgramAskingUser(group) : null;
+      const currentProgram = group ? await findProgramAskingUser(group) : null;
       if (failure || isSettled) return;
-      const isUnanswered = found && (reason || found === askingProgram);
-      askingProgram = found;
+      const isUnanswered = currentProgram && (reason || currentProgram === askingProgram);
+      askingProgram = currentProgram;
       if (isUnanswered) end('unanswered');
       else if (reason) end(reason);
     };
@@ -221,7 +222,7 @@ function runWithoutLauncher(
       clearTimeout(killTimer);
       clearTimeout(closeTimer);
       signal?.removeEventListener('abort', cancel);
-      // Child processes may have ignored SIGTERM.
+      // Kills the remaining child processes, which may have ignored SIGTERM.
       if (failure) send('SIGKILL');
       if (group) guard?.ended(group);
       child.stdout?.destroy();
@@ -235,16 +236,16 @@ function runWithoutLauncher(
       });
     };
 
-    const keepIn = (kept: OutputBeginning) => (chunk: Buffer) => {
+    const keepIn = (output: OutputBeginning) => (chunk: Buffer) => {
       chunks += 1;
       closeTimer?.refresh();
       if (!failure) quietTimer?.refresh();
       bytes += chunk.length;
-      if (!kept.add(chunk) || bytes > maxBothBytes) end('too-much-output');
+      if (!output.add(chunk) || bytes > maxBothBytes) end('too-much-output');
     };
     child.stdout?.on('data', keepIn(stdout));
     child.stderr?.on('data', keepIn(stderr));
-    // The program may end without reading all of its input.
+    // Ignores the error, because a program may end without reading all of its input.
     child.stdin?.on('error', () => {});
     child.stdin?.end(input);
     child.once('error', (error: NodeJS.ErrnoException) => {
@@ -256,10 +257,10 @@ function runWithoutLauncher(
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
       closeTimer = setTimeout(() => {
-        // If this process was blocked, there may be output that it hasn't read yet. It reads that output before it
-        // calls the callback of `setImmediate`.
-        const before = chunks;
-        setImmediate(() => chunks === before && finish());
+        // If this process was blocked, there may be output that it hasn't read yet. Node.js reads it before it calls
+        // the callback of `setImmediate`. If there was any, this waits for more.
+        const previousChunks = chunks;
+        setImmediate(() => chunks === previousChunks && finish());
       }, SILENCE_AFTER_EXIT_MS);
     });
   });

@@ -11,12 +11,12 @@ export function reportToStartScript(
 }
 
 /**
- * Tells the start script that the application continues to run, because the user has canceled the quitting that the
- * script had requested.
+ * Tells the start script that the application continues to run: the script has asked it to quit, but the user has
+ * decided against that.
  */
 export const reportDeclinedQuit = (): void => send({ stays: true });
 
 function send(message: object): void {
-  // Errors are ignored, because the start script may have ended in the meantime.
+  // Ignores errors, because the start script may have ended in the meantime.
   if (process.connected) process.send?.(message, undefined, undefined, () => {});
 }

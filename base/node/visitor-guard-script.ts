@@ -73,11 +73,11 @@ const LOCAL_CLIENT_ADDRESS = {
   remoteFamily: { value: 'IPv4' },
 };
 
-// Node.js publishes this event before anything is read from the connection.
+// Checks each new connection. Node.js publishes this event before it reads anything from the connection.
 subscribe('net.server.socket', (message) => {
   try {
     const { socket } = message as { socket: Socket };
-    // The connection uses a Unix socket, so it doesn't come from the network.
+    // Accepts connections to a Unix socket, because they don't come from the network.
     if (!socket.localAddress) return;
     const end = findClientOwner(socket);
     // Also refuses clients that have already disconnected. They can't be identified, but may have sent a request that
@@ -88,8 +88,8 @@ subscribe('net.server.socket', (message) => {
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Accepts the connection if there is no connection table. Also ignores that the notice can't be printed if the
-    // output is closed.
+    // Accepts the connection if the connection tables can't be read. Also ignores the error if the notice can't be
+    // printed because the output is closed.
   }
 });
 
@@ -122,7 +122,7 @@ function listenOnIpv6(server: Server): void {
   };
   additionalServer
     .on('connection', (socket) => additionalConnections.add(socket))
-    // The computer may have no IPv6 address, or the app may already have a server there.
+    // Ignores the error, because the computer may have no IPv6 address, or the app may already have a server there.
     .on('error', () => {})
     .once('listening', () => {
       if (Reflect.get(server, '_handle') !== handle) additionalServer.close();

@@ -8,7 +8,7 @@ import { isSameSecret } from '../../base/node/same-secret';
 
 function hasCallSecret(): boolean {
   try {
-    // Without a secret, Node.js may use this file descriptor for something else, but never for a socket.
+    // If no secret was passed, this file descriptor may be something else, but never a socket.
     return fstatSync(CALL_SECRET_DESCRIPTOR).isSocket();
   } catch {
     return false;

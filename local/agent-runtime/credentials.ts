@@ -6,7 +6,7 @@ interface DeliveredCredentials {
   accountId: string;
   /** API keys by provider name. */
   providerKeys: Record<string, string>;
-  /** The sign-ins of coding agents that the desktop found on this computer. */
+  /** The accounts with which other coding agents on this computer are signed in, as detected by the desktop. */
   machineState: Record<string, unknown>;
   version: number;
 }

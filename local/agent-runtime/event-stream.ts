@@ -30,9 +30,9 @@ export class EventStream {
   }
 
   removeWaitingRequests(matches: (event: RuntimeEventRecord) => boolean): boolean {
-    const left = this.#waiting.filter((event) => !matches(event));
-    const withdrawn = left.length < this.#waiting.length;
-    this.#waiting = left;
+    const remaining = this.#waiting.filter((event) => !matches(event));
+    const withdrawn = remaining.length < this.#waiting.length;
+    this.#waiting = remaining;
     return withdrawn;
   }
 

@@ -45,18 +45,18 @@ export async function readGitHubPullRequestState(
         ? failure('not_found', 'The pull request is private or does not exist.')
         : failure('github_refused', 'GitHub refused to show the pull request.');
     }
-    const found = (await response.json()) as Record<string, unknown>;
+    const pullRequest = (await response.json()) as Record<string, unknown>;
     const text = (value: unknown) => (typeof value === 'string' ? value : '');
     return {
       ...observation,
       available: true,
-      state: text(found.state),
-      merged: found.merged === true,
-      mergedAt: text(found.merged_at),
-      mergeCommitSha: found.merged === true ? text(found.merge_commit_sha) : '',
-      headSha: text((found.head as Record<string, unknown> | undefined)?.sha),
-      url: text(found.html_url),
-      title: text(found.title),
+      state: text(pullRequest.state),
+      merged: pullRequest.merged === true,
+      mergedAt: text(pullRequest.merged_at),
+      mergeCommitSha: pullRequest.merged === true ? text(pullRequest.merge_commit_sha) : '',
+      headSha: text((pullRequest.head as Record<string, unknown> | undefined)?.sha),
+      url: text(pullRequest.html_url),
+      title: text(pullRequest.title),
     };
   } catch {
     return failure('github_unreachable', 'GitHub could not be reached.');

@@ -28,7 +28,7 @@ export function createAccessNotifier(
         conversation_id: id,
         action,
         access_role: userId === host_id ? 'host' : 'collaborator',
-        // A window that hasn't opened the chat yet gets the chat's project only from this message.
+        // Includes the project, because a window that hasn't opened the chat yet doesn't know it.
         project_id,
       });
     },

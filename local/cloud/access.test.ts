@@ -24,7 +24,7 @@ type Endpoint = [method: string, path: string, body?: unknown, expected?: number
 const checkout = createCheckoutFacts('laptop', 'shop');
 
 /**
- * All endpoints that name a project. A number is the status that members get, because the request is incomplete or
+ * All endpoints that name a project. Some have the status that members get, because the test's request is incomplete or
  * can't succeed.
  */
 const PROJECT: Endpoint[] = [

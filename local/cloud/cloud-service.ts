@@ -136,8 +136,8 @@ export async function startCloudService(options: CloudServiceOptions) {
     if (sites.answer(request, response)) return;
     // Prevents browsers from storing the user's data on the disk, where it would remain after signing out.
     response.setHeader('Cache-Control', 'no-store');
-    // Some clients show a response's reason phrase, such as “Not Found”, if it contains no message. Leaves it empty,
-    // because such responses have no message on purpose.
+    // Leaves out the reason phrase, such as “Not Found”. Some clients would display it for responses that have no
+    // message on purpose.
     const writeHead = response.writeHead.bind(response) as (
       status: number,
       reason: string,

@@ -5,22 +5,26 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /**
- * Encrypts a text with a key of this installation. `owner` identifies the record to which the text belongs. It must be
+ * Encrypts a text with a key of this installation. `recordKey` identifies the record to which the text belongs. It must be
  * the same for decrypting.
  */
-export function encryptText(key: Uint8Array, owner: string, text: string): string {
+export function encryptText(key: Uint8Array, recordKey: string, text: string): string {
   const nonce = randomBytes(NONCE_BYTES);
-  const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(owner));
+  const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(recordKey));
   const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
   return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
 }
 
 /** Decrypts a text. Returns null if it was encrypted with another key or for another owner, or if it is damaged. */
-export function decryptText(key: Uint8Array, owner: string, sealed: string): string | null {
-  const bytes = Buffer.from(sealed, 'base64');
+export function decryptText(
+  key: Uint8Array,
+  recordKey: string,
+  encryptedText: string,
+): string | null {
+  const bytes = Buffer.from(encryptedText, 'base64');
   if (bytes.length < NONCE_BYTES + TAG_BYTES) return null;
   const decipher = createDecipheriv(CIPHER, key, bytes.subarray(0, NONCE_BYTES));
-  decipher.setAAD(Buffer.from(owner));
+  decipher.setAAD(Buffer.from(recordKey));
   decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
   try {
     const text = decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES));

@@ -6,7 +6,7 @@ it.each([
   { code: 'SQLITE_FULL' },
   { code: 'ENOSPC' },
   { message: 'fatal: unable to write loose object file: No space left on device' },
-])('the response to the error %s says that the disk is full', async (error) => {
+])('the response for the error %s says that the disk is full', async (error) => {
   const app = new Hono();
   app.onError(createErrorResponse);
   app.get('/', () => {

@@ -48,7 +48,7 @@ describe('injected faults', () => {
     expect(await countChats()).toBe(before + 1);
   });
 
-  it('forward a request to another server, which may call the service itself', async () => {
+  it('forward a request to another server, which can send it back to the service', async () => {
     const other = createServer((request, response) => {
       const headers = request.headers as Record<string, string>;
       void fetch(service.address + request.url, { headers }).then(async (answer) => {

@@ -68,8 +68,8 @@ async function forward(c: Context<CloudEnvironment>, to: string): Promise<Respon
 
 function matches(pattern: string, path: string): boolean {
   const parts = pattern.split('/');
-  const given = path.split('/');
-  return parts.every((part, index) => part === '*' || part === given[index]);
+  const pathParts = path.split('/');
+  return parts.every((part, index) => part === '*' || part === pathParts[index]);
 }
 
 interface InjectedFaults {

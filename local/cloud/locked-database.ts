@@ -5,8 +5,8 @@ import { ForcedSingleFlight } from '../../base/common/single-flight';
 import { CloudError } from './service-module';
 
 /**
- * How long a write waits if another program has locked the database. It is short because it blocks the whole service.
- * Instead, requests wait before they begin.
+ * How long a write waits if another program has locked the database. This is short, because it blocks the whole
+ * service. Longer waits happen before a request is processed.
  */
 const WRITE_WAITS_MS = 25;
 const PAUSE_MS = 75;

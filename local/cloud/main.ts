@@ -150,8 +150,8 @@ async function run() {
     await service?.close();
     process.exit(0);
   };
-  // Restarts the service after a crash from now on. Called when the first application uses the service, because one
-  // that crashes at every start would otherwise be restarted forever.
+  // Lets a shell restart the service after a crash. Called when the first application uses the service, so that a
+  // service that crashes at every start isn't restarted forever.
   const startPortKeeper = () => {
     if (!service) return;
     const again = process.argv.filter((argument) => !argument.startsWith('--sockets='));
@@ -164,7 +164,7 @@ async function run() {
   const restartsAfterCrash = options.linger && process.platform !== 'win32';
   const githubApp = readGitHubApp(process.env);
   const build = await buildOf(process.argv[1]);
-  const begun = Date.now();
+  const startedAt = Date.now();
   while (!service) {
     try {
       service = await startCloudService({
@@ -186,7 +186,7 @@ async function run() {
       const isServed = error instanceof DataFolderInUse;
       const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
       const patience = isServed ? OTHER_START_MS : isTaken ? PORT_RELEASE_MS : 0;
-      if (Date.now() - begun >= patience) {
+      if (Date.now() - startedAt >= patience) {
         const isAwaited = options.inherited && (await refuseConnections(options.inherited));
         // Ends with an exit code that requests another attempt, because an application is waiting for the service.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);

@@ -9,13 +9,13 @@ export function parseUntrustedJson(text: string): unknown {
   let level: object[] = [[value]];
   for (let depth = 0; level.length > 0; depth += 1) {
     if (depth > MAX_DEPTH) throw new NestedTooDeeplyError();
-    const next: object[] = [];
+    const nextLevel: object[] = [];
     for (const parent of level) {
       for (const member of Object.values(parent)) {
-        if (typeof member === 'object' && member !== null) next.push(member);
+        if (typeof member === 'object' && member !== null) nextLevel.push(member);
       }
     }
-    level = next;
+    level = nextLevel;
   }
   return value;
 }

@@ -39,7 +39,7 @@ async function waitForPeerOwner(
   for (let pause = LOOK_EVERY_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
     const owner = await findPeerOwner(socket);
     if (owner !== 'nobody' && owner !== 'away') return owner;
-    // The operating system's list doesn't contain the connection yet, or no longer.
+    // Tries again if the operating system's list doesn't contain the connection, because it may be too new.
     await wait(pause);
     if (socket.destroyed || performance.now() > deadline) return null;
     if (owner === 'away') return owner;
@@ -85,7 +85,7 @@ async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<bool
     const listeners = await findListeners(port).catch(() => null);
     return listeners?.some((listener) => listener.pid > 0) ?? true;
   }
-  // A process that root has started may continue as another user.
+  // A process that root has started may have switched to another user.
   return pid !== undefined && ownsPort(pid, port);
 }
 

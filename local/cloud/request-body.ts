@@ -42,8 +42,8 @@ function faultIn(issue: z.core.$ZodIssue | undefined): string {
   if (issue.code === 'too_big' && issue.origin === 'string') {
     return `This text is too long. The maximum is ${issue.maximum} characters.`;
   }
-  const place = issue.path.join('.');
-  return place ? `${place}: ${issue.message}` : issue.message;
+  const fieldPath = issue.path.join('.');
+  return fieldPath ? `${fieldPath}: ${issue.message}` : issue.message;
 }
 
 /** Validates a value, and returns the schema's output. Throws an error that describes the first problem. */

@@ -104,8 +104,8 @@ export async function refuseUnidentifiedUsers({ env }: Context<CloudEnvironment>
 }
 
 /**
- * Refuses requests with a body that is too large. The size is checked before the body is read, so requests must contain
- * it.
+ * Refuses requests with a body that is too large. The size is checked before the body is read, so requests must state
+ * it in a header.
  */
 export function limitBodySize(
   getMaxBytes: (path: string) => number,

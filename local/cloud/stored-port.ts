@@ -39,25 +39,25 @@ const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
 /** Makes a server also listen at a second address until it is closed. Computers without IPv6 skip this. */
 async function listenBeside(server: Server, place: ListenTarget): Promise<Server> {
-  const other = createAdditionalServer(server);
-  await listenAt(other, place).catch((error: NodeJS.ErrnoException) => {
+  const secondServer = createAdditionalServer(server);
+  await listenAt(secondServer, place).catch((error: NodeJS.ErrnoException) => {
     if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
   });
-  return other;
+  return secondServer;
 }
 
 /** Listens at the first address and, if there is one, at the second. Returns all servers that listen. */
 async function listenAtAll(server: Server, [first, second]: ListenTarget[]): Promise<Server[]> {
-  const other = second && (await listenBeside(server, second));
+  const secondServer = second && (await listenBeside(server, second));
   try {
     await listenAt(server, first ?? {});
   } catch (error) {
-    other?.close();
+    secondServer?.close();
     throw error;
   }
-  if (!other?.listening) return [server];
-  server.once('close', () => other.close());
-  return [server, other];
+  if (!secondServer?.listening) return [server];
+  server.once('close', () => secondServer.close());
+  return [server, secondServer];
 }
 
 /** Returns the port that a server of this folder has used since its first start. */
@@ -98,8 +98,8 @@ export async function listenOnStoredPort(
       server,
       hosts.map((host) => ({ host, port })),
     );
-  const known = wanted ?? (await readStoredPort(folder, name));
-  let opened = known === null ? null : await open(known);
+  const knownPort = wanted ?? (await readStoredPort(folder, name));
+  let opened = knownPort === null ? null : await open(knownPort);
   for (let attempt = 0; opened === null; attempt += 1) {
     opened = await open(pickPort(attempt)).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'EADDRINUSE' || attempt === ATTEMPTS) throw error;

@@ -89,7 +89,7 @@ export function connectRealtimeClient(
     maxReconnectDelay: 100,
     getToken: async () => {
       const answer = await askForToken();
-      // An error makes the client try again. If there were only no token, it would give up.
+      // Throws an error, so that the client tries again. If it got a response without a token, it would give up.
       if (!answer.ok) throw new Error(`No realtime token: ${answer.status}`);
       return ((await answer.json()) as { token: string }).token;
     },

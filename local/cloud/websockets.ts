@@ -21,15 +21,15 @@ interface WebsocketDoor {
  */
 export function handleWebsockets(
   server: Server,
-  areas: CloudServiceModule[],
+  modules: CloudServiceModule[],
   { isRefused, takeFirst }: WebsocketDoor = {},
 ): void {
-  const takers = new Map(areas.flatMap((area) => Object.entries(area.websockets ?? {})));
+  const takers = new Map(modules.flatMap((area) => Object.entries(area.websockets ?? {})));
   server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => socket.destroy());
     if (request.headers.upgrade?.toLowerCase() === 'h2c') {
-      // This is an ordinary request from a client that also supports HTTP/2. Without this offer, the server handles it
-      // as usual.
+      // This client only offers to switch to HTTP/2. Removes the offer, so that the server handles the request as
+      // usual.
       const { method, url, rawHeaders } = request;
       const headers = rawHeaders.filter(
         (_, place) => !/^upgrade$/i.test(rawHeaders[place & ~1] ?? ''),

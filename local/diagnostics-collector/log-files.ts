@@ -19,8 +19,13 @@ async function readAt(path: string, position: number, length: number) {
   const file = await open(path);
   try {
     const { size, mtimeMs } = await file.stat();
-    const wanted = Math.min(length, Math.max(0, size - position));
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(wanted), 0, wanted, position);
+    const availableLength = Math.min(length, Math.max(0, size - position));
+    const { buffer, bytesRead } = await file.read(
+      Buffer.alloc(availableLength),
+      0,
+      availableLength,
+      position,
+    );
     return { bytes: buffer.subarray(0, bytesRead), size, modifiedAt: mtimeMs };
   } finally {
     await file.close();

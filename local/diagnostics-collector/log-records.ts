@@ -30,10 +30,10 @@ export function splitRecords(bytes: Buffer, hasSettled: boolean): Buffer[] {
   const records: Buffer[] = [];
   let start = 0;
   for (;;) {
-    const next = bytes.indexOf('\n[', start);
-    if (next === -1) break;
-    records.push(bytes.subarray(start, next + 1));
-    start = next + 1;
+    const nextStart = bytes.indexOf('\n[', start);
+    if (nextStart === -1) break;
+    records.push(bytes.subarray(start, nextStart + 1));
+    start = nextStart + 1;
   }
   if (hasSettled && start < bytes.length) records.push(bytes.subarray(start));
   return records;

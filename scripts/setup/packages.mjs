@@ -21,16 +21,16 @@ const listOfInstalled = (root) => join(root, 'node_modules', '.package-lock.json
 
 /** Returns whether all packages in the lock file are installed, according to npm's own list. */
 export function arePackagesInstalled(root) {
-  const wanted = readLock(join(root, 'package-lock.json'));
+  const lockedPackages = readLock(join(root, 'package-lock.json'));
   const installed = readLock(listOfInstalled(root));
-  return Object.entries(wanted).every(([place, entry]) => {
-    if (!place.startsWith('node_modules/')) return true;
-    const found = installed[place];
-    if (!found) return isOptional(entry);
+  return Object.entries(lockedPackages).every(([packagePath, entry]) => {
+    if (!packagePath.startsWith('node_modules/')) return true;
+    const installedEntry = installed[packagePath];
+    if (!installedEntry) return isOptional(entry);
     return (
-      found.version === entry.version &&
-      found.integrity === entry.integrity &&
-      existsSync(join(root, place))
+      installedEntry.version === entry.version &&
+      installedEntry.integrity === entry.integrity &&
+      existsSync(join(root, packagePath))
     );
   });
 }
@@ -52,7 +52,8 @@ export function installPackages(root) {
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32' && program === 'npm',
   });
-  // Keeps the marker only if npm was killed. After any other failure, npm itself has undone the installation.
+  // Keeps the marker file only if npm was killed, so that the next call installs all packages again. After any other
+  // failure, npm itself has undone the installation.
   if (status !== null) rmSync(underWay, { force: true });
   if (status === 0) return;
   throw new Error(

@@ -34,8 +34,8 @@ const PROGRAMS = [
     ],
     setting: 'VOSTREL_CHROMIUM',
     packages: {
-      // The second package is needed on systems where users may not create sandboxes. Without it, Chromium doesn't
-      // start there.
+      // Also installs the sandbox, without which Chromium doesn't start on systems where users may not create
+      // sandboxes.
       ...(!isUbuntu && { apt: ['chromium', 'chromium-sandbox'] }),
       dnf: 'chromium',
       pacman: 'chromium',
@@ -153,7 +153,7 @@ function isInPath(name) {
   return programFolders().some((folder) => files.some((file) => isExecutable(join(folder, file))));
 }
 
-const isThere = ({ names, paths = [], setting }) =>
+const isInstalled = ({ names, paths = [], setting }) =>
   Boolean(setting && process.env[setting]) || names.some(isInPath) || paths.some(isExecutable);
 
 export function findMissingPrograms(options) {
@@ -161,7 +161,7 @@ export function findMissingPrograms(options) {
     (program) =>
       (options.withTests || !program.isForTests) &&
       (program.isNeeded?.(options) ?? true) &&
-      !isThere(program),
+      !isInstalled(program),
   );
 }
 
@@ -214,21 +214,23 @@ export function installPrograms(programs, options) {
 }
 
 function howToInstall(programs, manager) {
-  const known = programs.filter(({ packages }) => manager && packages[manager.name]);
-  const others = programs.filter((program) => !known.includes(program));
+  const installable = programs.filter(({ packages }) => manager && packages[manager.name]);
+  const notInstallable = programs.filter((program) => !installable.includes(program));
   const lines = [`Missing: ${joinTitles(programs)}.`];
-  if (known.length > 0) {
+  if (installable.length > 0) {
     const command = [
       ...(manager.isUsers ? [] : ['sudo']),
-      ...manager.install.filter((part) => !part.startsWith('-q')),
-      ...known.flatMap(({ packages }) => packages[manager.name]),
+      ...manager.install.filter((word) => !word.startsWith('-q')),
+      ...installable.flatMap(({ packages }) => packages[manager.name]),
     ];
     lines.push(`Install with: ${command.join(' ')}`);
   }
   if (!manager && process.platform === 'darwin') {
     lines.push('Install Homebrew (https://brew.sh) to get the missing programs, then try again.');
-  } else if (others.length > 0) {
-    lines.push(`Install ${joinTitles(others)} manually, and make sure that it is in your PATH.`);
+  } else if (notInstallable.length > 0) {
+    lines.push(
+      `Install ${joinTitles(notInstallable)} manually, and make sure that it is in your PATH.`,
+    );
   }
   const setting = programs.find((program) => program.setting)?.setting;
   if (setting) lines.push(`If you have a browser in another folder, set ${setting} to its path.`);

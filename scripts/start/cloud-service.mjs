@@ -15,8 +15,8 @@ const PAUSE_MS = 3000;
 const ENDED_EARLY = 'It stopped while it was starting.';
 
 /**
- * Opens the service's log file. Returns a function that reads what is written from now on, and the path of a file that
- * shows which build is running.
+ * Opens the service's log file. Returns a function that reads what the service writes from now on, and the path of a
+ * file that shows which build is running.
  */
 function openState() {
   const folder = getStateFolder('vostrel-cloud');
@@ -66,9 +66,9 @@ async function start(program, runMode, signal) {
     const [line] = /^\{"address":.*\}$/m.exec(state.newText()) ?? [];
     if (line) {
       clearTimeout(slow);
-      const answer = JSON.parse(line);
-      reportOutdatedBuild(program, state.build, answer.already_running);
-      return { address: answer.address, keyFile: answer.key_file };
+      const response = JSON.parse(line);
+      reportOutdatedBuild(program, state.build, response.already_running);
+      return { address: response.address, keyFile: response.key_file };
     }
     if (end) break;
   }
@@ -87,14 +87,14 @@ async function start(program, runMode, signal) {
  * connection closes, which means that the service has ended.
  */
 async function holdLease({ address, keyFile }, signal) {
-  const [answer] = await once(get(`${address}/lease`, { signal, agent: false }), 'response');
-  if (answer.statusCode !== 200)
-    throw new Error(`The local cloud service responded with status ${answer.statusCode}.`);
-  await once(answer, 'data');
-  answer.resume();
+  const [response] = await once(get(`${address}/lease`, { signal, agent: false }), 'response');
+  if (response.statusCode !== 200)
+    throw new Error(`The local cloud service responded with status ${response.statusCode}.`);
+  await once(response, 'data');
+  response.resume();
   const ended = new Promise((resolve) => {
-    answer.once('error', resolve);
-    answer.once('close', resolve);
+    response.once('error', resolve);
+    response.once('close', resolve);
   });
   return { address, keyFile, ended };
 }
@@ -105,7 +105,7 @@ async function startAndLease(program, runMode, signal) {
     try {
       return await holdLease(service, signal);
     } catch (error) {
-      // Tries again, because the service may have ended just before this request. It ends when nobody uses it.
+      // Tries again, because the service ends when nobody uses it, which may have happened just before this request.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }

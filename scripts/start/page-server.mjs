@@ -29,12 +29,12 @@ function sign(text) {
  */
 async function isOwnServer(address) {
   const question = randomUUID();
-  const answer = await fetch(new URL(PROOF_PATH + question, address), {
+  const proof = await fetch(new URL(PROOF_PATH + question, address), {
     signal: AbortSignal.timeout(2000),
   })
     .then((response) => response.text())
     .catch(() => null);
-  return answer === sign(question);
+  return proof === sign(question);
 }
 
 export async function servePage(root) {

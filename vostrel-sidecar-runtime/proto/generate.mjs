@@ -97,11 +97,11 @@ export async function generateProtocolCode() {
     await rm(join(target, stampName), { force: true });
     for (const name of names) {
       const code = withCheckedEnd(withOwnKeys(await readFile(join(made, name), 'utf8')));
-      const place = join(target, name);
-      if ((await textOf(place)) === code) continue;
+      const path = join(target, name);
+      if ((await textOf(path)) === code) continue;
       await writeFile(join(made, name), code);
-      await mkdir(dirname(place), { recursive: true });
-      await rename(join(made, name), place);
+      await mkdir(dirname(path), { recursive: true });
+      await rename(join(made, name), path);
     }
     for (const name of await filesIn(target)) {
       if (!names.includes(name) && name !== stampName)

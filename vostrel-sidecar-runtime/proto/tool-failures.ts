@@ -30,11 +30,11 @@ export function createExecutorErrorFailure(toolCallId: string, error: unknown): 
 
 export function createBrowserCanceledFailure(
   toolCallId: string,
-  before: 'workspace resolution' | 'execution',
+  canceledStep: 'workspace resolution' | 'execution',
 ): ToolResult {
   return failure(toolCallId, {
     code: 'browser_operation_cancelled',
-    message: `Browser operation cancelled before ${before}.`,
+    message: `Browser operation cancelled before ${canceledStep}.`,
     recoverable: true,
   });
 }

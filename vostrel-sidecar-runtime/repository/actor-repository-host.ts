@@ -150,9 +150,10 @@ export class ActorRepositoryHost extends RepositoryHost {
     const owner = getRepositoryCommandKey(payload, request);
     const key = JSON.stringify([owner, invocation_key]);
     const line = JSON.stringify(payload.args);
-    const known = this.invocations.get(key);
-    if (known?.line === line) return known.result;
-    if (known) throw new RepositoryFailure('ACCESS_DENIED', 'The tool call arguments changed.');
+    const previousInvocation = this.invocations.get(key);
+    if (previousInvocation?.line === line) return previousInvocation.result;
+    if (previousInvocation)
+      throw new RepositoryFailure('ACCESS_DENIED', 'The tool call arguments changed.');
     if (this.invocations.size >= MOST_INVOCATIONS) {
       const message = 'Repository call capacity reached; restart the host before a new turn.';
       throw new RepositoryFailure('EXECUTION_UNAVAILABLE', message);

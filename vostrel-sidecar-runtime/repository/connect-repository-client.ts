@@ -83,8 +83,8 @@ function createRepositoryApplication(
   };
 
   async function raw(number: number): Promise<ProviderRecord> {
-    const found = await client.read(number);
-    return { ...found.raw, html_url: found.summary.url };
+    const pullRequest = await client.read(number);
+    return { ...pullRequest.raw, html_url: pullRequest.summary.url };
   }
 
   async function list({
@@ -126,8 +126,8 @@ function createRepositoryApplication(
       (await connect('findings')).adapter.writeFindings(number, body, commentId),
     async comments(number) {
       const { adapter } = await connect();
-      const found = await adapter.getPullRequest({ pr_number: number, include_comments: true });
-      const { comments = [] } = dataOf(found);
+      const result = await adapter.getPullRequest({ pr_number: number, include_comments: true });
+      const { comments = [] } = dataOf(result);
       return comments.map(({ comment_id, body }) => ({ id: comment_id, body }));
     },
     async profile() {
@@ -137,16 +137,16 @@ function createRepositoryApplication(
     },
     viewPullRequest: async (number) => reviewed(await raw(number), repository),
     listPullRequests: async (filter) =>
-      (await list(filter)).map((found) => reviewed(found, repository)),
+      (await list(filter)).map((pullRequest) => reviewed(pullRequest, repository)),
     async mergePullRequest(number, expected_head, method = 'squash') {
       if (method !== 'squash') throw notSupported('RepositoryClient supports squash merge.');
       const { adapter } = await connect();
       return dataOf(await adapter.mergePullRequest({ pr_number: number, expected_head }));
     },
-    async managedTransport(wanted, base = {}) {
-      const { url, env } = await (await connect()).managedTransport(wanted);
-      const own = Object.entries(env).filter(([name]) => !NUMBERED.test(name));
-      const together = { ...base, ...Object.fromEntries(own) };
+    async managedTransport(wantedUrl, base = {}) {
+      const { url, env } = await (await connect()).managedTransport(wantedUrl);
+      const credentialVariables = Object.entries(env).filter(([name]) => !NUMBERED.test(name));
+      const together = { ...base, ...Object.fromEntries(credentialVariables) };
       return {
         url,
         env: withoutTokens(withGitSettings(together, gitSettingsFromEnvironment(env))),
@@ -178,9 +178,9 @@ const withFailures =
         const message = 'Connect the host GitHub App before retrying.';
         throw new RepositoryFailure('CONNECTION_REQUIRED', message);
       }
-      const known = UNAVAILABLE.find((one) => one === code);
-      if (!known) throw error;
-      throw new RepositoryFailure(known, 'The current repository request is unavailable.');
+      const knownCode = UNAVAILABLE.find((candidate) => candidate === code);
+      if (!knownCode) throw error;
+      throw new RepositoryFailure(knownCode, 'The current repository request is unavailable.');
     }
   };
 
@@ -196,7 +196,11 @@ export async function connectRepositoryApplication({
   const payload = (await ask('prepare')) as RepositoryPayload;
   const scope =
     target.kind === 'conversation' ? target.conversation_id : `project:${target.project_id}`;
-  const own = new RepositoryHost({ ...host, backendCall: () => ask, getRoot: async () => root });
+  const repositoryHost = new RepositoryHost({
+    ...host,
+    backendCall: () => ask,
+    getRoot: async () => root,
+  });
   const conversationId = request.conversationId || scope;
-  return createRepositoryApplication(root, own, payload, { ...request, conversationId });
+  return createRepositoryApplication(root, repositoryHost, payload, { ...request, conversationId });
 }

@@ -31,13 +31,14 @@ export async function createPullRequestOnce(
     ? { pr: open, disposition: 'reused' }
     : await writeAndConfirm<unknown, Found>({
         write: create,
-        readBack: async (answer) => {
-          const made = answer === undefined ? null : await readCreated(answer).catch(() => null);
+        readBack: async (response) => {
+          const made =
+            response === undefined ? null : await readCreated(response).catch(() => null);
           return made
             ? { pr: made, disposition: 'created' }
             : { pr: await findOpen(), disposition: 'reused' };
         },
-        isDone: (found) => found.pr !== null && hasRequestedBranches(found.pr),
+        isDone: (state) => state.pr !== null && hasRequestedBranches(state.pr),
       });
   if (!pr) throw unknownWrite();
   const { pr_number, url, head_sha } = pr;

@@ -69,8 +69,9 @@ const textMember = <Name extends string>(name: Name, value: unknown) =>
   (typeof value === 'string' ? { [name]: value } : {}) as Partial<Record<Name, string>>;
 
 function stateOf({ merged, merged_at, state }: Readonly<Record<string, unknown>>) {
-  const found = merged === true || merged_at ? 'merged' : String(state).toLowerCase();
-  if (found === 'open' || found === 'closed' || found === 'merged') return found;
+  const normalizedState = merged === true || merged_at ? 'merged' : String(state).toLowerCase();
+  if (normalizedState === 'open' || normalizedState === 'closed' || normalizedState === 'merged')
+    return normalizedState;
   throw unavailable('The provider PR state is unknown.');
 }
 

@@ -17,13 +17,17 @@ export interface RepositoryContext {
   role?: string;
 }
 
-export function readContext(answer: unknown): RepositoryContext {
-  const found = isRecord(answer) ? answer.repository_context : null;
-  if (!isRecord(found) || !hasText(found.canonical_url) || !URL.canParse(found.canonical_url)) {
+export function readContext(response: unknown): RepositoryContext {
+  const context = isRecord(response) ? response.repository_context : null;
+  if (
+    !isRecord(context) ||
+    !hasText(context.canonical_url) ||
+    !URL.canParse(context.canonical_url)
+  ) {
     const message = 'The cloud service sent incomplete information about the repository.';
     throw new RepositoryFailure('EXECUTION_UNAVAILABLE', message);
   }
-  const { canonical_url, repositoryId, provider, provider_login, product_url_base, role } = found;
+  const { canonical_url, repositoryId, provider, provider_login, product_url_base, role } = context;
   return {
     canonical_url,
     repositoryId: String(repositoryId),

@@ -178,9 +178,9 @@ export class RepositoryHost {
   }
 
   private async closeAll(shouldClose: (open: OpenSession) => boolean): Promise<void> {
-    const found = [...this.sessions].filter(([, open]) => shouldClose(open));
-    for (const [key] of found) this.sessions.delete(key);
-    await Promise.all(found.map(([, { session }]) => session.close()));
+    const closingSessions = [...this.sessions].filter(([, open]) => shouldClose(open));
+    for (const [key] of closingSessions) this.sessions.delete(key);
+    await Promise.all(closingSessions.map(([, { session }]) => session.close()));
   }
 
   private async createProvider(

@@ -64,7 +64,7 @@ async function findRuntimeRoot(): Promise<string> {
   return executable.includes('/Contents/MacOS/') ? dirname(folder) : folder;
 }
 
-/** Gives access to a repository from one checkout. Checks again after a minute whether the access is still allowed. */
+/** Gives access to the repository of one checkout. Checks again after a minute whether the access is still allowed. */
 export class RepositorySession {
   /** The repository, as described by the cloud service. */
   private bound: RepositoryContext | null;
@@ -102,10 +102,10 @@ export class RepositorySession {
   async credential(kind: CredentialKind): Promise<SessionCredential> {
     await this.check();
     for (;;) {
-      const known = this.credentials.get(kind);
-      if (!known) return this.fetchCredential(kind);
-      const credential = await known;
-      if (this.credentials.get(kind) !== known) continue;
+      const cachedCredential = this.credentials.get(kind);
+      if (!cachedCredential) return this.fetchCredential(kind);
+      const credential = await cachedCredential;
+      if (this.credentials.get(kind) !== cachedCredential) continue;
       if (credential.expiry > performance.now() + RENEWED_BEFORE_MS) return credential;
       return this.fetchCredential(kind);
     }
@@ -154,19 +154,20 @@ export class RepositorySession {
   private async verify(): Promise<void> {
     const { ask, root, boundPath, runGit } = this.options;
     const startedAt = performance.now();
-    const found = readContext(await ask('prepare'));
+    const context = readContext(await ask('prepare'));
     const { bound } = this;
     const isSame =
       !bound ||
-      (bound.canonical_url === found.canonical_url && bound.repositoryId === found.repositoryId);
+      (bound.canonical_url === context.canonical_url &&
+        bound.repositoryId === context.repositoryId);
     if (!isSame) {
       throw new RepositoryFailure('REMOTE_MISMATCH', 'The repository binding changed.');
     }
-    const seen = await verifyCheckout(root, await boundPath(), found, runGit);
-    this.commonFolder = seen.commonDirectory;
-    this.addresses = seen.addresses;
-    this.bound = found;
-    this.context = { ...found, canonical_url: seen.canonicalUrl };
+    const checkout = await verifyCheckout(root, await boundPath(), context, runGit);
+    this.commonFolder = checkout.commonDirectory;
+    this.addresses = checkout.addresses;
+    this.bound = context;
+    this.context = { ...context, canonical_url: checkout.canonicalUrl };
     this.verifiedAt = startedAt;
   }
 

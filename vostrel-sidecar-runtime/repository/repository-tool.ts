@@ -26,8 +26,8 @@ interface RepositoryToolCall {
   resolveIdentity: (root: string) => Promise<object | null>;
 }
 
-const completed = (answer: object): RepositoryInvocationResult => ({
-  stdout: JSON.stringify(answer),
+const completed = (result: object): RepositoryInvocationResult => ({
+  stdout: JSON.stringify(result),
   stderr: '',
   exit_code: 0,
   invocation_status: 'completed',

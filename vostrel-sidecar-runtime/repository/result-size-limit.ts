@@ -22,8 +22,8 @@ export function boundedItems<Item>(
 }
 
 /**
- * Returns the longest beginning of the text for which `fits` returns true. It must also return true for all shorter
- * ones.
+ * Returns the longest beginning of the text for which `fits` returns true. If it does so for a text, it must do so for
+ * all shorter ones.
  */
 export function findLongestPrefix(text: string, fits: (beginning: string) => boolean): string {
   if (fits(text)) return text;

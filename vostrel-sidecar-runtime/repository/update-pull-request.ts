@@ -19,7 +19,7 @@ export async function updatePullRequestAndConfirm(
 ): Promise<RepositoryOperationResult<UpdatedPullRequest>> {
   await read();
   const change = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) };
-  const seen = await writeAndConfirm({
+  const pullRequest = await writeAndConfirm({
     write: () => write(change),
     readBack: async () => {
       const { raw } = await read();
@@ -27,5 +27,5 @@ export async function updatePullRequestAndConfirm(
     },
     isDone: (now) => now.title === (title ?? now.title) && now.body === (body ?? now.body),
   });
-  return createUntruncatedResult({ pr_number, ...seen });
+  return createUntruncatedResult({ pr_number, ...pullRequest });
 }

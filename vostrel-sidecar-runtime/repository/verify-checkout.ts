@@ -72,10 +72,10 @@ export async function verifyCheckout(
 
   const remote = await remoteNameOf(context, ask);
   const urlsOf = async (...which: string[]) => {
-    const answer = await ask(['remote', 'get-url', ...which, '--all', remote]).catch(
+    const output = await ask(['remote', 'get-url', ...which, '--all', remote]).catch(
       returnOnGitError(''),
     );
-    return answer.split('\n').filter(Boolean);
+    return output.split('\n').filter(Boolean);
   };
   const [fetched, pushed] = await Promise.all([urlsOf(), urlsOf('--push')]);
   const [url] = fetched;
@@ -85,10 +85,10 @@ export async function verifyCheckout(
   const addresses = [...fetched, ...pushed];
   const spellings = remoteSpellings(canonicalUrl);
   const name = parseGitHubRepositoryFullName(canonicalUrl)?.toLowerCase();
-  const isSameRepository = (one: string) =>
+  const isSameRepository = (address: string) =>
     isOnGitHub(context) && name
-      ? parseGitHubRepositoryFullName(one)?.toLowerCase() === name
-      : spellings.includes(one);
+      ? parseGitHubRepositoryFullName(address)?.toLowerCase() === name
+      : spellings.includes(address);
   const isBound =
     isSame && fetched.length > 0 && pushed.length > 0 && addresses.every(isSameRepository);
   if (isBound) return { commonDirectory, canonicalUrl, addresses };

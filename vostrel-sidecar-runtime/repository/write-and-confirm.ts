@@ -22,19 +22,19 @@ export async function writeAndConfirm<WriteResponse, State>({
   write,
   readBack,
   isDone,
-  explainRefusal: explain,
+  explainRefusal,
 }: ConfirmedWrite<WriteResponse, State>): Promise<State> {
-  let answer: WriteResponse | undefined;
+  let response: WriteResponse | undefined;
   let refusal: RepositoryFailure | undefined;
   try {
-    answer = await write();
+    response = await write();
   } catch (error) {
     if (isRefusedOperation(error)) refusal = error;
   }
-  if (refusal && !explain) throw refusal;
-  const seen = await readBack(answer).catch(() => {
+  if (refusal && !explainRefusal) throw refusal;
+  const state = await readBack(response).catch(() => {
     throw unknownWrite();
   });
-  if (isDone(seen)) return seen;
-  throw refusal && explain ? explain(refusal, seen) : unknownWrite();
+  if (isDone(state)) return state;
+  throw refusal && explainRefusal ? explainRefusal(refusal, state) : unknownWrite();
 }

@@ -18,7 +18,8 @@ export interface CodexOAuthCredential {
 }
 
 /**
- * Names the valid sign-in of an account. Other stored ones must be ignored. If `disconnected` is true, none is valid.
+ * Identifies the only valid sign-in of an account. All other stored sign-ins must be ignored. If `disconnected` is
+ * true, no sign-in is valid.
  */
 export interface CodexOAuthFence {
   disconnected: boolean;
@@ -48,7 +49,7 @@ export function sanitizeCredential(value: unknown): CodexOAuthCredential | null 
   return { type: 'oauth', access, refresh, expires, accountId };
 }
 
-/** Returns null for a damaged fence, which is treated like a missing one. */
+/** Returns null if the fence file is damaged, which is treated like a missing one. */
 export function parseFence(text: string): CodexOAuthFence | null {
   let fence: unknown;
   try {
@@ -196,10 +197,14 @@ export class CodexOAuthStore {
   /** Deletes all other files of the account, including incomplete ones from interrupted writes. */
   private async removeOtherRecords(accountId: string, generation: string): Promise<void> {
     const fence = this.disconnectPath(accountId);
-    const kept = [fence, this.credentialPath(accountId, generation)].map((path) => basename(path));
+    const keptFiles = [fence, this.credentialPath(accountId, generation)].map((path) =>
+      basename(path),
+    );
     const account = basename(this.accountPath(accountId));
     const files = await readdir(dirname(fence));
-    const others = files.filter((file) => file.startsWith(account) && !kept.includes(file));
-    await Promise.all(others.map((file) => rm(join(this.folder, file), { force: true })));
+    const outdatedFiles = files.filter(
+      (file) => file.startsWith(account) && !keptFiles.includes(file),
+    );
+    await Promise.all(outdatedFiles.map((file) => rm(join(this.folder, file), { force: true })));
   }
 }

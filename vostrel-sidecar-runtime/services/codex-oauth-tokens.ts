@@ -9,8 +9,8 @@ type Claims = Record<string, unknown>;
 const ACCOUNT_CLAIM = 'https://api.openai.com/auth';
 
 function accountClaims(claims: Claims): Claims {
-  const own = claims[ACCOUNT_CLAIM];
-  return isRecord(own) ? own : {};
+  const accountClaim = claims[ACCOUNT_CLAIM];
+  return isRecord(accountClaim) ? accountClaim : {};
 }
 
 function firstText(tokens: Token[], candidates: (claims: Claims) => unknown[]): string | null {

@@ -33,7 +33,7 @@ const CODEX_TARGET_TRIPLES: Record<string, string> = {
 export function resolveInstalledCodexBin({ app, env, platform, logger }: ProgramSearch) {
   const name = executableName('codex', platform);
   const home = getHomePath(app);
-  const found = firstExecutable([
+  const program = firstExecutable([
     join(home, 'Applications/Codex.app/Contents/Resources', name),
     join(home, '.local/bin', name),
     executableOnPath('codex', env, platform),
@@ -41,18 +41,18 @@ export function resolveInstalledCodexBin({ app, env, platform, logger }: Program
     join('/opt/homebrew/bin', name),
     join('/usr/local/bin', name),
   ]);
-  if (found) {
-    logger.info(`[codex] Using installed CLI binary: ${found}`);
+  if (program) {
+    logger.info(`[codex] Using installed CLI binary: ${program}`);
   } else {
     logger.warn(
       '[codex] Codex CLI binary not found; delegated Codex tools will stay hidden until Codex is installed or VOSTREL_CODEX_BIN is set.',
     );
   }
-  return found;
+  return program;
 }
 
 const codexBinaryCandidates = (folder: string, triple: string, name: string) =>
-  ['bin', 'codex'].map((place) => join(folder, 'vendor', triple, place, name));
+  ['bin', 'codex'].map((subfolder) => join(folder, 'vendor', triple, subfolder, name));
 
 /**
  * Returns the folders that may contain the Codex package for this platform. Some package managers install it next to
@@ -60,12 +60,12 @@ const codexBinaryCandidates = (folder: string, triple: string, name: string) =>
  */
 function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: string): string[] {
   const packages = join(dirname(app.applicationPath), 'node_modules/@openai');
-  const own = join(packages, `codex-${platform}-${arch}`);
+  const platformPackage = join(packages, `codex-${platform}-${arch}`);
   try {
-    const beside = join(dirname(realpathSync(join(packages, 'codex'))), basename(own));
-    return beside === own ? [own] : [own, beside];
+    const beside = join(dirname(realpathSync(join(packages, 'codex'))), basename(platformPackage));
+    return beside === platformPackage ? [platformPackage] : [platformPackage, beside];
   } catch {
-    return [own];
+    return [platformPackage];
   }
 }
 
@@ -97,14 +97,16 @@ export function resolveCodexBin(search: ProgramSearch): string | undefined {
     return resolveInstalledCodexBin(search);
   }
   const roots = devCodexPackageRoots(app, platform, arch);
-  const found = firstExecutable(roots.flatMap((root) => codexBinaryCandidates(root, triple, name)));
-  if (found) {
-    logger.info(`[codex] Using dev dependency binary: ${found}`);
-    return found;
+  const program = firstExecutable(
+    roots.flatMap((root) => codexBinaryCandidates(root, triple, name)),
+  );
+  if (program) {
+    logger.info(`[codex] Using dev dependency binary: ${program}`);
+    return program;
   }
-  const places = roots.map((root) => `${root}/vendor/${triple}`).join(' or ');
+  const searchedFolders = roots.map((root) => `${root}/vendor/${triple}`).join(' or ');
   logger.warn(
-    `[codex] Dev dependency binary not found under ${places}; checking installed Codex locations.`,
+    `[codex] Dev dependency binary not found under ${searchedFolders}; checking installed Codex locations.`,
   );
   return resolveInstalledCodexBin(search);
 }

@@ -19,7 +19,7 @@ export interface PermissionClaim<Prompt, Decision> {
   settleLocally?: (decision: Decision) => void | Promise<void>;
 }
 
-/** Allows one caller to answer a prompt, while no other can. Needed while an answer is being sent. */
+/** Reserves a prompt for one caller while it sends the user's answer, so that no other caller can answer the prompt. */
 export interface PermissionReservation<Prompt, Decision> {
   claim: PermissionClaim<Prompt, Decision>;
   key: string;

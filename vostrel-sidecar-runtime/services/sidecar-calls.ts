@@ -109,8 +109,8 @@ export class SidecarCalls<
     ) => ClientUnaryCall;
     const deadline = Date.now() + (timeoutMs || this.commandTimeoutMs);
     return new Promise((resolve, reject) => {
-      method.call(client, request, new Metadata(), { deadline }, (error, answer) =>
-        error ? reject(toSidecarError(error, facts)) : resolve(answer),
+      method.call(client, request, new Metadata(), { deadline }, (error, response) =>
+        error ? reject(toSidecarError(error, facts)) : resolve(response),
       );
     });
   }

@@ -62,7 +62,7 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   private healthTimer: NodeJS.Timeout | null = null;
   private failedHealthChecks = 0;
   private statusRefresh: Promise<void> | null = null;
-  /** Whether the status has to be read again, because it may have changed while it was being read. */
+  /** Whether the status may have changed while it was being read, and has to be read again. */
   private isStatusDirty = false;
   private recovery: Promise<void> | null = null;
   private restartTimer: NodeJS.Timeout | null = null;
@@ -249,10 +249,12 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
     const { client } = this;
     const isCurrent = () => this.client === client && this.isReady() && !this.stopping;
     try {
-      const answer = await this.getOperationalStatus(SIDECAR_LOCAL_RPC_HEALTH_TIMEOUT_MS);
+      const operationalStatus = await this.getOperationalStatus(
+        SIDECAR_LOCAL_RPC_HEALTH_TIMEOUT_MS,
+      );
       if (!isCurrent()) return;
       this.failedHealthChecks = 0;
-      this.emit('runtimeStatus', answer);
+      this.emit('runtimeStatus', operationalStatus);
     } catch (error) {
       if (!isCurrent()) return;
       this.report(error as Error);
@@ -265,8 +267,8 @@ export class SidecarClient extends SidecarCalls<SidecarClientEvents> {
   }
 
   /**
-   * Restarts a process that no longer responds. It isn't asked to shut down first, because it wouldn't respond to
-   * that either.
+   * Kills and restarts a process that no longer responds. It isn't asked to shut down first, because it wouldn't
+   * respond to this request either.
    */
   private recoverFromLocalRpcFailure(): Promise<void> {
     if (this.stopping || !this.isReady()) return Promise.resolve();

@@ -86,7 +86,7 @@ it('the delay before restarting the runtime increases with each failure, and is 
   pace.noteReady();
   now += 40_000;
   expect([1, 2, 3, 4, 5, 6].map(next)).toEqual([0, 1000, 2000, 4000, 5000, 5000]);
-  // The process fails soon after it was ready, so the delay isn't reset.
+  // Simulates a process that fails soon after it was ready. The delay must not be reset then.
   pace.noteReady();
   expect(next()).toBe(5000);
   pace.noteReady();

@@ -69,9 +69,13 @@ export function resolvePythonForSidecar(
   const chosen = env.VIRTUAL_ENV?.trim();
   if (platform === 'win32') return chosen ? join(chosen, 'Scripts', 'python.exe') : 'python';
   if (chosen) return join(chosen, 'bin', 'python3');
-  const places = ['backend/.venv', 'agent/.venv', '.venv'];
-  const found = firstExecutable(places.map((place) => join(repositoryPath, place, 'bin/python3')));
-  return found ?? 'python3';
+  const environmentFolders = ['backend/.venv', 'agent/.venv', '.venv'];
+  const python = firstExecutable(
+    environmentFolders.map((environmentFolder) =>
+      join(repositoryPath, environmentFolder, 'bin/python3'),
+    ),
+  );
+  return python ?? 'python3';
 }
 
 /** Returns the command that starts the agent runtime. The caller adds the argument `--socket-path`. */

@@ -37,4 +37,5 @@ export type SubmissionErrorClassification = (typeof CLASSIFICATIONS)[number];
 
 export const isSubmissionErrorClassification = (
   value: unknown,
-): value is SubmissionErrorClassification => CLASSIFICATIONS.some((known) => known === value);
+): value is SubmissionErrorClassification =>
+  CLASSIFICATIONS.some((classification) => classification === value);

@@ -73,7 +73,8 @@ it('SidecarSupervisor keeps reporting why a process could not be started, until 
   const heard: unknown[] = [];
   supervisor.on('status', ({ status, lastError }) => heard.push([status, lastError]));
   await expect(supervisor.start(never)).rejects.toThrow('ENOENT');
-  // Replaces the program by a link to itself. Unlike a missing program, this makes `spawn` throw an error immediately.
+  // Replaces the program with a symbolic link to itself. Unlike a missing program, this makes `spawn` throw an error
+  // immediately.
   await symlink(command, command);
   await expect(supervisor.start(never)).rejects.toThrow('ELOOP');
   await rm(command);

@@ -91,7 +91,9 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     };
   }
 
-  /** Starts the process and waits until it is ready. If a start is already in progress, waits for that one. */
+  /**
+   * Starts the process and waits until it is ready. If a start is already in progress, waits for that start instead.
+   */
   start(waitForReady: () => Promise<void>): Promise<void> {
     if (this.isReady()) return Promise.resolve();
     if (this.startPromise) return this.startPromise;
@@ -180,7 +182,8 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       });
       child.once('exit', (code, signal) => resolve(this.childExited(child, { code, signal })));
     });
-    // `stdio` is missing if the process couldn't be started because too many files are open.
+    // Uses optional access, because `stdio` is missing if the process couldn't be started because too many files are
+    // open.
     const secretPipe = child.stdio?.[CALL_SECRET_DESCRIPTOR] as Writable | undefined;
     // Ignores errors here. They mean that the process has ended, which its own events report.
     secretPipe?.on('error', () => {}).end(this.callSecret);

@@ -8,10 +8,10 @@ const PROBE_TIMEOUT_MS = 250;
 export function probeUnixSocket(socketPath: string): Promise<'active' | NodeJS.ErrnoException> {
   return new Promise((resolve) => {
     const socket = connect(socketPath);
-    const settle = (answer: 'active' | NodeJS.ErrnoException) => {
+    const settle = (result: 'active' | NodeJS.ErrnoException) => {
       clearTimeout(timer);
       socket.destroy();
-      resolve(answer);
+      resolve(result);
     };
     const timer = setTimeout(() => {
       const error = new Error(`${TIMED_OUT_PREFIX} probing sidecar socket`);
@@ -36,8 +36,8 @@ export async function removeStaleUnixSocket(socketPath: string): Promise<void> {
   if (!entry.isSocket()) {
     throw new Error(`Refusing to remove non-socket sidecar path: ${socketPath}`);
   }
-  const answer = await probeUnixSocket(socketPath);
-  if (answer === 'active') throw new Error(`Sidecar socket is already in use: ${socketPath}`);
-  if (answer.code !== 'ECONNREFUSED' && answer.code !== 'ENOENT') throw answer;
+  const result = await probeUnixSocket(socketPath);
+  if (result === 'active') throw new Error(`Sidecar socket is already in use: ${socketPath}`);
+  if (result.code !== 'ECONNREFUSED' && result.code !== 'ENOENT') throw result;
   await unlink(socketPath);
 }

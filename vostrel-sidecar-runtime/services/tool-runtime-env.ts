@@ -102,7 +102,7 @@ export function resolveToolRuntimeEnv({
   const catalog = stackCatalogPath(app);
   const codexBin = resolveCodexBin(search);
   const supportPaths = codexBin ? codexSupportPathDirsForBinary(codexBin) : [];
-  const found: Record<string, string | undefined> = {
+  const variables: Record<string, string | undefined> = {
     CODEX_HOME: resolveCodexHome(app, logger, env),
     VOSTREL_CODEX_AUTH_MIGRATE: env.VOSTREL_CODEX_AUTH_MIGRATE === '0' ? '0' : '1',
     VOSTREL_CODEX_OAUTH_STORE_DIR: join(app.userDataPath, 'codex-oauth'),
@@ -120,6 +120,6 @@ export function resolveToolRuntimeEnv({
     [SETTING.gitPath]: resolveGitBin(search, gitBinPath),
   };
   return Object.fromEntries(
-    Object.entries(found).filter((entry): entry is [string, string] => Boolean(entry[1])),
+    Object.entries(variables).filter((entry): entry is [string, string] => Boolean(entry[1])),
   );
 }

@@ -4,7 +4,7 @@ import { dirname, join, resolve } from 'node:path';
 /** The paths of a checkout and its git folders, with symbolic links resolved. */
 interface CheckoutFolders {
   topLevel: string;
-  /** The checkout's own git folder. For a linked worktree, it lies inside the common one. */
+  /** The checkout's own git folder. For a linked worktree, it lies inside the repository's common git folder. */
   own: string;
   common: string;
 }

@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import { writePrivateFileAtomically } from '../private-file';
 import { parseLinkedGitFolder } from './git-folder';
 
-/** The name of a file in the worktree's git folder. No branch contains this file, and no agent writes there. */
+/**
+ * The name of the file that marks a worktree. It lies in the worktree's git folder, so no branch contains it, and no
+ * agent changes it.
+ */
 const MARK_FILE = 'vostrel-guest-worktree';
 
 async function getMarkPath(worktree: string): Promise<string | null> {

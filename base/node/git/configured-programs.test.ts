@@ -60,7 +60,7 @@ it('findConfiguredPrograms lists all programs that git would run to read files o
     'core.gitProxy': 'exit 1',
     'core.alternateRefsCommand': 'exit 0',
     'remote.origin.uploadpack': 'git-upload-pack "$@"',
-    // Git doesn't run the following programs when it reads files or fetches.
+    // The programs below must not be reported, because git doesn't run them when it reads files or fetches.
     'core.fsmonitor': 'exit 1',
     'core.pager': 'cat',
     'core.editor': 'exit 1',
@@ -90,7 +90,7 @@ it('findConfiguredPrograms lists all programs that git would run to read files o
   expect([...(await readdir(started)), 'protocol.ext.allow'].sort()).toEqual(named.sort());
 });
 
-/** Places in which git reads settings for a project. Each has a function that writes settings there. */
+/** Places from which git reads settings for a project. Each has a function that writes settings there. */
 const PLACES: [string, (settings: string) => Promise<unknown>][] = [
   ['an included file', (text) => include('include.path', text)],
   [
@@ -164,11 +164,11 @@ it.each(PLACES)('findConfiguredPrograms also reads settings from %s', async (_pl
 });
 
 it.each([
-  // Common programs, which users may have configured themselves.
+  // These settings contain common programs, which users may have configured themselves.
   ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
   ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
   ['filter.git-crypt.clean', '"git-crypt" clean'],
-  // The next pull could create or change these files, and add any program.
+  // These settings include files that the next pull could create or change, with any program in them.
   ['include.path', '../.gitconfig'],
   ['includeIf.onbranch:main.path', '../new/settings'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],

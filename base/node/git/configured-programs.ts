@@ -20,7 +20,7 @@ const STARTS_PROGRAM = new RegExp(
     'core\\.(?:sshcommand|askpass|gitproxy|alternaterefscommand)',
     'credential\\.(?:.*\\.)?helper',
     'remote\\..*\\.(?:uploadpack|vcs)',
-    // These allow URLs that contain a command, such as "ext::sh -c …".
+    // Includes these settings, because they allow URLs that contain a command, such as "ext::sh -c …".
     'protocol\\.(?:ext\\.)?allow',
     'gc\\.recentobjectshook',
     'lfs\\.extension\\..*\\.(?:clean|smudge)',
@@ -49,7 +49,10 @@ const runsProgram = ({ key, value }: GitSetting): boolean =>
 
 const INCLUDE_KEYS = '^include(if\\..*)?\\.path$';
 
-/** Throws an error if a path contains bytes that aren't valid text. This code couldn't open the file, but git could. */
+/**
+ * Throws an error if a path contains bytes that aren't valid text, because git could read that file, but this code
+ * can't check it.
+ */
 function assertText(path: string): void {
   if (!path.includes('\ufffd')) return;
   throw new Error(
@@ -64,9 +67,9 @@ const joinPaths = (folder: string, path: string) => (isAbsolute(path) ? path : `
  * Returns whether a file is part of the folder's content, so that a pull could create or change it and add programs.
  */
 async function isPartOfFolder(folder: string, path: string): Promise<boolean> {
-  const found = await realpath(path).catch(() => null);
-  if (!found) return dirname(path) !== path && isPartOfFolder(folder, dirname(path));
-  const relativePath = relative(folder, found);
+  const realFilePath = await realpath(path).catch(() => null);
+  if (!realFilePath) return dirname(path) !== path && isPartOfFolder(folder, dirname(path));
+  const relativePath = relative(folder, realFilePath);
   const names = relativePath.split(sep);
   return !isAbsolute(relativePath) && names[0] !== '..' && !names.includes('.git');
 }
@@ -89,19 +92,19 @@ async function readSettings(path: string, state: CheckState): Promise<Configured
   if (!file || seen.has(file)) return [];
   seen.add(file);
   const read = async (...args: string[]) => {
-    const ask = ['config', '--file', file, '--null', ...args];
-    return parseGitSettings(await runGit(ask, parse(file).root, { preserveOutput: true }));
+    const gitArguments = ['config', '--file', file, '--null', ...args];
+    return parseGitSettings(await runGit(gitArguments, parse(file).root, { preserveOutput: true }));
   };
   const settings = (await read('--list')).map((setting) => ({ ...setting, file }));
   const hasIncludes = settings.some(({ key }) => /^include(?:if\..*)?\.path$/s.test(key));
   const included = hasIncludes ? await read('--type=path', '--get-regexp', INCLUDE_KEYS) : [];
-  const found = settings.filter(runsProgram);
+  const programs = settings.filter(runsProgram);
   for (const setting of included) {
-    const place = joinPaths(dirname(file), setting.value);
-    if (await isPartOfFolder(folder, place)) found.push({ ...setting, file });
-    found.push(...(await readSettings(place, state)));
+    const includedPath = joinPaths(dirname(file), setting.value);
+    if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
+    programs.push(...(await readSettings(includedPath, state)));
   }
-  return found;
+  return programs;
 }
 
 const MAX_INDEX_BYTES = 512 * 1024 * 1024;
@@ -117,8 +120,8 @@ async function listSubmodules(checkout: string): Promise<string[]> {
       maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // Lists only the types of all files first, because reading half a million names takes long. Old versions of git can't
-  // do that, so the names are read.
+  // First lists only the types of all files. Reading half a million names takes long, and is unnecessary without
+  // submodules. Old versions of git can't list types, so the names are always read there.
   const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!kinds.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));
@@ -145,7 +148,8 @@ function hasRepository(checkout: string): boolean {
   assertText(checkout);
   const entry = join(checkout, '.git');
   if (statSync(entry, { throwIfNoEntry: false })?.isFile()) return true;
-  // In an old repository, `HEAD` may be a symbolic link to a branch that doesn't exist yet.
+  // Checks for the link itself, because in an old repository, `HEAD` may be a symbolic link to a branch that doesn't
+  // exist yet.
   return lstatSync(join(entry, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
 }
 
@@ -154,9 +158,9 @@ async function listSettingFiles(checkout: string): Promise<string[]> {
   const list = ['config', '--list', '--show-scope', '--show-origin', '--null'];
   const read = runGit(list, checkout, { preserveOutput: true });
   const words = (await read.catch(returnOnGitError(''))).split('\0');
-  const files = words.flatMap((scope, place) => {
-    const isOwn = place % 3 === 0 && (scope === 'local' || scope === 'worktree');
-    return isOwn ? [joinPaths(checkout, (words[place + 1] ?? '').replace(/^file:/, ''))] : [];
+  const files = words.flatMap((scope, index) => {
+    const isOwn = index % 3 === 0 && (scope === 'local' || scope === 'worktree');
+    return isOwn ? [joinPaths(checkout, (words[index + 1] ?? '').replace(/^file:/, ''))] : [];
   });
   const gitFolder = findGitFolder(checkout);
   if (!gitFolder) return files;
@@ -165,12 +169,12 @@ async function listSettingFiles(checkout: string): Promise<string[]> {
 }
 
 /**
- * Finds the settings with which a folder from another source would make git run programs, now or after a pull. Runs
- * none of these programs. The user's own settings, which apply to all folders, aren't included.
+ * Finds the settings in a folder that make git run programs, now or after a pull. The folder may come from an untrusted
+ * source, so none of these programs is run. Leaves out the user's own settings, which apply to all folders.
  */
 export async function findConfiguredPrograms(folder: string): Promise<ConfiguredProgram[]> {
   const state: CheckState = { folder: await realpath(folder), seen: new Set() };
-  const found: ConfiguredProgram[] = [];
+  const programs: ConfiguredProgram[] = [];
   const checked = new Set<string>();
   const worktrees = hasRepository(folder) ? await listWorktreesOf(folder) : [];
   let nextCheckouts = [...new Set([folder, ...worktrees])];
@@ -183,10 +187,10 @@ export async function findConfiguredPrograms(folder: string): Promise<Configured
     );
     // Reads the files in a fixed order, so that the same folder always gives the same result.
     for (const file of results.flatMap(([files]) => files)) {
-      found.push(...(await readSettings(file, state)));
+      programs.push(...(await readSettings(file, state)));
     }
-    const others = new Set(results.flatMap(([, submodules]) => submodules));
-    nextCheckouts = [...others].filter((checkout) => !checked.has(checkout));
+    const foundSubmodules = new Set(results.flatMap(([, submodules]) => submodules));
+    nextCheckouts = [...foundSubmodules].filter((checkout) => !checked.has(checkout));
   }
-  return found;
+  return programs;
 }

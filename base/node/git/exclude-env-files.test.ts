@@ -33,7 +33,7 @@ it.each([
   await git('commit', '-qm', 'without settings');
   if (!bring.includes('removal~1')) await git('checkout', '-q', 'idea');
   await commit('mine');
-  // This command fails if there is a conflict. The operation is then still in progress, which is enough for the test.
+  // Ignores the error after a conflict: the test only needs an operation that is still in progress.
   await git(...bring).catch(() => {});
   await writeFile(join(folder, '.env'), 'KEY=secret\n');
   await git('add', '--all');

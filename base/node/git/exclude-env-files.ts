@@ -22,8 +22,8 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
 /**
- * Returns only the staged files that don't come from an unfinished merge or similar operation. Other people already
- * have those, and leaving them out of this commit would delete them for everyone.
+ * Removes the files from the list that an unfinished merge or similar operation has brought into the checkout. Other
+ * people already have these files, and a commit without them would delete them for everyone.
  */
 async function withoutAppliedFiles(
   root: string,
@@ -88,12 +88,12 @@ export async function ignoreEnvFilesNamedInText(folder: string, text: string): P
   const added = await addLocalIgnoreRules(folder, rules);
   if (added.length === 0) return;
   const root = getCheckoutRoot(folder);
-  // Doesn't report files that git already tracks, because git still commits them.
-  const kept = await listWithGit(
+  // Reports only the files that git ignores from now on. Those that it already tracks are still committed.
+  const trackedFiles = await listWithGit(
     ['ls-files', '-z', '--', ...added.map((name) => `*${name}`)],
     root,
   );
-  const isKept = (name: string) => kept.some((path) => basename(path) === name);
+  const isKept = (name: string) => trackedFiles.some((path) => basename(path) === name);
   addUnreported(
     root,
     added.filter((name) => !isKept(name)),
@@ -163,19 +163,19 @@ export async function describeExcludedFiles(folder: string): Promise<string> {
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory'];
   const secrets = await secretsIn(root, {}, ...ignored);
   if (secrets.length === 0) return '';
-  const ask = ['check-ignore', '--verbose', '-z', '--stdin'];
-  // Git prints four fields for each path: the file that contains the rule, its line number, the rule, and the path.
-  const parts = splitAtNul(
-    await runGit(ask, root, { input: secrets.join('\0'), preserveOutput: true }),
+  const gitArguments = ['check-ignore', '--verbose', '-z', '--stdin'];
+  // The output contains four fields for each path: the file with the rule, its line number, the rule, and the path.
+  const fields = splitAtNul(
+    await runGit(gitArguments, root, { input: secrets.join('\0'), preserveOutput: true }),
   );
-  const isOurs = (place: number) => parts[place - 3]?.endsWith('info/exclude');
-  return describeLeftOut(parts.filter((_, place) => place % 4 === 3 && isOurs(place)));
+  const isOurs = (index: number) => fields[index - 3]?.endsWith('info/exclude');
+  return describeLeftOut(fields.filter((_, index) => index % 4 === 3 && isOurs(index)));
 }
 
 function describeLeftOut(paths: readonly string[], advice = HOW_TO_COMMIT): string {
   if (paths.length === 0) return '';
-  const [first, second, ...others] = paths.map((path) => `“${path}”`);
-  const more = others.length > 0 ? ` and ${others.length} more` : '';
+  const [first, second, ...otherPaths] = paths.map((path) => `“${path}”`);
+  const more = otherPaths.length > 0 ? ` and ${otherPaths.length} more` : '';
   const names = second ? `${first}${more ? ',' : ' and'} ${second}${more}` : first;
   return `${names} ${second ? 'were' : 'was'} left out because ${second ? 'they' : 'it'} may contain secrets. ${advice}`;
 }

@@ -16,12 +16,12 @@ export async function addLocalIgnoreRules(
     folder,
     await runGit(['rev-parse', '--git-path', 'info/exclude'], folder, gitOptions),
   );
-  const before = (await readFileIfPresent(path)) ?? '';
-  const present = new Set(before.split('\n'));
+  const previousText = (await readFileIfPresent(path)) ?? '';
+  const present = new Set(previousText.split('\n'));
   const missing = ignoreRules.filter((rule) => !present.has(rule));
   if (missing.length === 0) return [];
   await mkdir(dirname(path), { recursive: true });
-  const start = before === '' || before.endsWith('\n') ? '' : '\n';
+  const start = previousText === '' || previousText.endsWith('\n') ? '' : '\n';
   await appendFile(path, `${start}${missing.join('\n')}\n`, { flush: true });
   return missing;
 }

@@ -20,10 +20,10 @@ async function readSettings(folder: string, gitPath: string, env: NodeJS.Process
   const list = ['config', '--name-only', '--get-regexp', '^core\\.fsync'];
   const run = { cwd: folder, env, timeoutMs: TIMEOUT_MS };
   const { code, stdout } = await runProgram(gitPath, list, run);
-  // Returns no settings if git fails, because they could override what the user has configured.
+  // Returns no settings if git fails, because it is then unknown which ones the user has configured.
   if (code !== 0 && code !== 1) return [];
-  const own = stdout.toString().toLowerCase().split('\n');
-  return getFsyncSettings(folder).filter(({ key }) => !own.includes(key.toLowerCase()));
+  const configuredKeys = stdout.toString().toLowerCase().split('\n');
+  return getFsyncSettings(folder).filter(({ key }) => !configuredKeys.includes(key.toLowerCase()));
 }
 
 /**
@@ -38,8 +38,8 @@ export function getMissingFsyncSettings(
   if (gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key)))
     return Promise.resolve([]);
   const cacheKey = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
-  const known = settingsCache.get(cacheKey);
-  if (known && Date.now() - known.since < CACHE_MS) return known.settings;
+  const cached = settingsCache.get(cacheKey);
+  if (cached && Date.now() - cached.since < CACHE_MS) return cached.settings;
   const settings = readSettings(folder, gitPath, env);
   settingsCache.set(cacheKey, { since: Date.now(), settings });
   return settings;
@@ -56,8 +56,8 @@ export async function flushBranches(gitFolder: string, changedSinceMs: number): 
   const folders = below
     .filter((entry) => entry.isDirectory())
     .map((entry) => join(entry.parentPath, entry.name));
-  // Without `HEAD` and `config`, the rest of the repository is useless. The index is needed to find the files that a
-  // power cut has emptied.
+  // Flushes `HEAD` and `config`, because the repository can't be used without them. The index is needed to find the
+  // files that a power cut has emptied.
   const files = ['HEAD', 'config', 'index'].map((name) => join(gitFolder, name));
   const flush = async (path: string) => {
     const { mtimeMs } = (await readFileStatus(path)) ?? { mtimeMs: 0 };
@@ -75,9 +75,9 @@ export async function flushAfterGitCommand(
   startedAtMs: number,
   gitArguments: readonly string[] = [],
 ): Promise<void> {
-  const [, named] = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(gitArguments.join('\0')) ?? [];
+  const [, namedGitFolder] = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(gitArguments.join('\0')) ?? [];
   try {
-    const gitFolder = named ? resolve(folder, named) : findGitFolder(folder);
+    const gitFolder = namedGitFolder ? resolve(folder, namedGitFolder) : findGitFolder(folder);
     if (gitFolder) await flushBranches(gitFolder, startedAtMs);
   } catch (error) {
     console.warn(
@@ -104,7 +104,7 @@ export async function flushWorktreeLinks(worktree: string): Promise<void> {
  */
 export async function flushNewFolder(folder: string): Promise<void> {
   if (process.platform !== 'linux') return;
-  // `sync` can't be killed while it waits for the disk, so this only stops waiting for it.
+  // Stops only the waiting after the time limit, because `sync` can't be killed while it waits for the disk.
   const timeout = new AbortController();
   await Promise.race([
     runProgram('sync', ['-f', folder]),

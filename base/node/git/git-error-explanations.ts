@@ -22,8 +22,8 @@ const KNOWN_ERRORS: [
   explain: (found: string, checkout: string) => string | Promise<string>,
 ][] = [
   [
-    // The first line comes from a shell, or directly from git. Only the first such line is examined, because a hook may
-    // print thousands.
+    // Matches the first message about a missing program, which comes from a shell or from git. Further ones aren't
+    // examined, because a hook may print thousands.
     /^(?=([\s\S]*?: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n))\1[\s\S]*(?:remote end hung up|filter '.+' failed)/,
     (program) =>
       `${BEGINNINGS.lacks} “${program}” for some files of this project, but can't find it. Install it, then try again.`,
@@ -66,8 +66,8 @@ const KNOWN_ERRORS: [
  */
 export async function explainGitError(message: string, checkout: string): Promise<string> {
   for (const [pattern, explain] of KNOWN_ERRORS) {
-    const found = pattern.exec(message);
-    if (found) return explain(found.at(-1) ?? '', checkout);
+    const match = pattern.exec(message);
+    if (match) return explain(match.at(-1) ?? '', checkout);
   }
   return explainLockError(message, checkout);
 }

@@ -5,7 +5,7 @@ export class GitUnanswered extends Error {
 
 /**
  * Creates an error handler that returns `value` if git has failed, for example because a setting doesn't exist. It
- * throws `GitUnanswered` errors again, because a command that was stopped must not count as a “no”.
+ * rethrows `GitUnanswered` errors, because the result of a command that was stopped is unknown.
  */
 export const returnOnGitError =
   <Value>(value: Value) =>

@@ -32,9 +32,9 @@ export function getCheckoutRoot(folder: string): string {
 export function findGitFolder(folder: string): string | null {
   const topLevel = getCheckoutRoot(folder);
   const entry = join(topLevel, '.git');
-  const found = statSync(entry, { throwIfNoEntry: false });
-  if (!found) return null;
-  return found.isFile() ? parseLinkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
+  const status = statSync(entry, { throwIfNoEntry: false });
+  if (!status) return null;
+  return status.isFile() ? parseLinkedGitFolder(topLevel, readFileSync(entry, 'utf8')) : entry;
 }
 
 /**

@@ -7,7 +7,7 @@ import { findGitFolder } from './git-folder';
 
 export interface GitProcess {
   pid: number;
-  /** In milliseconds since 1970, and never later than the actual start. */
+  /** The start time in milliseconds since 1970. It may be slightly too early, but is never too late. */
   startedAt: number;
   /** The command line, such as "git commit -a". */
   command: string;
@@ -17,7 +17,7 @@ export interface GitProcess {
   gitFolder?: string;
 }
 
-/** The unit in which the Linux kernel counts start times. Changes of the system clock don't affect them. */
+/** The unit in which the Linux kernel reports how long after the computer's start a process was started. */
 const TICK_MS = 10;
 /** The tolerance for the computer's uptime and for file times, which aren't exact. */
 const TOLERANCE_MS = 50;
@@ -25,9 +25,9 @@ const TOLERANCE_MS = 50;
 const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * When the computer was started. This is the earliest time that was ever calculated, because later calculations are
- * wrong after the clock has jumped forward, as in a virtual machine that was paused. Git processes would then seem
- * newer than their own lock files, which would be deleted.
+ * The start time of the computer. This is the earliest value that was ever calculated, because later ones are wrong
+ * after the clock has jumped forward, as in a virtual machine that was paused. Git processes would then seem newer than
+ * their own lock files, which would be deleted.
  */
 let bootedAt = calculateBootTime();
 
@@ -48,7 +48,7 @@ function readWorkingDirectory(pid: string): string | undefined {
   try {
     return readlinkSync(`/proc/${pid}/cwd`);
   } catch {
-    // The process belongs to another user, or has ended.
+    // Ignores the error, because the process belongs to another user or has ended.
     return undefined;
   }
 }
@@ -58,15 +58,18 @@ function readWorkingDirectory(pid: string): string | undefined {
  * is the process's command line, with a NUL byte after each word.
  */
 function gitFolderOfRunning(pid: string, words: string, folder = ''): string | undefined {
-  // Git commands for backups begin with `--git-dir`. The first backup may take minutes, so recognizing them matters.
-  const [, named] = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(words) ?? [];
-  const isUncertain = !named && /\0(?:--git-dir|--work-tree|clone|init)\b/.test(words);
+  // Backups run git with `--git-dir` as its first argument. Recognizing them matters, because the first backup may take
+  // minutes.
+  const [, namedGitFolder] = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(words) ?? [];
+  const isUncertain = !namedGitFolder && /\0(?:--git-dir|--work-tree|clone|init)\b/.test(words);
   if (!folder || isUncertain) return undefined;
   const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
-  // With these variables, git locks files in another folder than the one in which it works.
+  // With these variables, git locks files outside of its working directory, so the folder is uncertain.
   if (/(?:^|\0)GIT_(?:WORK_TREE|INDEX_FILE|COMMON_DIR)=/.test(environment)) return undefined;
-  const told = named ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
-  return told ? resolve(folder, told) : (findGitFolder(folder) ?? undefined);
+  const specifiedGitFolder = namedGitFolder ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
+  return specifiedGitFolder
+    ? resolve(folder, specifiedGitFolder)
+    : (findGitFolder(folder) ?? undefined);
 }
 
 function readLinuxGit(pid: string): GitProcess[] {
@@ -109,7 +112,7 @@ export async function listGitProcesses(): Promise<GitProcess[]> {
     env: getNeutralLocaleEnvironment(),
     timeoutMs: 2000,
   });
-  // With an empty list, it would seem that no git process is running.
+  // Throws an error, because an empty list would mean that no git process is running.
   if (code !== 0)
     throw new Error(`The running git processes could not be listed (${failure ?? code}).`);
   return parseGitProcesses(stdout.toString()).filter(({ command }) => !locksNothing(command));

@@ -13,23 +13,23 @@ export function withGitSettings(
   env: NodeJS.ProcessEnv,
   settings: readonly GitSetting[],
 ): NodeJS.ProcessEnv {
-  const before = Number(env.GIT_CONFIG_COUNT) || 0;
-  const added = settings.flatMap(({ key, value }, place) => [
-    [`GIT_CONFIG_KEY_${before + place}`, key],
-    [`GIT_CONFIG_VALUE_${before + place}`, value],
+  const previousCount = Number(env.GIT_CONFIG_COUNT) || 0;
+  const added = settings.flatMap(({ key, value }, index) => [
+    [`GIT_CONFIG_KEY_${previousCount + index}`, key],
+    [`GIT_CONFIG_VALUE_${previousCount + index}`, value],
   ]);
   return {
     ...env,
     ...Object.fromEntries(added),
-    GIT_CONFIG_COUNT: String(before + settings.length),
+    GIT_CONFIG_COUNT: String(previousCount + settings.length),
   };
 }
 
 /** Returns the git settings that are set by environment variables. */
 export const gitSettingsFromEnvironment = (env: NodeJS.ProcessEnv): GitSetting[] =>
-  Array.from({ length: Number(env.GIT_CONFIG_COUNT) || 0 }, (_, place) => ({
-    key: env[`GIT_CONFIG_KEY_${place}`] ?? '',
-    value: env[`GIT_CONFIG_VALUE_${place}`] ?? '',
+  Array.from({ length: Number(env.GIT_CONFIG_COUNT) || 0 }, (_, index) => ({
+    key: env[`GIT_CONFIG_KEY_${index}`] ?? '',
+    value: env[`GIT_CONFIG_VALUE_${index}`] ?? '',
   }));
 
 const REPOSITORY_VARIABLES =
@@ -45,8 +45,8 @@ export const isolatedFromInheritedRepository = (
   Object.fromEntries(Object.entries(env).filter(([name]) => !REPOSITORY_VARIABLES.test(name)));
 
 /**
- * Settings that protect against prepared folders. With them, reading a folder doesn't start its file system monitor or
- * its program that verifies signatures. Git also ignores bare repositories among the files of another repository.
+ * Settings for reading a folder from an untrusted source. With them, git runs neither the folder's file system monitor
+ * nor its program that verifies signatures. Git also ignores bare repositories among the files of another repository.
  */
 const SAFETY_SETTINGS: readonly GitSetting[] = [
   { key: 'safe.bareRepository', value: 'explicit' },
@@ -126,7 +126,8 @@ export const getGitSettingsForAgents = (): GitSetting[] => [
   // and never be completed.
   { key: 'gc.autoDetach', value: 'false' },
   { key: 'maintenance.autoDetach', value: 'false' },
-  // This is a setting and not an environment variable, so that a command can still choose its own editor.
+  // Sets the editor in git's settings instead of an environment variable, so that a command can still choose another
+  // editor.
   { key: 'sequence.editor', value: 'true' },
   ...(areGitHooksDisabled() ? [NO_HOOKS] : []),
 ];
@@ -135,7 +136,8 @@ export const getGitSettingsForAgents = (): GitSetting[] => [
 export const getVostrelGitServerSettings = (hooksFolder: string): GitSetting[] => [
   { key: 'core.hooksPath', value: hooksFolder },
   ...getFsyncSettings(dirname(hooksFolder)),
-  // Accepts projects without their complete history. Those that were created from a template may have no more.
+  // Accepts pushes from shallow clones, because projects that were created from a template may have no complete
+  // history.
   { key: 'receive.shallowUpdate', value: 'true' },
   // Prevents users from changing these refs, which preserve the commits of pull requests.
   { key: 'receive.hideRefs', value: 'refs/pull' },

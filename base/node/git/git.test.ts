@@ -241,7 +241,7 @@ describe('git commands', () => {
     }
     await writeFile(hanging, '#!/bin/sh\nyes');
     await expect(hang({})).rejects.toThrow('too much output');
-    // A git command that was killed hasn't answered the question, so this must not return false.
+    // The result is unknown if git was killed, so this must throw an error instead of returning false.
     await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
     await expect(hasGitCommandSucceeded(hang({}))).rejects.toThrow(
       'stopped by the system or by another program',
@@ -300,7 +300,7 @@ describe('repositories', () => {
     expect(await initializeGitRepository(inner)).toEqual({ code: 0, stdout: '', stderr: '' });
   });
 
-  it('reveal the current branch and its commit in their files, unless HEAD is detached or has no commit', async () => {
+  it('have a current branch that can be read without git, unless HEAD is detached or has no commit', async () => {
     const commit = () =>
       git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'A');
     const beside = join(folder, 'beside');

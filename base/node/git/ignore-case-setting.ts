@@ -19,7 +19,7 @@ export async function correctIgnoreCaseSetting(
   const settings = await readFileIfPresent(join(await resolveCommonGitFolder(gitFolder), 'config'));
   if (!/^\s*ignorecase\s*=\s*true\s*$/im.test(settings ?? '')) return;
   const correct = ['config', '--replace-all', 'core.ignorecase', 'false'];
-  // This may fail if another chat does the same at this moment.
+  // Ignores the error, because another chat may be changing the same setting at this moment.
   await runGit(correct, checkout, gitOptions).catch((error) =>
     console.warn('[git]', messageOf(error)),
   );

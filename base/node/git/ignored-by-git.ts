@@ -2,7 +2,7 @@ import { basename, dirname, join } from 'node:path';
 import { resolvedGitPath } from './git-environment';
 import { runGitCommand } from './run-command';
 
-/** Returns whether git ignores a file of a checkout. Also returns true if git fails to tell. */
+/** Returns whether git ignores a file of a checkout. Also returns true if git fails. */
 export async function isIgnoredByGit(
   folder: string,
   path: string,

@@ -6,10 +6,13 @@ import { type GitProcess, listGitProcesses } from './git-processes';
 
 const LOCK_ERROR = /^(?:fatal|error): .*Unable to create '(.+\.lock)': File exists[\s\S]*/m;
 
-async function mayChangeFolder(place: string, { folder, gitFolder }: GitProcess): Promise<boolean> {
+async function mayChangeFolder(
+  targetFolder: string,
+  { folder, gitFolder }: GitProcess,
+): Promise<boolean> {
   if (!folder || !gitFolder) return true;
   const common = await realpath(await resolveCommonGitFolder(gitFolder));
-  return [folder, common].some((each) => `${place}${sep}`.startsWith(`${each}${sep}`));
+  return [folder, common].some((each) => `${targetFolder}${sep}`.startsWith(`${each}${sep}`));
 }
 
 /**
@@ -22,11 +25,11 @@ export async function findGitProcessesIn(
 ): Promise<GitProcess[]> {
   const gits = (await listGitProcesses()).filter(isRelevant);
   if (gits.length === 0) return [];
-  const place = await realpath(gitFolder);
-  const answers = await Promise.all(
-    gits.map((git) => mayChangeFolder(place, git).catch(() => true)),
+  const targetFolder = await realpath(gitFolder);
+  const mayChange = await Promise.all(
+    gits.map((git) => mayChangeFolder(targetFolder, git).catch(() => true)),
   );
-  return gits.filter((_, index) => answers[index]);
+  return gits.filter((_, index) => mayChange[index]);
 }
 
 /** Returns the git processes that may have created a lock file, because they were already running at that time. */
@@ -43,7 +46,7 @@ async function findHolder(lock: string, checkout: string): Promise<string | null
   const gits = await findPossibleLockHolders(lock).catch(() => []);
   const holder = gits.find(({ folder }) => folder === checkout) ?? gits[0];
   if (!holder) return null;
-  // The command line of a commit may contain the whole message.
+  // Shortens the command line, because that of a commit may contain the whole message.
   const command = holder.command.replace(/\s+/g, ' ').slice(0, 80);
   return `“${command}” (process ${holder.pid})`;
 }

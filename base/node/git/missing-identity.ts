@@ -20,6 +20,6 @@ export async function findMissingIdentityParts(
   );
   const name = env.GIT_AUTHOR_NAME ?? findSettingValue(settings, 'user.name');
   const email = env.GIT_AUTHOR_EMAIL ?? findSettingValue(settings, 'user.email');
-  const known = { name, email };
-  return (['name', 'email'] as const).filter((part) => !hasText(known[part]));
+  const identity = { name, email };
+  return (['name', 'email'] as const).filter((part) => !hasText(identity[part]));
 }

@@ -21,8 +21,8 @@ export async function ensureSubmoduleCommit(
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
   // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
   // are on no branch.
-  for (const wanted of [[], [commit]]) {
-    const run = runGit([...fetch, ...wanted], submoduleFolder, { timeoutMs: FETCH_TIMEOUT_MS });
+  for (const refSpecs of [[], [commit]]) {
+    const run = runGit([...fetch, ...refSpecs], submoduleFolder, { timeoutMs: FETCH_TIMEOUT_MS });
     const failure = await run.then(() => '', messageOf);
     if (await hasCommit()) return true;
     if (failure) {
@@ -40,15 +40,15 @@ export async function checkOutSubmodule(
   commit: string,
 ): Promise<void> {
   const folder = join(root, submodulePath);
-  const place = quoteForShell(folder);
+  const quotedFolder = quoteForShell(folder);
   if (!(await ensureSubmoduleCommit(folder, commit))) {
     throw new Error(
-      `The submodule ${submodulePath} can't be restored because its commit is missing on this computer. Run git -C ${place} fetch, then try again.`,
+      `The submodule ${submodulePath} can't be restored because its commit is missing on this computer. Run git -C ${quotedFolder} fetch, then try again.`,
     );
   }
   await runGit(['checkout', '--quiet', '--detach', commit], folder).catch((error) => {
     throw new Error(
-      `The submodule ${submodulePath} can't be restored: ${messageOf(error)} To restore it yourself, run git -C ${place} checkout ${commit}`,
+      `The submodule ${submodulePath} can't be restored: ${messageOf(error)} To restore it yourself, run git -C ${quotedFolder} checkout ${commit}`,
     );
   });
 }
@@ -66,7 +66,9 @@ export async function hasEverUsedSubmoduleCommit(
   return Boolean(await runGit([...find, submodulePath], root).catch(returnOnGitError('')));
 }
 
-/** Returns when a checkout was moved to its current commit, in seconds since 1970, or null if git's log doesn't say. */
+/**
+ * Returns when a checkout was moved to its current commit, in seconds since 1970, or null if the reflog doesn't say.
+ */
 async function readArrival(folder: string, commit: string): Promise<string | null> {
   const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', 'HEAD', '--'];
   const moves = (await runGit(log, folder)).split('\n');
@@ -79,17 +81,18 @@ async function readArrival(folder: string, commit: string): Promise<string | nul
  * Returns whether a submodule is at an old commit only because the project's branch has moved on. Returns false if the
  * user has checked out the old commit since then.
  */
-async function isOutdated(root: string, name: string, wanted: string): Promise<boolean> {
+async function isOutdated(root: string, name: string, expectedCommit: string): Promise<boolean> {
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(findGitFolder(root) ?? '', 'MERGE_HEAD'));
-  // If the index and `HEAD` name different commits and no merge is unfinished, the user has chosen the submodule's
-  // commit.
-  if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== wanted) return false;
+  // The submodule isn't outdated if the index and `HEAD` contain different commits of it and no merge is in progress.
+  // In this case, the user has staged the change.
+  if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== expectedCommit)
+    return false;
   const arrival = await readArrival(folder, current);
   if (!arrival) return false;
-  const then = await runGit(['rev-parse', '--verify', `HEAD@{${arrival}}:${name}`], root);
-  return then !== wanted && hasEverUsedSubmoduleCommit(root, name, current);
+  const previousCommit = await runGit(['rev-parse', '--verify', `HEAD@{${arrival}}:${name}`], root);
+  return previousCommit !== expectedCommit && hasEverUsedSubmoduleCommit(root, name, current);
 }
 
 /**
@@ -104,14 +107,14 @@ export async function updateOutdatedSubmodules(
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
   const fields = await listWithGit(list, root, { gitPath });
   let hasMoved = false;
-  for (const [place, field] of fields.entries()) {
-    const [, wanted] = /^:160000 160000 (\w+) /.exec(field) ?? [];
-    const name = fields[place + 1] ?? '';
+  for (const [index, field] of fields.entries()) {
+    const [, expectedCommit] = /^:160000 160000 (\w+) /.exec(field) ?? [];
+    const name = fields[index + 1] ?? '';
     const folder = join(root, name);
-    if (!wanted || !hasGitEntry(folder)) continue;
-    if (!(await isOutdated(root, name, wanted).catch(() => false))) continue;
-    await assertNoUncommittedWorkWouldBeLost(folder, wanted, { isSwitch: true });
-    await checkOutSubmodule(root, name, wanted);
+    if (!expectedCommit || !hasGitEntry(folder)) continue;
+    if (!(await isOutdated(root, name, expectedCommit).catch(() => false))) continue;
+    await assertNoUncommittedWorkWouldBeLost(folder, expectedCommit, { isSwitch: true });
+    await checkOutSubmodule(root, name, expectedCommit);
     hasMoved = true;
     await updateOutdatedSubmodules(folder, { gitPath });
   }

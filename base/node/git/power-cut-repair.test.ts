@@ -83,7 +83,7 @@ it("after a power cut, a chat's branch is reset to its last undamaged commit, an
   expect(takeRepairNoteForUser(chat)).toContain(whole.slice(0, 10));
   expect(await takeRepairNoteForAgent(chat)).toContain(whole.slice(0, 10));
   expect(await takeRepairNoteForAgent(chat)).toBe('');
-  // The next commit writes the lost objects again. Git must not assume that it still has them.
+  // Checks that the next commit writes the lost objects again, instead of assuming that they still exist.
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
   expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
@@ -138,7 +138,7 @@ it('an index that is unreadable or refers to lost objects is created again after
   expect(await git('status', '--porcelain')).toBe('');
   expect(await takeRepairNoteForAgent(chat)).toContain('staged');
 
-  // The repair also works in the project folder.
+  // Checks that the repair also works in the project folder.
   writeFileSync(join(project, 'mine.txt'), 'mine');
   const before = listObjects();
   await runGit(['add', '.'], project);
@@ -159,8 +159,9 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // After a power cut, both times of a damaged file are the same as in the index. If another program has changed the
-    // file, it can restore only the modification time.
+    // Writes the times of the damaged files into the index, because they stay the same after a power cut. For other
+    // files, only the modification time is the same, because a program that changes a file can't restore the other
+    // time.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {
@@ -225,7 +226,7 @@ it("the repair after a power cut changes nothing in an undamaged checkout, and n
   expect(await git('status', '--porcelain')).toBe('A  staged.txt');
   expect(await takeRepairNoteForAgent(chat)).toBe('');
 
-  // A branch without a commit isn't damaged.
+  // Checks that a new branch without a commit doesn't count as damaged.
   await git('switch', '-q', '--orphan', 'fresh');
   computer.age -= 60;
   await mendInNewProcess(chat);

@@ -48,8 +48,8 @@ export async function findEmptyFiles(...folders: string[]): Promise<string[]> {
  * again.
  */
 async function removeEmptyObjects(common: string): Promise<boolean> {
-  const found = await findEmptyFiles(join(common, 'objects'));
-  const empty = found.filter((path) => LOOSE_OBJECT.test(path));
+  const emptyFiles = await findEmptyFiles(join(common, 'objects'));
+  const empty = emptyFiles.filter((path) => LOOSE_OBJECT.test(path));
   await Promise.all(empty.map((path) => rm(path, { force: true })));
   return empty.length > 0;
 }
@@ -70,8 +70,8 @@ async function createCompletenessCheck(git: Git, common: string) {
   const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
   const begun = stdout.trim();
   const isWhole = async (commit: string) => {
-    const since = begun && commit !== begun ? ['--not', begun] : [];
-    const list = ['rev-list', '--objects', '--quiet', commit, ...since];
+    const exclusions = begun && commit !== begun ? ['--not', begun] : [];
+    const list = ['rev-list', '--objects', '--quiet', commit, ...exclusions];
     return COMMIT.test(commit) && (await git(...list)).code === 0;
   };
   return { begun, isWhole };
@@ -87,8 +87,8 @@ async function findLastCompleteCommit(
   const logs = [...(ref ? [join(common, 'logs', ref)] : []), join(gitFolder, 'logs/HEAD')];
   const steps = (await Promise.all(logs.map(readReflogCommits))).flat();
   const branch = ref?.replace('refs/heads/', '');
-  const ask = ['for-each-ref', '--format=%(objectname)', `refs/remotes/*/${branch}`];
-  const { stdout: sent } = await git(...ask);
+  const gitArguments = ['for-each-ref', '--format=%(objectname)', `refs/remotes/*/${branch}`];
+  const { stdout: sent } = await git(...gitArguments);
   const { begun, isWhole } = await createCompletenessCheck(git, common);
   for (const commit of new Set([...steps, ...sent.split('\n'), begun])) {
     if (await isWhole(commit)) return commit;
@@ -101,7 +101,7 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
   const common = await resolveCommonGitFolder(gitFolder);
   const head = await readFile(join(gitFolder, 'HEAD'), 'utf8');
   const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head) ?? [];
-  // Gives up if the branch never had a commit, because there is none to restore.
+  // Returns null for a new branch without a commit, because there is nothing to restore.
   const traces = ref ? [ref, join('logs', ref)].map((name) => join(common, name)) : [];
   if (ref && !traces.some(readFileStatusSync) && !(await readRefFile(common, ref))) return null;
   const completeCommit = await findLastCompleteCommit(git, gitFolder, common, ref);
@@ -124,8 +124,8 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
 
 /**
  * Removes damaged remote-tracking branches, because every fetch and push would fail on them. The next fetch creates
- * them again. They get damaged because the user's own git doesn't wait for the disk. Only branches that have moved
- * recently have a file of their own, so the others need no check.
+ * them again. They get damaged because the user's own git doesn't wait for the disk. Only recently moved branches have
+ * files of their own, so only these are checked.
  */
 async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
   const remotes = join(common, 'refs/remotes');
@@ -182,7 +182,7 @@ async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
 interface StartTimes {
   /** When the computer was last started. */
   startedAt: number;
-  /** The start of the computer after which the checkout was last found undamaged, or 0 if it was never checked. */
+  /** The start time of the computer at the last check that found the checkout undamaged, or 0 if there was none. */
   foundWhole: number;
 }
 
@@ -216,17 +216,20 @@ async function withDistrustedIndex<Result>(
 function* findDamagedFiles(
   folder: string,
   changed: ReadonlySet<string>,
-  known: string,
+  indexEntries: string,
   indexedAt: bigint,
 ): PausableWork<{ damaged: string[]; sameSize: [name: string, size: number][] }> {
   const [damaged, sameSize]: [string[], [string, number][]] = [[], []];
-  for (const [, name = '', ...seen] of known.matchAll(INDEX_ENTRY)) {
+  for (const [, name = '', ...entryFields] of indexEntries.matchAll(INDEX_ENTRY)) {
     yield;
     const status = changed.has(name) ? readFileStatusSync(join(folder, name)) : null;
-    const [changedAt, savedAt] = [timeOf(seen[0], seen[1]), timeOf(seen[2], seen[3])];
-    const size = Number(seen[4]);
+    const [changedAt, savedAt] = [
+      timeOf(entryFields[0], entryFields[1]),
+      timeOf(entryFields[2], entryFields[3]),
+    ];
+    const size = Number(entryFields[4]);
     if (!status?.isFile() || status.mtimeNs !== savedAt || size === 0) continue;
-    // A file that was written at the same time as the index may have been changed without getting another time.
+    // If a file was written at the same moment as the index, equal times don't prove that it is unchanged.
     const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
     if (status.size === 0n || (isUntouched && status.size < size)) damaged.push(name);
     else if (isUntouched) sameSize.push([name, size]);
@@ -240,11 +243,11 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   const { code, stdout } = await runGitCommand([...list, '--modified'], folder, LARGE_OUTPUT);
   if (code !== 0) return null;
   if (!stdout) return 0;
-  const { stdout: known } = await runGitCommand([...list, '--debug'], folder, LARGE_OUTPUT);
+  const { stdout: indexEntries } = await runGitCommand([...list, '--debug'], folder, LARGE_OUTPUT);
   const changed = new Set(stdout.split('\0'));
-  const found = await runWithPauses(findDamagedFiles(folder, changed, known, indexedAt));
-  const names = found.damaged;
-  for (const [name, size] of found.sameSize) {
+  const result = await runWithPauses(findDamagedFiles(folder, changed, indexEntries, indexedAt));
+  const names = result.damaged;
+  for (const [name, size] of result.sameSize) {
     if (await hasBlockOfZeros(join(folder, name), size)) names.push(name);
   }
   if (names.length === 0) return 0;
@@ -261,7 +264,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
 async function repairCheckout(
   folder: string,
   gitFolder: string,
-  before: StartTimes,
+  startTimes: StartTimes,
 ): Promise<boolean> {
   const git: Git = (...args) => runGitCommand(args, folder);
   const lacksObjects = await repairRepository(git, await resolveCommonGitFolder(gitFolder));
@@ -282,8 +285,8 @@ async function repairCheckout(
   if (note || !isIndexWhole) {
     await removeStaleLocksIn(gitFolder);
     if ((await git('read-tree', 'HEAD')).code !== 0) return false;
-    // Marks the files again that a sparse checkout leaves out. They would count as deleted otherwise. In other
-    // checkouts, this command fails, which does no harm.
+    // In a sparse checkout, marks the excluded files again, which would otherwise count as deleted. In other checkouts,
+    // this command fails, which does no harm.
     await git('sparse-checkout', 'reapply');
     await git('update-index', '-q', '--refresh');
     note ||= `A power failure damaged the staged changes in ${basename(folder)}. They are now unstaged. Your files did not change.`;
@@ -294,7 +297,7 @@ async function repairCheckout(
   // Only compares the content of files in a chat's worktree. In a large project folder that would take too long, and
   // Vostrel makes sure that the files that it writes there are on the disk.
   const restoredCount = await (isChatWorktree(folder)
-    ? withDistrustedIndex(file, Number(mtimeMs), before, restore)
+    ? withDistrustedIndex(file, Number(mtimeMs), startTimes, restore)
     : restore());
   if (restoredCount) {
     note ||= `A power failure damaged files in ${basename(folder)} (${restoredCount}). Vostrel restored their last version from git.`;
@@ -323,7 +326,7 @@ async function checkAfterStart(folder: string, gitFolder: string): Promise<void>
   const foundWhole = Number((await readFileIfPresent(record)) ?? 0);
   if (Math.abs(startedAt - foundWhole) < TOLERANCE_MS) return;
   if (await repairCheckout(getCheckoutRoot(folder), gitFolder, { startedAt, foundWhole })) {
-    // If the file can't be written, the next process checks the checkout again.
+    // Ignores the error. If the file couldn't be written, the next process checks the checkout again.
     await writeFile(record, String(Math.round(startedAt))).catch(() => {});
   }
 }

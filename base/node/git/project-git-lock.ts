@@ -15,7 +15,7 @@ interface Hold {
 /**
  * The locks that the current asynchronous operation has acquired, including those that were released in the meantime.
  */
-const holds = new AsyncLocalStorage<readonly Hold[]>();
+const currentLocks = new AsyncLocalStorage<readonly Hold[]>();
 
 /**
  * Runs operations on the same checkout one after the other, in the order of the calls. Each worktree is a checkout of
@@ -28,9 +28,9 @@ export async function withProjectGitLock<Result>(
   operation: () => Result | Promise<Result>,
 ): Promise<Result> {
   const key = canonicalPathKey(projectPath);
-  const own = holds.getStore() ?? [];
+  const heldLocks = currentLocks.getStore() ?? [];
   // Throws an error, because an operation that waits for its own lock would wait forever.
-  if (own.some((hold) => hold.key === key && !hold.isOver)) {
+  if (heldLocks.some((hold) => hold.key === key && !hold.isOver)) {
     throw new Error(`This operation already holds the git lock of ${projectPath}.`);
   }
 
@@ -40,7 +40,7 @@ export async function withProjectGitLock<Result>(
       await repairAfterPowerCut(projectPath);
       await removeStaleLocks(projectPath);
       await restageLeftoverFiles(projectPath);
-      return holds.run([...own, hold], operation);
+      return currentLocks.run([...heldLocks, hold], operation);
     });
   } finally {
     hold.isOver = true;

@@ -26,12 +26,12 @@ export function findCheckoutProblem(folder: string, isWorktree = false): string 
       ? FOLDER_GONE
       : `The repository of this worktree does not exist: ${folder}${advice}`;
   const entry = join(folder, '.git');
-  const found = lstatSync(entry, { throwIfNoEntry: false });
-  if (!found) return isWorktree || isOfChat ? loss : null;
-  if (!found.isFile()) return null;
+  const status = lstatSync(entry, { throwIfNoEntry: false });
+  if (!status) return isWorktree || isOfChat ? loss : null;
+  if (!status.isFile()) return null;
   const link = readFileSync(entry, 'utf8');
   const gitFolder = parseLinkedGitFolder(folder, link);
-  // After a power cut, these files are empty if the worktree had just been created.
+  // The worktree is useless if one of these files is empty, as after a power cut that followed its creation.
   const isEmpty = !link || (gitFolder && readFileStatusSync(join(gitFolder, 'HEAD'))?.size === 0n);
   return isEmpty || (gitFolder && !existsSync(gitFolder)) ? loss : null;
 }
@@ -44,9 +44,9 @@ const WITH_ERROR_MESSAGE = { includeErrorMessage: true };
 /** Returns whether a folder has a repository of its own. Throws an error if that repository can't be used. */
 export async function hasImportableGitRepository(folder: string): Promise<boolean> {
   if (!hasGitEntry(folder)) return false;
-  const ask = ['rev-parse', '--show-toplevel'];
-  const result = await runGitCommand(ask, folder, WITH_ERROR_MESSAGE);
-  const topLevel = trimGitOutput(ask, result.stdout);
+  const gitArguments = ['rev-parse', '--show-toplevel'];
+  const result = await runGitCommand(gitArguments, folder, WITH_ERROR_MESSAGE);
+  const topLevel = trimGitOutput(gitArguments, result.stdout);
   if (result.code !== 0 || !topLevel || !isSameFolder(topLevel, folder)) {
     throw new Error(messageFor(result, 'The selected folder is not a usable Git workspace.'));
   }
@@ -63,8 +63,8 @@ async function initializeOnMain(
   git: (...args: string[]) => Promise<CommandResult>,
   isOldGit: (refusal: CommandResult) => boolean = () => true,
 ): Promise<CommandResult> {
-  const named = await git('init', '-b', 'main');
-  if (named.code === 0 || !isOldGit(named)) return named;
+  const result = await git('init', '-b', 'main');
+  if (result.code === 0 || !isOldGit(result)) return result;
   const plain = await git('init');
   return plain.code === 0 ? git('symbolic-ref', 'HEAD', 'refs/heads/main') : plain;
 }
@@ -90,11 +90,11 @@ export async function ensureProjectGitRepository(
   if (check.code === 0 || hasGitEntry(folder) || !check.stderr.includes('not a git repository')) {
     throw new Error(messageFor(check, 'The project is not a usable Git workspace.'));
   }
-  const last = await initializeOnMain(git, ({ stderr }) =>
+  const result = await initializeOnMain(git, ({ stderr }) =>
     /unknown (?:switch|option).*b/s.test(stderr),
   );
-  if (last.code !== 0)
-    throw new Error(messageFor(last, 'Could not initialize Git for this project.'));
+  if (result.code !== 0)
+    throw new Error(messageFor(result, 'Could not initialize Git for this project.'));
   return true;
 }
 

@@ -80,7 +80,8 @@ it('files that a killed process had unstaged are staged again, unless the user h
   });
 
   await commitAndKill('other.html');
-  // Moves the reset into the next second, because git records only whole seconds.
+  // Dates the reset in the next second. Git records only whole seconds, so the reset could otherwise seem older than
+  // the note.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
   await restageLeftoverFiles(chat);

@@ -34,13 +34,13 @@ async function stageMissing(
   folder: string,
   entries: readonly string[],
   run: GitRunOptions,
-  ...place: string[]
+  ...gitDirOptions: string[]
 ): Promise<void> {
-  const present = new Set(await listWithGit([...place, 'ls-files', '-z'], folder, run));
+  const present = new Set(await listWithGit([...gitDirOptions, 'ls-files', '-z'], folder, run));
   const missing = entries.filter((entry) => !present.has(pathOf(entry)));
   if (missing.length === 0) return;
   const input = missing.map((entry) => `${entry}\0`).join('');
-  await runGit([...place, 'update-index', '-z', '--index-info'], folder, { ...run, input });
+  await runGit([...gitDirOptions, 'update-index', '-z', '--index-info'], folder, { ...run, input });
 }
 
 /**
@@ -103,13 +103,13 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
   if (running.length > 0) return;
   if (!(await wasReset(gitFolder, note))) {
     const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
-    const place = ['--git-dir', gitFolder];
-    const log = [...place, 'log', '--first-parent', '-m', '--format=', '--name-only', '-z'];
+    const gitDirOptions = ['--git-dir', gitFolder];
+    const log = [...gitDirOptions, 'log', '--first-parent', '-m', '--format=', '--name-only', '-z'];
     const since = [...log, head ? `${head}..HEAD` : 'HEAD', '--'];
-    // Skips files that were committed since then, because the user may have deleted them after the commit.
+    // Skips files that have been committed since they were unstaged, because the user may have deleted them after that.
     const committed = new Set(await listWithGit(since, gitFolder).catch(returnOnGitError([])));
-    const left = entries.filter((entry) => !committed.has(pathOf(entry)));
-    await stageMissing(gitFolder, left, {}, ...place);
+    const uncommittedEntries = entries.filter((entry) => !committed.has(pathOf(entry)));
+    await stageMissing(gitFolder, uncommittedEntries, {}, ...gitDirOptions);
   }
   await removeFileIfPresent(note);
 }
@@ -120,8 +120,10 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
  */
 export async function restageLeftoverFiles(folder: string): Promise<void> {
   try {
-    const own = findGitFolder(folder);
-    const gitFolders = own ? new Set([own, await resolveCommonGitFolder(own)]) : [];
+    const ownGitFolder = findGitFolder(folder);
+    const gitFolders = ownGitFolder
+      ? new Set([ownGitFolder, await resolveCommonGitFolder(ownGitFolder)])
+      : [];
     for (const gitFolder of gitFolders) {
       for (const name of await readdir(gitFolder)) {
         const [, processId] = NOTE.exec(name) ?? [];

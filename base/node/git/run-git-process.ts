@@ -22,7 +22,8 @@ export async function runGitProcess(
     withGitSettings(environmentWithHooks, diskSettings),
   );
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
-  // Every command that can move a branch can also run hooks, except for `git init`.
+  // Waits for the disk after all commands that can run hooks, and after `git init`, because only these can move a
+  // branch.
   const mayHaveMovedBranch = mayGitCommandRunHooks(args) || args.includes('init');
   if (result.code === 0 && mayHaveMovedBranch) await flushAfterGitCommand(cwd, startedAt, args);
   return result;

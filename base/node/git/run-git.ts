@@ -83,7 +83,7 @@ export async function runGit(
     throw new GitUnanswered(`${message}\n[git output truncated]`);
   }
   const ErrorClass = result.failure ? GitUnanswered : Error;
-  // During a push, git's standard output contains only the output of the hook, where test runners report failures.
+  // For a push, adds the standard output. It contains only the output of the hook, where test runners report failures.
   const cause = args[0] === 'push' ? result.stdout.toString() : undefined;
   throw new ErrorClass(message || describeRunFailure('Git', result), { cause });
 }

@@ -26,10 +26,10 @@ async function commit(file: string, text: string): Promise<string> {
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'squash-'));
   await git('init', '--quiet', '--initial-branch=main');
-  // Some users configure git to create a commit for each merge.
+  // Simulates a user who has configured git to create a commit for each merge.
   await git('config', 'merge.ff', 'false');
   oldGit = join(folder, '.git', 'old-git');
-  // This script simulates an older git, which doesn't know the option `--write-tree`.
+  // Simulates an older git, which doesn't know the option `--write-tree`.
   const script = '#!/bin/sh\ncase "$*" in *--write-tree*) exit 129 ;; esac\nexec git "$@"\n';
   await writeFile(oldGit, script, { mode: 0o755 });
 });

@@ -61,7 +61,7 @@ async function mergeInWorktree(
   const outside = (...args: string[]) =>
     runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], folder, options);
   const inside = (...args: string[]) => runCommand(gitPath, args, files, options);
-  // `--ff` overrides the user's setting `merge.ff`, because git can't combine some of its values with `--squash`.
+  // Overrides the user's setting `merge.ff`, because git can't combine some of its values with `--squash`.
   const flags = ['--squash', '--ff', '--allow-unrelated-histories'];
   try {
     getOutputOrThrow(await outside('worktree', 'add', '--quiet', '--detach', files, base));
@@ -104,9 +104,9 @@ export async function isLastSquashMergeNewerThanMergeBase(
   { base, head, known }: MergedCommits,
 ): Promise<boolean> {
   if (!known) return false;
-  const found = await runGitIn(repository, ['merge-base', '--all', base, head]);
-  // Branches with unrelated histories have no common commit. Git then fails without a message.
-  const common = found.code === 1 && !found.stderr ? '' : getOutputOrThrow(found);
+  const mergeBase = await runGitIn(repository, ['merge-base', '--all', base, head]);
+  // Git fails without a message if the branches have unrelated histories, and thus no common commit.
+  const common = mergeBase.code === 1 && !mergeBase.stderr ? '' : getOutputOrThrow(mergeBase);
   const newer = [
     'rev-list',
     '--max-count=1',

@@ -29,15 +29,18 @@ function isRecent(lock: string): boolean {
  * age: a commit keeps its lock while the user writes the message.
  */
 export async function removeStaleLock(lockPath: string): Promise<boolean> {
-  // The wait is limited, because a busy git may create one lock after another.
-  for (const until = Date.now() + GRACE_PERIOD_MS; isRecent(lockPath) && Date.now() < until; ) {
+  // Waits only for a limited time, because git may create one lock after another.
+  for (
+    const deadline = Date.now() + GRACE_PERIOD_MS;
+    isRecent(lockPath) && Date.now() < deadline;
+  ) {
     await sleep(POLL_INTERVAL_MS);
   }
   const createdAt = readLockTime(lockPath);
   if (createdAt === undefined) return true;
   const holders = await findPossibleLockHolders(lockPath).catch(() => null);
   const isStale = !isRecent(lockPath) && holders?.length === 0;
-  // The lock may have been released in the meantime, and another one created.
+  // Compares the times, because git may have released this lock in the meantime and created another one.
   if (isStale && readLockTime(lockPath) === createdAt) rmSync(lockPath, { force: true });
   return readLockTime(lockPath) === undefined;
 }
@@ -52,8 +55,8 @@ export async function removeStaleLocksIn(gitFolder: string): Promise<void> {
   const branches = (await readdir(refs, { recursive: true }))
     .filter((name) => name.endsWith('.lock'))
     .map((name) => join(refs, name));
-  const others = await Promise.all([...new Set([gitFolder, common])].map(locksIn));
-  for (const lock of [...others.flat(), ...branches]) await removeStaleLock(lock);
+  const otherLocks = await Promise.all([...new Set([gitFolder, common])].map(locksIn));
+  for (const lock of [...otherLocks.flat(), ...branches]) await removeStaleLock(lock);
 }
 
 /** Removes all locks that killed git processes have left in the repository of a folder, if it has one. Never throws. */

@@ -21,7 +21,7 @@ export async function listRemovedSubmodules(
 ): Promise<string[]> {
   const flags = ['--raw', '--no-renames', '--no-abbrev', '--diff-filter=DT', '-z'];
   const fields = await listWithGit(['diff-tree', '-r', ...flags, ...range, '--'], root);
-  return fields.filter((_, place) => fields[place - 1]?.startsWith(SUBMODULE));
+  return fields.filter((_, index) => fields[index - 1]?.startsWith(SUBMODULE));
 }
 
 /** Returns whether a submodule can be deleted without losing uncommitted changes. Its commits are stored elsewhere. */
@@ -31,7 +31,8 @@ export async function canDeleteSubmodule(root: string, submodulePath: string): P
   if (!link?.isFile() || existsSync(join(folder, '.gitmodules'))) return false;
   const expectedCommit = await runGit(['rev-parse', `HEAD:${submodulePath}`], root);
   if ((await runGit(['rev-parse', 'HEAD'], folder)) !== expectedCommit) return false;
-  // `git status` doesn't show changes to files that git was told to overlook.
+  // Also checks for files that are marked as "assume unchanged" or "skip worktree", because `git status` doesn't show
+  // their changes.
   const files = await listWithGit(['ls-files', '-v', '-z'], folder);
   if (!files.every((file) => file.startsWith('H '))) return false;
   return (await runGit(['status', '--porcelain', '--ignored'], folder)) === '';
@@ -46,7 +47,7 @@ export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCo
   if (removedSubmodules.length === 0) return undefined;
   const newFiles = new Set(await listChanged(root, [fromCommit, toCommit], 'AT'));
   for (const name of removedSubmodules) {
-    if (![name, ...getParentFolders(name)].some((place) => newFiles.has(place))) continue;
+    if (![name, ...getParentFolders(name)].some((path) => newFiles.has(path))) continue;
     if ((await readdir(join(root, name)).catch(() => [])).length === 0) continue;
     if (!(await canDeleteSubmodule(root, name).catch(() => false))) return name;
   }
@@ -69,13 +70,13 @@ async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
  */
 async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
   const input = [...added].join('\0');
-  const ask = ['check-ignore', '-z', '--stdin'];
+  const gitArguments = ['check-ignore', '-z', '--stdin'];
   for (const name of input
-    ? await listWithGit(ask, root, { input }).catch(returnOnGitError([]))
+    ? await listWithGit(gitArguments, root, { input }).catch(returnOnGitError([]))
     : []) {
-    for (const place of [name, ...getParentFolders(name)]) {
-      const status = await lstat(join(root, place)).catch(() => null);
-      if (status && (place === name || !status.isDirectory())) return place;
+    for (const path of [name, ...getParentFolders(name)]) {
+      const status = await lstat(join(root, path)).catch(() => null);
+      if (status && (path === name || !status.isDirectory())) return path;
     }
   }
   return undefined;
@@ -93,16 +94,16 @@ export async function assertNoUncommittedWorkWouldBeLost(
   const read = (...args: string[]) => runGit(args, root).catch(returnOnGitError(''));
   const head = await read('rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
   if (!head) return;
-  // Branches with unrelated histories have no common commit. Their files are compared with an empty folder instead.
+  // Compares the files with an empty folder if the branches have unrelated histories, and thus no common commit.
   const from =
     (isSwitch ? head : await read('merge-base', head, commit)) ||
     (await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' }));
   const added = new Set(await listChanged(root, [from, commit], 'A'));
-  const lost =
+  const endangeredPath =
     (await findSubmoduleAtRisk(root, from, commit)) ??
     (await findLostStagedFile(root, added)) ??
     (from === head ? undefined : await findLostIgnoredFile(root, added));
-  if (!lost) return;
-  const message = `${lost} would be lost. Move it elsewhere first.`;
+  if (!endangeredPath) return;
+  const message = `${endangeredPath} would be lost. Move it elsewhere first.`;
   throw Object.assign(new Error(message), { code: 'OPEN_WORK_IN_THE_WAY' });
 }

@@ -36,8 +36,8 @@ export async function startUnfinishedCommit(
 }
 
 /**
- * Makes the lock file of a killed commit older than any running git process. Otherwise, the file would be kept as long
- * as a process is running that may have created it.
+ * Makes the lock file of a killed commit older than all running git processes. Otherwise, one of them could seem to
+ * have created the file, which would then be kept.
  */
 export const backdateIndexLock = (checkout: string): Promise<void> =>
   utimes(getIndexLockPath(checkout), 1e9, 1e9);

@@ -16,7 +16,7 @@ beforeEach(async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'settings'));
   await runGit(['config', '--global', 'user.name', 'Ada'], home);
   await runGit(['config', '--global', 'user.email', 'ada@example.com'], home);
-  // Git could interpret the brackets as a pattern.
+  // The name contains brackets, which git could interpret as a pattern.
   project = join(home, 'shop [new]');
   await runGit(['init', '-q', project], home);
   await runGit(['commit', '-q', '--allow-empty', '-m', 'Begin'], project);
@@ -55,7 +55,8 @@ it.each([
     const ask = ['rev-parse', '--path-format=absolute', '--git-path', 'hooks'];
     expect(await runGit(ask, chat)).toBe(folder);
 
-    // The hook also runs for an agent's own git command, but not in another repository that the agent creates.
+    // Checks that the hook also runs for an agent's own git command, but not in another repository that the agent
+    // creates.
     const env = withGitSettings(process.env, await getHookSettings(chat, 'git'));
     const other = join(chat, 'other');
     await runGit(['init', '-q', other], chat);

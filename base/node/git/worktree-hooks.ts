@@ -29,23 +29,23 @@ export async function getHookSettings(
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
-  const own = areGitHooksDisabled() ? null : findGitFolder(folder);
-  // Only a linked worktree has this file, so this check is enough for most commands.
-  if (!own || !existsSync(join(own, 'commondir'))) return [];
-  const common = await resolveCommonGitFolder(own);
+  const gitFolder = areGitHooksDisabled() ? null : findGitFolder(folder);
+  // Only the git folder of a linked worktree contains `commondir`. Other checkouts need no settings.
+  if (!gitFolder || !existsSync(join(gitFolder, 'commondir'))) return [];
+  const common = await resolveCommonGitFolder(gitFolder);
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
-  // If git fails here, the command itself will report the reason.
+  // Ignores a failure of git, because the command itself will report the reason.
   const { stdout } = await runProgram(gitPath, query, { cwd: folder, env, timeoutMs: TIMEOUT_MS });
   const hooksSetting = normalize(stdout.toString().replace(/\0$/, ''));
   if (!/^\.git(?:\/|$)/.test(hooksSetting)) return [];
   const hooks = join(dirname(common), hooksSetting);
-  const file = join(own, 'vostrel-hooks');
+  const file = join(gitFolder, 'vostrel-hooks');
   const text = `[core]\n\thooksPath = ${quoteValue(hooks)}\n`;
-  const isThere = (await readFileIfPresent(file).catch(() => null)) === text;
-  if (!isThere && !(await succeeds(writePrivateFileAtomically(file, text)))) {
-    // If the settings file can't be written, for example because the disk is full, this setting makes the hooks run
-    // anyway. It also applies to other repositories that the command uses.
+  const isUpToDate = (await readFileIfPresent(file).catch(() => null)) === text;
+  if (!isUpToDate && !(await succeeds(writePrivateFileAtomically(file, text)))) {
+    // If the settings file can't be written, for example because the disk is full, sets the path of the hooks directly.
+    // This setting also applies to other repositories that the command uses.
     return [{ key: 'core.hooksPath', value: hooks }];
   }
   return [

@@ -9,8 +9,8 @@ export function addCalledScripts(
   projectScripts: Readonly<Record<string, unknown>>,
 ): string {
   const called = Array.from(command.matchAll(SCRIPT_CALL)).flatMap(([, name = '']) => {
-    const { [name]: script, ...others } = projectScripts;
-    return hasText(script) ? addCalledScripts(script, others) : [];
+    const { [name]: script, ...otherScripts } = projectScripts;
+    return hasText(script) ? addCalledScripts(script, otherScripts) : [];
   });
   return [command, ...called].join('\n');
 }
@@ -22,8 +22,8 @@ export function inlineScriptsWith(
   scripts: Readonly<Record<string, unknown>>,
 ): string {
   return command.replace(SCRIPT_CALL, (call, name: string) => {
-    const { [name]: script, ...others } = scripts;
-    const inlined = hasText(script) ? inlineScriptsWith(program, script, others) : '';
+    const { [name]: script, ...otherScripts } = scripts;
+    const inlined = hasText(script) ? inlineScriptsWith(program, script, otherScripts) : '';
     return inlined.includes(program) ? inlined : call;
   });
 }

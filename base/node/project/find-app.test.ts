@@ -8,7 +8,8 @@ const SHOWN = 'vite preview --host $HOST --port $PORT';
 
 it.each([
   [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
-  // Older versions of Angular, and Quasar, have an index.html in the top folder that is only a template.
+  // In these projects, the index.html in the top folder is only a template. This applies to older versions of Angular,
+  // and to Quasar.
   [start('ng serve'), ['index.html'], ['dist/shop/index.html'], { pages: 'dist/shop' }],
   [start('ionic serve'), [], ['www/index.html'], { pages: 'www' }],
   [{}, [], ['docs/.vuepress/dist/index.html'], { pages: 'docs/.vuepress/dist' }],
@@ -43,7 +44,7 @@ it.each([
   [{}, ['dist/index.html', 'index.html'], [], { pages: 'dist' }],
   [{}, ['index.html'], ['public/index.html'], { pages: 'public' }],
   [{}, ['public/index.html'], [], null],
-  // The output folders of MkDocs and VitePress.
+  // These are the output folders of MkDocs and VitePress.
   [{}, [], ['site/guide/index.html', 'site/index.html'], { pages: 'site' }],
   [{}, [], ['docs/.vitepress/dist/index.html'], { pages: 'docs/.vitepress/dist' }],
   [{}, ['index.html'], ['coverage/index.html'], { pages: '' }],

@@ -21,7 +21,7 @@ const SERVERS = [
   { file: 'build/index.js', madeBy: '@sveltejs/adapter-node' },
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
   { file: 'dist/*/server/server.mjs', madeBy: '@angular/ssr' },
-  // These files can't listen for requests themselves, so `script` starts a program that does.
+  // Files of this kind can't listen for requests themselves, so `script` starts a program that does.
   {
     file: 'dist/server/_expo/routes.json',
     madeBy: 'expo',
@@ -63,11 +63,11 @@ const BUILT_PAGE_FOLDERS = [
 const FALLBACK_FOLDERS = ['dist/*'];
 const COMMITTED_PAGE_FOLDERS = [...PAGE_FOLDERS, ''];
 
-async function expandPattern(files: ProjectFiles, place: string): Promise<string[]> {
-  const [before = '', after] = place.split('*');
-  if (after === undefined) return [place];
-  const names = await files.names(before);
-  return names.filter((name) => !name.includes('.')).map((name) => before + name + after);
+async function expandPattern(files: ProjectFiles, pattern: string): Promise<string[]> {
+  const [prefix = '', suffix] = pattern.split('*');
+  if (suffix === undefined) return [pattern];
+  const names = await files.names(prefix);
+  return names.filter((name) => !name.includes('.')).map((name) => prefix + name + suffix);
 }
 
 /** Returns the first server or folder with pages that exists in the project, or null if there is none. */
@@ -82,11 +82,12 @@ export async function findFirstApp(
       if (await files.has(server)) return { script: script ?? `node ${server}` };
     }
   }
-  for (const place of folders) {
-    // The index.html in the top folder isn't complete if Eleventy builds the pages from it, or if it needs a server.
+  for (const folderPattern of folders) {
+    // Skips the top folder if its index.html isn't complete: either Eleventy builds the pages from it, or it needs a
+    // server.
     const isPart = async () => packages.includes('@11ty/eleventy') || (await findServer(files));
-    if (place === '' && (await isPart())) continue;
-    for (const pages of await expandPattern(files, place)) {
+    if (folderPattern === '' && (await isPart())) continue;
+    for (const pages of await expandPattern(files, folderPattern)) {
       // Skips pages for which the build has also created a server, as with React Router. They may be incomplete without
       // it.
       const server = pages.replace(/\/client$/, '/server');
@@ -128,9 +129,9 @@ async function findBuiltPage(
  */
 export async function findApp(files: ProjectFiles, builtFiles: ProjectFiles): Promise<App | null> {
   const { start } = await readProjectCommands(files);
-  const own = start === null ? null : { script: start };
+  const startApp = start === null ? null : { script: start };
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
-  if (own && !isPreviewScript(own.script, scripts)) return own;
+  if (startApp && !isPreviewScript(startApp.script, scripts)) return startApp;
   const title = titleOf((await files.read('index.html')) ?? '');
   const builtPages =
     (await findFirstApp(builtFiles, BUILT_PAGE_FOLDERS)) ??
@@ -139,7 +140,7 @@ export async function findApp(files: ProjectFiles, builtFiles: ProjectFiles): Pr
       : await findFirstApp(builtFiles, FALLBACK_FOLDERS));
   return (
     builtPages ??
-    own ??
+    startApp ??
     (await findFirstApp(files, COMMITTED_PAGE_FOLDERS)) ??
     findBuiltPage(files, builtFiles)
   );

@@ -102,10 +102,10 @@ const MAX_DEPTH = 4;
 function findServerSigns(
   path: string,
   text: string,
-  known = [...SIGNS, FUNCTION],
+  knownSigns = [...SIGNS, FUNCTION],
 ): ServerSigns | undefined {
   const name = path.split('/').at(-1) ?? '';
-  return known.find(
+  return knownSigns.find(
     ({ program, usesNetwork, listens }) =>
       program.test(name) && usesNetwork.test(text) && listens.test(text),
   );
@@ -162,19 +162,19 @@ export async function findAnyServer(
   isBuilt: (path: string) => Promise<boolean> = async () => false,
 ): Promise<ProjectServer | null> {
   let folders = [''];
-  let other: ProjectServer | null = null;
+  let fallback: ProjectServer | null = null;
   for (let depth = 0; depth <= MAX_DEPTH; depth += 1) {
     const inner: string[] = [];
     for (const folder of folders) {
       const names = await files.names(folder);
       const server = await findServerInFolder(files, folder, names);
       if (server && !(await isBuilt(server.file))) return server;
-      if (!other) {
+      if (!fallback) {
         const script = names.find((name) => name.endsWith('.php'));
-        const found: ProjectServer | null =
+        const server: ProjectServer | null =
           (await findServerInFolder(files, folder, names, { known: [FUNCTION] })) ??
           (script ? { file: join(folder, script), language: 'php' } : null);
-        if (found && !(await isBuilt(found.file))) other = found;
+        if (server && !(await isBuilt(server.file))) fallback = server;
       }
       inner.push(
         ...names.filter((name) => !IGNORED_FOLDERS.test(name)).map((name) => join(folder, name)),
@@ -182,5 +182,5 @@ export async function findAnyServer(
     }
     folders = inner;
   }
-  return other;
+  return fallback;
 }

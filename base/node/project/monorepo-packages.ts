@@ -23,11 +23,13 @@ export const getFilesWithin = (files: ProjectFiles, folder: string): ProjectFile
  */
 async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
   const { workspaces } = (await readPackageManifest(files)) ?? {};
-  const named = Array.isArray(workspaces) ? workspaces : recordOrEmpty(workspaces).packages;
+  const workspacePatterns = Array.isArray(workspaces)
+    ? workspaces
+    : recordOrEmpty(workspaces).packages;
   const listed = (await files.read('pnpm-workspace.yaml')) ?? '';
   const lines = Array.from(listed.matchAll(/^\s*-\s+['"]?([^\s'"]+)/gm), ([, line]) => line);
   const folders: string[] = [];
-  for (const pattern of [named, lines].flat().filter(hasText)) {
+  for (const pattern of [workspacePatterns, lines].flat().filter(hasText)) {
     const [prefix = ''] = pattern.split('*');
     const names = prefix === pattern ? [''] : await files.names(prefix);
     folders.push(...names.map((name) => join(prefix, name)));
@@ -37,18 +39,18 @@ async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
 
 /** Returns the packages of a monorepo, or an empty list for any other project. */
 export async function readMonorepoPackages(files: ProjectFiles): Promise<MonorepoPackage[]> {
-  const parts: MonorepoPackage[] = [];
+  const packages: MonorepoPackage[] = [];
   for (const folder of await findPackageFolders(files)) {
-    const own = getFilesWithin(files, folder);
-    const manifest = await readPackageManifest(own);
-    if (manifest) parts.push({ folder, files: own, manifest });
+    const packageFiles = getFilesWithin(files, folder);
+    const manifest = await readPackageManifest(packageFiles);
+    if (manifest) packages.push({ folder, files: packageFiles, manifest });
   }
-  return parts;
+  return packages;
 }
 
 export async function usesPackage(files: ProjectFiles, name: string): Promise<boolean> {
-  const parts = (await readMonorepoPackages(files)).map(({ manifest }) => manifest);
-  return [await readPackageManifest(files), ...parts].some((manifest) =>
+  const manifests = (await readMonorepoPackages(files)).map(({ manifest }) => manifest);
+  return [await readPackageManifest(files), ...manifests].some((manifest) =>
     getDependencyNames(manifest).includes(name),
   );
 }

@@ -26,27 +26,27 @@ const scriptsOf = (manifest: PackageManifest) => recordOrEmpty(manifest.scripts)
 const USUALLY_SERVER = /\b(?:next start|react-router-serve)\b/;
 
 function hasServer({ manifest }: MonorepoPackage): boolean {
-  const { start, ...others } = scriptsOf(manifest);
-  return hasText(start) && (USUALLY_SERVER.test(start) || !isPreviewScript(start, others));
+  const { start, ...otherScripts } = scriptsOf(manifest);
+  return hasText(start) && (USUALLY_SERVER.test(start) || !isPreviewScript(start, otherScripts));
 }
 
-async function showsPages(part: MonorepoPackage): Promise<boolean> {
-  const { has } = part.files;
-  return hasServer(part) || (await has('index.html')) || (await has('src/index.html'));
+async function showsPages(monorepoPackage: MonorepoPackage): Promise<boolean> {
+  const { has } = monorepoPackage.files;
+  return hasServer(monorepoPackage) || (await has('index.html')) || (await has('src/index.html'));
 }
 
 /**
  * Leaves out packages in a folder called "docs", which usually contain only documentation. Keeps them if no other
  * package has pages or a server.
  */
-async function leaveOutDocumentation(parts: MonorepoPackage[]): Promise<MonorepoPackage[]> {
-  const others = parts.filter(({ folder }) => !/(?:^|\/)docs$/.test(folder));
-  return (await Promise.all(others.map(showsPages))).includes(true) ? others : parts;
+async function leaveOutDocumentation(packages: MonorepoPackage[]): Promise<MonorepoPackage[]> {
+  const withoutDocumentation = packages.filter(({ folder }) => !/(?:^|\/)docs$/.test(folder));
+  return (await Promise.all(withoutDocumentation.map(showsPages))).includes(true)
+    ? withoutDocumentation
+    : packages;
 }
 
-/**
- * What to add to the package.json in a monorepo's top folder, so that one of its packages becomes the published app.
- */
+/** The changes to the package.json in a monorepo's top folder that make one of its packages the published app. */
 interface RootAdvice {
   scripts: Record<string, string>;
   /** The folder of another package that contains the pages. The server has to deliver them too. */
@@ -57,11 +57,16 @@ const isBuilt = ({ manifest }: MonorepoPackage) => hasText(scriptsOf(manifest).b
 
 async function findOtherPages(
   server: MonorepoPackage,
-  parts: MonorepoPackage[],
+  packages: MonorepoPackage[],
 ): Promise<MonorepoPackage | null> {
   if (USUALLY_SERVER.test(String(scriptsOf(server.manifest).start))) return null;
-  for (const part of parts) {
-    if (part !== server && isBuilt(part) && (await part.files.has('index.html'))) return part;
+  for (const monorepoPackage of packages) {
+    if (
+      monorepoPackage !== server &&
+      isBuilt(monorepoPackage) &&
+      (await monorepoPackage.files.has('index.html'))
+    )
+      return monorepoPackage;
   }
   return null;
 }
@@ -74,34 +79,40 @@ export async function suggestScriptsForMonorepo(
   files: ProjectFiles,
   rootManifest: PackageManifest,
 ): Promise<RootAdvice | null> {
-  const parts = await leaveOutDocumentation(await readMonorepoPackages(files));
+  const packages = await leaveOutDocumentation(await readMonorepoPackages(files));
   const manager = await choosePackageManager(files, rootManifest);
   const { build } = scriptsOf(rootManifest);
   const nameOf = ({ manifest, folder }: MonorepoPackage) => String(manifest.name ?? folder);
-  const buildWith = (part: MonorepoPackage) =>
-    hasText(build) ? build : BUILD_COMMANDS[manager](nameOf(part));
+  const buildWith = (monorepoPackage: MonorepoPackage) =>
+    hasText(build) ? build : BUILD_COMMANDS[manager](nameOf(monorepoPackage));
 
-  const server = parts.find(hasServer);
+  const server = packages.find(hasServer);
   if (server) {
     const start = START_COMMANDS[manager](nameOf(server));
-    const pages = await findOtherPages(server, parts);
-    const builds = [server, pages].filter((part) => part !== null).filter(isBuilt);
+    const pages = await findOtherPages(server, packages);
+    const builds = [server, pages]
+      .filter((monorepoPackage) => monorepoPackage !== null)
+      .filter(isBuilt);
     const needsBuild = !hasText(build) && builds.length > 0;
     const all = [...new Set(builds.map(buildWith))].join(' && ');
     return { scripts: { ...(needsBuild && { build: all }), start }, pages: pages?.folder };
   }
-  for (const part of parts) {
-    const app = await findFirstApp(part.files);
+  for (const monorepoPackage of packages) {
+    const app = await findFirstApp(monorepoPackage.files);
     if (!app) continue;
     if ('script' in app) {
       // Runs the start script in the package's folder, because its programs may be installed only there.
-      const start = `cd ${part.folder} && ${app.script.replace(/^(?!node )/, 'npx ')}`;
+      const start = `cd ${monorepoPackage.folder} && ${app.script.replace(/^(?!node )/, 'npx ')}`;
       return { scripts: { start } };
     }
     const [pages] = app.pages.split('/');
-    return { scripts: { build: `${buildWith(part)} && cp -r ${part.folder}/${pages} .` } };
+    return {
+      scripts: {
+        build: `${buildWith(monorepoPackage)} && cp -r ${monorepoPackage.folder}/${pages} .`,
+      },
+    };
   }
-  const built = parts.find(isBuilt);
+  const built = packages.find(isBuilt);
   return built
     ? { scripts: { build: `${buildWith(built)} && cp -r ${built.folder}/dist .` } }
     : null;

@@ -17,8 +17,8 @@ export const isPackageManager = (name: string): name is PackageManager =>
   Object.hasOwn(LOCKFILES, name);
 
 export async function hasLockfile(files: ProjectFiles, manager: PackageManager): Promise<boolean> {
-  const found = await Promise.all(LOCKFILES[manager].map(files.has));
-  return found.includes(true);
+  const lockfilesExist = await Promise.all(LOCKFILES[manager].map(files.has));
+  return lockfilesExist.includes(true);
 }
 
 /** Returns the content of package.json, or null if the file is missing, invalid or unusually long. */
@@ -54,8 +54,8 @@ export async function packageManager(
   }
   const managers = Object.keys(LOCKFILES).filter(isPackageManager);
   const locked = await Promise.all(managers.map((manager) => hasLockfile(files, manager)));
-  const [manager, ...others] = managers.filter((_manager, place) => locked[place]);
-  return others.length > 0 ? null : manager;
+  const [manager, ...otherManagers] = managers.filter((_manager, index) => locked[index]);
+  return otherManagers.length > 0 ? null : manager;
 }
 
 /**

@@ -51,14 +51,14 @@ export function isPreviewScript(
   script: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
-  // A script that uses PORT is meant for publishing.
+  // A script that uses PORT is meant for publishing, not for previews.
   if (/\$\{?PORT\b/.test(script)) return false;
   return script.split('&&').every((step) => {
     const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
-    const { [name]: called, ...others } = projectScripts;
+    const { [name]: called, ...otherScripts } = projectScripts;
     if (/[&|;]/.test(step)) return false;
     if (!manager || !hasText(called)) return PAGE_TOOLS.includes(name);
     // Ignores calls of the build script, because the project has already been built.
-    return name === 'build' || isPreviewScript(called, others);
+    return name === 'build' || isPreviewScript(called, otherScripts);
   });
 }

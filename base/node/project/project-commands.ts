@@ -88,7 +88,7 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
   const commands = {
     install: hasPackages ? INSTALL_COMMANDS[manager] : null,
     build,
-    // The development server of Next.js would be slow, and reveal the source code of the app's server.
+    // Replaces the development server of Next.js, which would be slow and reveal the source code of the app's server.
     start:
       hasText(scripts.start) && !isExpo
         ? limitToThisComputer(start.replace(NEXT_DEV_WITH_OPTIONS, 'next start'))
@@ -106,7 +106,7 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
  */
 export const getProgramEnvironment = (folder: string): NodeJS.ProcessEnv => ({
   PATH: [folder, join(folder, MANAGER_FOLDER)]
-    .map((place) => join(place, 'node_modules', '.bin'))
+    .map((parentFolder) => join(parentFolder, 'node_modules', '.bin'))
     .concat(process.env.PATH ?? [])
     .join(delimiter),
   // Makes Yarn install the packages into `node_modules`, where scripts look for programs.

@@ -12,8 +12,11 @@ export const createProjectFiles = (files: Record<string, string>): ProjectFiles 
 });
 
 /** Creates a project in memory with the given package.json and further, empty files. */
-export const createProjectWithManifest = (manifest: object, ...others: string[]): ProjectFiles =>
+export const createProjectWithManifest = (
+  manifest: object,
+  ...otherFiles: string[]
+): ProjectFiles =>
   createProjectFiles({
     'package.json': JSON.stringify(manifest),
-    ...Object.fromEntries(others.map((path) => [path, ''])),
+    ...Object.fromEntries(otherFiles.map((path) => [path, ''])),
   });

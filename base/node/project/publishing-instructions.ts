@@ -91,14 +91,14 @@ export async function explainServerSetup(
   const { start, build, isGivenPort, packages } = await getServerStart(files, { file, language });
   const isPhp = language === 'php';
   const folder = isPhp ? '.' : dirname(file);
-  const { build: before } = recordOrEmpty(manifest?.scripts);
+  const { build: buildScript } = recordOrEmpty(manifest?.scripts);
   const inner = hasPage || isPhp ? null : await findInnerPages(files);
-  const builds = [before ?? inner?.build, build].filter(hasText);
+  const builds = [buildScript ?? inner?.build, build].filter(hasText);
   const scripts = {
     ...((build || inner) && { build: builds.join(' && ') }),
     start: folder === '.' ? start : `cd ${folder} && ${start}`,
   };
-  const page = hasText(before) ? 'the index.html that the build creates' : 'index.html';
+  const page = hasText(buildScript) ? 'the index.html that the build creates' : 'index.html';
   const duties = [
     !isGivenPort && 'listen on the port in the variable PORT',
     hasPage && !isPhp && `answer “/” with ${page}`,

@@ -66,9 +66,10 @@ async function findMainProgram(
 ): Promise<string> {
   if (!RUNS_IN_THREAD.test(text)) return name;
   const takesServer = new RegExp(`^(?:from|import) +${name.slice(0, -'.py'.length)}\\b`, 'm');
-  for (const other of await files.names(folder)) {
-    const isProgram = other.endsWith('.py') && !other.startsWith('test_');
-    if (isProgram && takesServer.test((await files.read(join(folder, other))) ?? '')) return other;
+  for (const fileName of await files.names(folder)) {
+    const isProgram = fileName.endsWith('.py') && !fileName.startsWith('test_');
+    if (isProgram && takesServer.test((await files.read(join(folder, fileName))) ?? ''))
+      return fileName;
   }
   return name;
 }
@@ -82,13 +83,13 @@ async function getPythonStart(
   const program = await findMainProgram(files, folder, name, text);
   const { start, build: packages, isGivenPort } = getPythonArguments(program, text);
   const lists = [join(folder, 'requirements.txt'), 'requirements.txt'];
-  const isThere = await Promise.all(lists.map(files.has));
-  const list = lists[isThere.indexOf(true)];
+  const listsExist = await Promise.all(lists.map(files.has));
+  const list = lists[listsExist.indexOf(true)];
   if (!list && !packages) return { start: `python3 ${start}`, isGivenPort };
-  const wanted = [list && `-r ${list}`, packages].filter(Boolean).join(' ');
+  const pipArguments = [list && `-r ${list}`, packages].filter(Boolean).join(' ');
   return {
     start: `${join(relative(folder, ''), '.venv/bin/python')} ${start}`,
-    build: `python3 -m venv .venv && .venv/bin/pip install ${wanted}`,
+    build: `python3 -m venv .venv && .venv/bin/pip install ${pipArguments}`,
     isGivenPort,
   };
 }
@@ -103,7 +104,7 @@ async function getNodeStart(
   if (/\bDeno\.serve\(/.test(text)) return { start: `deno run -A ${name}` };
   const hasPackages = folder !== '' && (await files.has(join(folder, 'package.json')));
   const build = hasPackages ? `npm install --prefix ${folder}` : undefined;
-  // Older versions of Node.js can't run TypeScript, and newer ones don't support all of it.
+  // Runs TypeScript with `tsx`, because older versions of Node.js can't run it, and newer ones don't support all of it.
   return name.endsWith('ts')
     ? { start: `tsx ${name}`, build, packages: { tsx: '^4' } }
     : { start: `node ${name}`, build };

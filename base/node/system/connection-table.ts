@@ -76,7 +76,7 @@ export function createPeerOwnerFinder(
     if (position < 0) return 'away';
     const [row = ''] = table.slice(position + 1).split('\n', 1);
     const [, , , , , , owner, , inode] = row.split(/\s+/);
-    // Without a program that holds the socket, the table would wrongly name root as the owner.
+    // The table wrongly names root as the owner if no program holds the socket.
     if (inode === '0') return 'nobody';
     return owner === '0' || Number(owner) === userId ? 'self' : 'other-user';
   };

@@ -21,9 +21,9 @@ export function parseSocketTable(table: string, port?: number): Socket[] {
     .flatMap((row) => {
       const [, local = '', , state, , , , , , inode] = row.trim().split(/\s+/);
       const [address = '', hexPort = ''] = local.split(':');
-      const own = Number.parseInt(hexPort, 16);
-      if (state !== LISTENING || !inode || (port !== undefined && own !== port)) return [];
-      return { inode, address: procAddress(address), port: own };
+      const localPort = Number.parseInt(hexPort, 16);
+      if (state !== LISTENING || !inode || (port !== undefined && localPort !== port)) return [];
+      return { inode, address: procAddress(address), port: localPort };
     });
 }
 
@@ -45,25 +45,25 @@ const namesIn = (folder: string): string[] => {
   try {
     return readdirSync(folder);
   } catch {
-    // The process has ended, or belongs to another user.
+    // Ignores the error, because the process has ended or belongs to another user.
     return [];
   }
 };
 
 function* findHolders(inodes: ReadonlySet<string>): PausableWork<Map<string, Holder[]>> {
-  const found = new Map([...inodes].map((inode) => [inode, [] as Holder[]]));
+  const holders = new Map([...inodes].map((inode) => [inode, [] as Holder[]]));
   for (const pid of namesIn('/proc').filter((name) => /^\d+$/.test(name))) {
     yield;
-    const held = new Set<string>();
+    const openSockets = new Set<string>();
     for (const name of namesIn(`/proc/${pid}/fd`)) {
       const file = `/proc/${pid}/fd/${name}`;
       const inode = inodeOf(file);
-      if (inode === undefined || held.has(inode)) continue;
-      held.add(inode);
-      found.get(inode)?.push({ pid: Number(pid), file });
+      if (inode === undefined || openSockets.has(inode)) continue;
+      openSockets.add(inode);
+      holders.get(inode)?.push({ pid: Number(pid), file });
     }
   }
-  return found;
+  return holders;
 }
 
 const statOf = (pid: number): string[] => {
@@ -113,8 +113,8 @@ export function createLinuxProcessFunctions(): OperatingSystem {
     },
 
     async previewProcess(pid) {
-      const [, parent, , ...others] = statOf(pid);
-      const started = others[16];
+      const [, parent, , ...otherFields] = statOf(pid);
+      const started = otherFields[16];
       if (!parent || !started) return null;
       try {
         const [cwd, command] = await Promise.all([

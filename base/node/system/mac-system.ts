@@ -35,11 +35,11 @@ export async function isPeerOwnedByUser(
   run = runProgram,
 ): Promise<boolean> {
   const at = (address: string) => (address.includes(':') ? `[${address}]` : address);
-  const own = ['-a', '-u', String(process.getuid?.()), `-iTCP:${remotePort}`];
+  const lsofArguments = ['-a', '-u', String(process.getuid?.()), `-iTCP:${remotePort}`];
   const options = { env: getNeutralLocaleEnvironment(), timeoutMs: TIMEOUT_MS };
-  const { stdout } = await run(LSOF, ['-nP', ...own, '-Fn'], options);
-  const wanted = `n${at(remoteAddress)}:${remotePort}->${at(localAddress)}:${localPort}`;
-  return stdout.toString().split('\n').includes(wanted);
+  const { stdout } = await run(LSOF, ['-nP', ...lsofArguments, '-Fn'], options);
+  const expectedLine = `n${at(remoteAddress)}:${remotePort}->${at(localAddress)}:${localPort}`;
+  return stdout.toString().split('\n').includes(expectedLine);
 }
 
 /** Creates the functions for macOS. They also work on other systems that have `ps` and `lsof`. */

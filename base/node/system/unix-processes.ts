@@ -15,9 +15,9 @@ export function createUnixProcessFunctions(
   const belongsTo = async (leader: number, { pid, group }: PreviewListener): Promise<boolean> => {
     if (pid === 0) return false;
     if (pid === leader || group === leader) return true;
-    const seen = new Set<number>();
-    for (let current = pid; current > 1 && !seen.has(current); ) {
-      seen.add(current);
+    const visited = new Set<number>();
+    for (let current = pid; current > 1 && !visited.has(current); ) {
+      visited.add(current);
       current = await parentOf(current);
       if (current === leader) return true;
     }
@@ -31,8 +31,8 @@ export function createUnixProcessFunctions(
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
       const { pid } = child;
       if (!pid) return;
-      // If the child has ended but a process with its ID exists, that is a new process. The system reuses an ID only
-      // after the whole process group has ended, so there is nothing left to end.
+      // Does nothing if the child has ended but another process has its ID. The system reuses an ID only after the
+      // whole process group has ended.
       if (hasExited(child) && isAlive(pid)) return;
       if (await endProcessTree(pid, null, graceMs)) return;
       throw new Error(`Preview process group ${pid} remained alive after SIGKILL.`);

@@ -53,8 +53,8 @@ export function createWindowsProcessFunctions(run: typeof runProgram): Operating
     async ownsListeners(leader: number, listeners: readonly PreviewListener[]) {
       const pids = [...new Set(listeners.map(({ pid }) => pid))];
       if (!pids.every((pid) => Number.isInteger(pid) && pid >= 1)) return false;
-      const answer = await script(ownershipScript(leader, pids));
-      if (answer === 'owned' || answer === 'foreign') return answer === 'owned';
+      const result = await script(ownershipScript(leader, pids));
+      if (result === 'owned' || result === 'foreign') return result === 'owned';
       throw new Error('Preview listener ownership could not be verified.');
     },
 

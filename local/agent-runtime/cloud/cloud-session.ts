@@ -208,7 +208,7 @@ export class CloudSession {
   #refused(version: number): void {
     this.#close();
     if (this.#options.credentials.current.version > version) {
-      // The token was renewed during this attempt.
+      // The token was renewed during this attempt, so another attempt may succeed immediately.
       this.#connect();
       return;
     }

@@ -32,10 +32,10 @@ export const createChatGptConnection = (signIns: ChatGptSignIns, accountId: stri
         headers.set('originator', 'vostrel');
         return { access: signIn.access, response: await send(input, { ...init, headers, body }) };
       };
-      const first = await ask();
-      if (first.response.status !== 401) return first.response;
-      await first.response.body?.cancel();
-      const { response } = await ask(first.access);
+      const firstResponse = await ask();
+      if (firstResponse.response.status !== 401) return firstResponse.response;
+      await firstResponse.response.body?.cancel();
+      const { response } = await ask(firstResponse.access);
       if (response.status === 401) throw new ProviderFailure('signed-out');
       return response;
     };

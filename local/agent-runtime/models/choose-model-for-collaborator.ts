@@ -39,8 +39,8 @@ export async function chooseReplacementModel(
   access: ModelAccess,
   signal: AbortSignal,
 ): Promise<Awaited<ReturnType<typeof chooseModel>> | null> {
-  const other = await askService(prompt, selection, access, signal);
-  return other && chooseModel(other, access, signal);
+  const replacement = await askService(prompt, selection, access, signal);
+  return replacement && chooseModel(replacement, access, signal);
 }
 
 /**
@@ -55,7 +55,7 @@ export async function chooseModelForCollaborator(
 ): ReturnType<typeof chooseModel> {
   const chosen = await chooseModel(selection, access, signal);
   const isMissing = 'code' in chosen || chosen.rehearsal;
-  const other =
+  const replacement =
     selection && isMissing && (await chooseReplacementModel(selection, prompt, access, signal));
-  return other || chosen;
+  return replacement || chosen;
 }

@@ -11,7 +11,7 @@ type Fields = Record<string, unknown>;
 
 function windowIn(provider: ProviderName, answer: Fields): number {
   if (provider === 'anthropic') return Number(answer.max_input_tokens);
-  // OpenRouter may send a request to any of the model's hosts, so the smallest of their context windows counts.
+  // OpenRouter may forward a request to any of the model's providers, so the smallest of their context windows counts.
   const endpoints = (answer.data as Fields | undefined)?.endpoints;
   const lengths = Array.isArray(endpoints)
     ? endpoints.map((endpoint: Fields) => Number(endpoint.context_length)).filter((n) => n > 0)

@@ -49,18 +49,18 @@ function readEvent(text: string): Event | null {
  */
 export function createUnknownEventFilter(provider: ProviderName): TransformStream<string, string> {
   const isKnown = EVENT_FILTERS[provider]();
-  let rest = '';
+  let incompleteEvent = '';
   return new TransformStream({
     transform(chunk, controller) {
-      const text = rest + chunk;
+      const text = incompleteEvent + chunk;
       const whole = /^.*\n\r?\n/s.exec(text)?.[0] ?? '';
-      rest = text.slice(whole.length);
-      const kept = whole.split(/(?<=\n\r?\n)/).filter((part) => {
+      incompleteEvent = text.slice(whole.length);
+      const knownEvents = whole.split(/(?<=\n\r?\n)/).filter((part) => {
         const event = readEvent(part);
         return !event || isKnown(event);
       });
-      if (kept.length > 0) controller.enqueue(kept.join(''));
+      if (knownEvents.length > 0) controller.enqueue(knownEvents.join(''));
     },
-    flush: (controller) => controller.enqueue(rest),
+    flush: (controller) => controller.enqueue(incompleteEvent),
   });
 }

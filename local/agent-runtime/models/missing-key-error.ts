@@ -17,12 +17,14 @@ function findOtherSignIn(provider: string, machineState: Fields): string | null 
 /** Returns the error for a missing API key. The window displays it with a link to the settings. */
 export function createMissingApiKeyError(provider: string, machineState: Fields): TurnError {
   const label = isProvider(provider) ? PROVIDERS[provider].label : provider;
-  const other = findOtherSignIn(provider, machineState);
+  const signedInAgent = findOtherSignIn(provider, machineState);
   return {
     code: 'provider_credentials_missing',
     message: [
       `Missing ${label} API key.`,
-      other ? `Vostrel’s agent cannot use your sign-in to ${other} on this computer.` : '',
+      signedInAgent
+        ? `Vostrel’s agent cannot use your sign-in to ${signedInAgent} on this computer.`
+        : '',
       'To add one, open Settings, then Billing, and choose “Connect your AI”. To try Vostrel without a key, choose the model “Rehearsal (no AI)”.',
     ]
       .filter(Boolean)

@@ -89,12 +89,12 @@ function retryAfter(headers: Record<string, string> = {}, now = Date.now()): num
 
 /** Returns the maximum number of tokens that an error message mentions, as in "210000 tokens > 200000 maximum". */
 function mostTokens(text: string): number | undefined {
-  const found =
+  const match =
     /> (\d+) maximum/.exec(text) ??
     /maximum context length (?:is|of) (\d+)/.exec(text) ??
     /exceed context limit: .*> (\d+)/.exec(text) ??
     /limit:? (\d+), requested/.exec(text);
-  return found ? Number(found[1]) : undefined;
+  return match ? Number(match[1]) : undefined;
 }
 
 /**
@@ -145,11 +145,11 @@ export function toProviderFailure(error: unknown): ProviderFailure {
       return new ProviderFailure('foreign');
   }
   if (TypeValidationError.isInstance(error)) return new ProviderFailure('unreadable');
-  // Errors in the middle of an answer are plain objects.
+  // Errors that arrive in the middle of an answer are plain objects, and not instances of `Error`.
   const { statusCode, responseBody, responseHeaders, code, type, data, message } = toRecord(error);
   const isCall = APICallError.isInstance(error);
-  const named = STATUS_OF_NAME.find(([name]) => name.test(`${code} ${type}`))?.[1];
-  const status = Number(statusCode ?? code) || (isCall ? Number.NaN : Number(named));
+  const statusOfName = STATUS_OF_NAME.find(([name]) => name.test(`${code} ${type}`))?.[1];
+  const status = Number(statusCode ?? code) || (isCall ? Number.NaN : Number(statusOfName));
   if (!isCall && !(status >= 400)) return new ProviderFailure('broken-off');
   const sentence =
     findErrorMessage(parseJson(responseBody) ?? data) || (isCall ? '' : findErrorMessage(error));

@@ -44,7 +44,7 @@ export async function validateProviderKey(
     checkedAt: new Date().toISOString(),
   });
   if (!key) return answer('invalid', 'Enter an API key.');
-  // An HTTP header can't contain any other characters.
+  // An HTTP header can contain only these characters.
   if (!/^[\x21-\x7e]+$/.test(key)) return answer('invalid', 'This is not an API key.');
   const check = createKeyCheck(provider, key);
   if (!check) return answer('unverified', 'This provider is not supported.');

@@ -27,8 +27,8 @@ const SUMMARY_REFUSAL = /reasoning[ ._]summar/i;
 const accountsWithoutSummaries = new Set<string>();
 
 /**
- * Returns the model's messages, including calls that were cut off. Every call needs to be there, because it will get a
- * result.
+ * Returns the model's messages, including tool calls that were cut off. The next request must contain these calls,
+ * because it also contains their results.
  */
 function spokenMessages(
   messages: { role: string }[],
@@ -44,9 +44,11 @@ function spokenMessages(
       (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
     );
   });
-  const told = new Set(spoken.map((part) => part.type === 'tool-call' && part.toolCallId));
+  const spokenCallIds = new Set(spoken.map((part) => part.type === 'tool-call' && part.toolCallId));
   const missing = [...calls.values()].flatMap(({ id: toolCallId, name: toolName, input }) =>
-    told.has(toolCallId) ? [] : { type: 'tool-call' as const, toolCallId, toolName, input },
+    spokenCallIds.has(toolCallId)
+      ? []
+      : { type: 'tool-call' as const, toolCallId, toolName, input },
   );
   return removeTrailingReasoning({ role: 'assistant', content: [...spoken, ...missing] });
 }
@@ -106,7 +108,7 @@ export function createProviderModel(
           tool({
             description,
             inputSchema: jsonSchema(inputSchema),
-            // Otherwise, OpenAI may treat optional arguments as required.
+            // By default, OpenAI may treat optional arguments as required.
             ...(provider === 'openai' ? { strict: false } : {}),
           }),
         ]),

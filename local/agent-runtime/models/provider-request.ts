@@ -59,7 +59,7 @@ export function createProviderRequest(
       : { apiKey: 'none', baseURL: payer.chatGpt.url, fetch: payer.chatGpt.through(send) };
   switch (provider) {
     case 'anthropic': {
-      const chosen = ['low', 'medium', 'high', 'xhigh', 'max'].includes(effort ?? '');
+      const isKnownEffort = ['low', 'medium', 'high', 'xhigh', 'max'].includes(effort ?? '');
       const thinking = {
         type: 'adaptive',
         display: 'updates',
@@ -69,7 +69,7 @@ export function createProviderRequest(
         model: createAnthropic(access)(name),
         options: {
           anthropic: {
-            ...(chosen ? { effort: effort as string } : {}),
+            ...(isKnownEffort ? { effort: effort as string } : {}),
             ...(sendsProgressMessages(name) ? { thinking } : {}),
           },
         },

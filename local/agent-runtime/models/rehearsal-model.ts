@@ -62,12 +62,12 @@ function toolCallsOf(message: ModelMessage): number {
 
 /** Returns the messages since the last completed turn, which are those of the current turn. */
 function currentWork(messages: ModelMessage[]): ModelMessage[] {
-  const ended = messages.findLastIndex((message) =>
+  const lastAnswerIndex = messages.findLastIndex((message) =>
     message.role === 'assistant'
       ? toolCallsOf(message) === 0
       : message.role === 'user' && textOf(message).startsWith(TURN_ENDED),
   );
-  return messages.slice(ended + 1);
+  return messages.slice(lastAnswerIndex + 1);
 }
 
 function resultsOf(messages: ModelMessage[]): string[] {
@@ -115,8 +115,8 @@ export function createRehearsalModel(
       const result = findSubagentResult(work);
       const prompts = work.flatMap(typedTextsOf);
       const instructions = result === null ? prompts.flatMap(parseRehearsalInstructions) : [];
-      const done = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
-      const next = instructions[done];
+      const completedCalls = work.reduce((sum, message) => sum + toolCallsOf(message), 0);
+      const next = instructions[completedCalls];
       if (next) {
         yield { type: 'text', text: next.says };
         const call = { id: `call_${crypto.randomUUID()}`, name: next.name, input: next.input };
@@ -135,7 +135,7 @@ export function createRehearsalModel(
       const answer =
         result !== null
           ? `The other agent has finished its task.\n\n${result}`
-          : done === 0
+          : completedCalls === 0
             ? introductionFor(prompts.join('\n'))
             : instructions
                 .map(

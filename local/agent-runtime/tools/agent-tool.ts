@@ -144,6 +144,6 @@ export const MAX_ANSWER_LENGTH = 40_000;
 export function shortenMiddle(text: string, limit = MAX_ANSWER_LENGTH): string {
   if (text.length <= limit) return text;
   const half = Math.floor(limit / 2);
-  const left = text.length - 2 * half;
-  return `${text.slice(0, half)}\n[… ${left} characters omitted …]\n${text.slice(-half)}`;
+  const omittedLength = text.length - 2 * half;
+  return `${text.slice(0, half)}\n[… ${omittedLength} characters omitted …]\n${text.slice(-half)}`;
 }

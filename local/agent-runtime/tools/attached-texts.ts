@@ -54,8 +54,8 @@ export class AttachedTexts {
 
   async remove(conversationId: string): Promise<void> {
     const names = await readdir(this.folder).catch(() => [] as string[]);
-    const own = names.filter((name) => name.startsWith(`${shortDigest(conversationId)}-`));
-    await Promise.all(own.map((name) => removeFileIfPresent(join(this.folder, name))));
+    const ownNames = names.filter((name) => name.startsWith(`${shortDigest(conversationId)}-`));
+    await Promise.all(ownNames.map((name) => removeFileIfPresent(join(this.folder, name))));
   }
 
   /**

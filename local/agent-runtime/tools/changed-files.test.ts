@@ -86,14 +86,14 @@ it('the summary of a turn lists everything that its commands have changed, commi
     'tool.txt +1 -1',
   ]);
   expect(JSON.stringify(file_diffs)).not.toContain('KEY=1');
-  // Otherwise, these files would be empty after a power cut.
+  // Files that weren't flushed to the disk could be empty after a power failure.
   expect([...flushed]).toEqual(
     expect.arrayContaining(['.env', 'moved.txt', 'open.txt'].map((path) => join(folder, path))),
   );
   expect(file_diffs.find(({ path }) => path === 'moved.txt')?.patch).toContain('-one\n+two');
 });
 
-it('the summary of a turn leaves out what commands have changed in the project folder, because the user may work there', async () => {
+it('the summary of a turn leaves out changes that commands have made in the project folder, where the user may be working', async () => {
   const { folder, write } = await makeCheckout('shop');
   const changes = new ChangedFiles(STEP_TIMEOUT_MS);
   await changes.recordStateBeforeCommand(folder);

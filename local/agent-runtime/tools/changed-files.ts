@@ -87,7 +87,10 @@ const textOf = (content: Buffer | null): string | undefined =>
  */
 export class ChangedFiles {
   readonly #before = new Map<string, FormerFile>();
-  /** The state before the first command: undefined until then, and null if it couldn't be read. */
+  /**
+   * The state before the turn's first command. Undefined if there was no command yet, and null if the state couldn't be
+   * read.
+   */
   #beforeCommands: WorktreeState | null | undefined;
 
   /** `gitPatienceMs` is the time limit for git, because the user shouldn't have to wait for the list of changes. */
@@ -115,9 +118,9 @@ export class ChangedFiles {
   }
 
   async #changesOfCommands(folder: string): Promise<FileDiff[]> {
-    const former = this.#beforeCommands;
-    if (former?.folder !== folder) return [];
-    const changes = await findChangesSince(former, (path) => this.has(path));
+    const stateBeforeCommands = this.#beforeCommands;
+    if (stateBeforeCommands?.folder !== folder) return [];
+    const changes = await findChangesSince(stateBeforeCommands, (path) => this.has(path));
     const until = Date.now() + DIFFS_TIME_MS;
     return changes.map(({ path, before, after, holdsSecrets }) => {
       const timeMs = Math.min(DIFF_TIME_MS, Math.max(0, until - Date.now()));
@@ -139,15 +142,15 @@ export class ChangedFiles {
       file_diffs.push(room < 0 && patch ? { ...counts, patch_omitted: true } : diff);
     };
     for (const [path, { content, isKept }] of this.#before) {
-      const now = await readBytes(folder, path).catch(() => null);
-      if (content === now || (content && now?.equals(content))) continue;
-      const { patch, ...counts } = createDiffOfContents(path, content, now);
+      const currentContent = await readBytes(folder, path).catch(() => null);
+      if (content === currentContent || (content && currentContent?.equals(content))) continue;
+      const { patch, ...counts } = createDiffOfContents(path, content, currentContent);
       show({ ...counts, ...(patch && !isSecretFileName(path) && { patch }) });
       undo_manifest.push({
         path,
         baseline: content === null ? 'did_not_exist' : isKept ? 'captured' : 'unknown',
         before_blob: content && isKept ? hashContent(content) : '',
-        post_execution_blob: now ? hashContent(now) : '',
+        post_execution_blob: currentContent ? hashContent(currentContent) : '',
       });
     }
     for (const diff of await this.#changesOfCommands(folder)) show(diff);

@@ -58,9 +58,9 @@ async function listOpenFiles({
   // Paths that end with a slash are separate repositories inside the folder.
   const files = others.filter((path) => !path.endsWith('/'));
   const listed = new Map<string, string | null>(files.map((path) => [path, null]));
-  for (let place = 0; place < records.length; place += 2) {
-    const [mode = '', , blob = ''] = records[place]?.split(' ') ?? [];
-    listed.set(records[place + 1] ?? '', mode === ':000000' ? null : blob);
+  for (let index = 0; index < records.length; index += 2) {
+    const [mode = '', , blob = ''] = records[index]?.split(' ') ?? [];
+    listed.set(records[index + 1] ?? '', mode === ':000000' ? null : blob);
   }
   if (listed.size > MOST_FILES) throw new Error(`${listed.size} files differ.`);
   return listed;
@@ -85,8 +85,8 @@ async function readBlobs(
   { folder, patienceMs }: WorktreeState,
   blobs: readonly string[],
 ): Promise<Map<string, Buffer>> {
-  const found = new Map<string, Buffer>();
-  if (blobs.length === 0) return found;
+  const contents = new Map<string, Buffer>();
+  if (blobs.length === 0) return contents;
   const answer = await runGit(['cat-file', '--batch'], folder, {
     ...createGitOptions(patienceMs),
     input: blobs.join('\n'),
@@ -99,10 +99,10 @@ async function readBlobs(
     const [blob = '', , size] = rest.slice(0, start).split(' ');
     if (!size) throw new Error(`The blob ${blob} is missing.`);
     const end = start + Number(size);
-    found.set(blob, Buffer.from(rest.slice(start, end), 'latin1'));
+    contents.set(blob, Buffer.from(rest.slice(start, end), 'latin1'));
     rest = rest.slice(end + 1);
   }
-  return found;
+  return contents;
 }
 
 /**
@@ -120,9 +120,9 @@ export async function readWorktreeState(
       folder,
       createGitOptions(patienceMs),
     );
-    const place = { folder, commit, patienceMs };
-    const open = await readAll(folder, (await listOpenFiles(place)).keys());
-    return { ...place, open };
+    const worktree = { folder, commit, patienceMs };
+    const open = await readAll(folder, (await listOpenFiles(worktree)).keys());
+    return { ...worktree, open };
   } catch {
     return null;
   }
@@ -154,8 +154,10 @@ export async function findChangesSince(
       const holdsSecrets = classifyFileRead(path) === 'read_secret';
       return { path, before: before ?? null, after, holdsSecrets };
     });
-    const written = changes.filter(({ after }) => after && after !== UNREADABLE);
-    await Promise.all(written.map(({ path }) => flushFolder(join(folder, path)).catch(() => {})));
+    const writtenFiles = changes.filter(({ after }) => after && after !== UNREADABLE);
+    await Promise.all(
+      writtenFiles.map(({ path }) => flushFolder(join(folder, path)).catch(() => {})),
+    );
     return changes;
   } catch {
     // There may be too many changes to wait for, so the files are written to the disk in the background.

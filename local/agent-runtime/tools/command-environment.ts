@@ -41,12 +41,12 @@ const NO_EDITOR = Object.fromEntries(
 /** Returns the environment for an agent's command: the user's environment without the application's own keys. */
 export function createCommandEnvironment(
   environment: NodeJS.ProcessEnv,
-  mark: string,
+  commandMark: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
   // `GIT_SEQUENCE_EDITOR` is removed, because git would open it in spite of the settings in `NO_EDITOR`.
-  const own = /^(?:VOSTREL_.*(?:SOCKET_PATH|TOKEN|SECRET|KEY)|GIT_SEQUENCE_EDITOR)$/;
-  const inherited = Object.entries(environment).filter(([name]) => !own.test(name));
+  const ownVariables = /^(?:VOSTREL_.*(?:SOCKET_PATH|TOKEN|SECRET|KEY)|GIT_SEQUENCE_EDITOR)$/;
+  const inherited = Object.entries(environment).filter(([name]) => !ownVariables.test(name));
   return {
     ...withGitSettings(Object.fromEntries(inherited), [
       ...getGitSettingsForAgents(),
@@ -57,6 +57,6 @@ export function createCommandEnvironment(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',
-    [MARK]: mark.slice(MARK.length + 1),
+    [MARK]: commandMark.slice(MARK.length + 1),
   };
 }

@@ -25,7 +25,7 @@ class Tail {
   append(chunk: string): void {
     this.#text += chunk;
     this.length += chunk.length;
-    // Cutting the text copies the rest. If this were done for each line, it would take longer than the command.
+    // Shortens the text only occasionally. Each time, the rest is copied, which would be too slow for every line.
     if (this.#text.length > 2 * KEPT) this.#text = this.text;
   }
 }
@@ -35,7 +35,10 @@ class OutputFile {
   size = 0;
   /** The reason why the output couldn't be saved, or an empty string. */
   failure = '';
-  /** The last line until it is complete. Otherwise, a secret could be cut in two and not be recognized. */
+  /**
+   * The beginning of an incomplete line. It is written when the line is complete, so that a secret in it can be
+   * recognized.
+   */
   #rest = '';
   #file: FileHandle | null = null;
   #written = Promise.resolve();

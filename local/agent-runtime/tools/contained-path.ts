@@ -44,19 +44,19 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
       if (hasCode(error, 'ENOTDIR')) throw new ToolRefusal(`A part of ${path} is a file.`);
       if (hasCode(error, 'ELOOP')) throw new ToolRefusal(`${path} is a link to itself.`);
       if (!hasCode(error, 'ENOENT')) throw error;
-      // Refuses links to missing files. Writing to such a link would create the file, even outside the project.
+      // Refuses links to missing files, because writing to such a link would create the file, even outside the project.
       const link = await lstat(current).catch(() => null);
       if (link) throw new ToolRefusal(`${path} leads through a broken link.`);
       return null;
     });
     if (real !== null) {
-      const place = join(real, ...missing);
-      if (!isInside(root, place)) throw new ToolRefusal(`${path} is outside the project.`);
+      const fullPath = join(real, ...missing);
+      if (!isInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
       const rule = getCurrentHidingRule();
-      if (rule && (await isHiddenBy(rule, root, relative(root, place), getGitPath()))) {
+      if (rule && (await isHiddenBy(rule, root, relative(root, fullPath), getGitPath()))) {
         throw new ToolRefusal(`Only the host of this chat can see ${path}.`);
       }
-      return place;
+      return fullPath;
     }
     missing.unshift(basename(current));
   }
@@ -68,23 +68,23 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
  * settings.
  */
 export async function resolveWritablePath(folder: string, path: string): Promise<string> {
-  const place = await resolvePathInside(folder, path);
-  const parts = relative(await realpath(folder), place).split(sep);
-  if (place === (await realpath(folder))) throw new ToolRefusal(`${path} is a folder.`);
+  const resolvedPath = await resolvePathInside(folder, path);
+  const parts = relative(await realpath(folder), resolvedPath).split(sep);
+  if (resolvedPath === (await realpath(folder))) throw new ToolRefusal(`${path} is a folder.`);
   if (parts.some((part) => part.toLowerCase() === '.git')) {
     throw new ToolRefusal("Git's own files can only be changed with git commands.");
   }
   if (parts.at(-1)?.toLowerCase() === 'head') {
     throw new ToolRefusal('Git could take the folder of a file with this name for a repository.');
   }
-  return place;
+  return resolvedPath;
 }
 
 /** Opens an existing regular file for reading. If a link has replaced it in the meantime, the link isn't followed. */
 export async function openFileInside(folder: string, path: string): Promise<FileHandle> {
-  const place = await resolvePathInside(folder, path);
+  const resolvedPath = await resolvePathInside(folder, path);
   const file = await open(
-    place,
+    resolvedPath,
     constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK,
   ).catch((error: unknown) => {
     if (hasCode(error, 'ENOENT')) throw new ToolRefusal(`${path} does not exist.`);

@@ -46,11 +46,11 @@ function moveToChatFolder(
  */
 function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string): Arguments {
   if (typeof cwd !== 'string' || typeof command !== 'string') return { cwd, command };
-  const place = resolve(folder, cwd);
+  const workingFolder = resolve(folder, cwd);
   const name = command.trim();
-  if (/[/\\]/.test(name)) return { cwd: place, command: resolve(place, name) };
+  if (/[/\\]/.test(name)) return { cwd: workingFolder, command: resolve(workingFolder, name) };
   const program = findCommandProgram(name);
-  if (program) return { cwd: place, command: program };
+  if (program) return { cwd: workingFolder, command: program };
   throw new ToolRefusal(
     `The program “${name}” was not found. Put its arguments into “args”. For a program of the project, give the path, such as "node_modules/.bin/vite".`,
   );

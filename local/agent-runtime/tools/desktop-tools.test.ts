@@ -5,7 +5,7 @@ import type { ToolCallContext } from './agent-tool';
 import { findCommandProgram } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
-it('using pages, looking at pages and running each program need separate permanent permissions', async () => {
+it('separate permanent permissions are needed for using pages, for reading pages and for each program', async () => {
   const tools = new DesktopTools({} as EventStream);
   const define = (name: string, type: string) => ({ name, description: '', capability: { type } });
   tools.replace([

@@ -54,14 +54,14 @@ type Arguments = Record<string, unknown>;
 
 /** The arguments that permission requests leave out, because they have no effects that the user needs to know about. */
 const HIDDEN_ARGUMENTS = new Set([
-  // These only affect waiting times and what is visible. The request shows the site of the tab instead of its ID.
+  // These arguments only affect waiting times and what is visible. The request shows the tab's site instead of its ID.
   'timeout_ms',
   'include_image',
   'focus',
   'activate',
   'tab_id',
-  // These say when a preview's server counts as ready, and which page it has. The desktop accepts only addresses on
-  // this computer.
+  // These arguments define when a preview's server counts as ready, and which page it has. The desktop accepts only
+  // addresses on this computer.
   'expected_url',
   'readiness_type',
   'readiness_url',
@@ -81,9 +81,9 @@ function getCommandLine(
 ): string {
   if (typeof command !== 'string') return '';
   const words = [command, ...(Array.isArray(args) ? args.map(String) : [])];
-  const place = resolve(folder, String(cwd));
-  const root = isInside(folder, place) ? folder : project;
-  return formatLaunchCommand(words, recordOrEmpty(env), relative(root, place));
+  const workingFolder = resolve(folder, String(cwd));
+  const root = isInside(folder, workingFolder) ? folder : project;
+  return formatLaunchCommand(words, recordOrEmpty(env), relative(root, workingFolder));
 }
 
 /** Returns the command line in the form in which the desktop stores it when the preview is configured. */
@@ -165,7 +165,7 @@ export class DesktopTools {
     const names = Object.keys(recordOrEmpty(input_schema?.properties));
     // Removes arguments that the tool's description doesn't mention. The desktop accepts more, such as the ID of
     // another chat.
-    const known = (input: Arguments): Arguments =>
+    const keepKnownArguments = (input: Arguments): Arguments =>
       Object.fromEntries(names.flatMap((key) => (key in input ? [[key, input[key]]] : [])));
     return {
       name,
@@ -173,13 +173,13 @@ export class DesktopTools {
       inputSchema: input_schema ?? { type: 'object', properties: {} },
       ...(WORK_IN_FOLDER.has(name) && { worksInFolder: true }),
       view: (input) => ({
-        ...(describeBrowserCall(name, known(input)) ?? describeByName(name)),
+        ...(describeBrowserCall(name, keepKnownArguments(input)) ?? describeByName(name)),
         reach: getDesktopToolReach(name, type, input),
         subject: subjectOf(name, type),
       }),
-      askFor: async (input, use) => await this.#askFor(name, type, known(input), use),
+      askFor: async (input, use) => await this.#askFor(name, type, keepKnownArguments(input), use),
       run: async (input, use) =>
-        await withModelFiles(await this.#run(name, known(input), use), use.seesFiles),
+        await withModelFiles(await this.#run(name, keepKnownArguments(input), use), use.seesFiles),
     };
   }
 
@@ -234,15 +234,15 @@ export class DesktopTools {
   ): Promise<ToolAnswer> {
     const { callId, signal } = use;
     const args = convertDesktopToolArguments(toolName, input, use);
-    const told = this.#told.get(use.conversationId) ?? new Map();
-    this.#told.set(use.conversationId, told);
+    const lastDescriptions = this.#told.get(use.conversationId) ?? new Map();
+    this.#told.set(use.conversationId, lastDescriptions);
     const result = await this.call(toolName, args, callId, signal);
     if (result?.outcome?.$case === 'browserSnapshot') {
       const elements = this.#elements.get(use.conversationId) ?? new KnownPageElements();
       this.#elements.set(use.conversationId, elements);
       elements.recordSnapshot(result.outcome.browserSnapshot);
     }
-    return convertDesktopResult(result, told);
+    return convertDesktopResult(result, lastDescriptions);
   }
 
   /** Lets the desktop run one of its tools. This includes tools that aren't offered to models. */

@@ -5,7 +5,7 @@ import type {
 import type { ProjectPaths } from './project-paths';
 import { previewWireframe } from './wireframe-tools';
 
-/** Runs a tool that the desktop itself calls. The only one is the preview of a wireframe. */
+/** Runs a tool for the desktop itself, and not for an agent. Only the tool that previews wireframes is supported. */
 export async function runToolForDesktop(
   request: ToolRequest,
   paths: ProjectPaths,

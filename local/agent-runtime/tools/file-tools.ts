@@ -54,10 +54,10 @@ async function* readPieces(
   signal: AbortSignal,
 ): AsyncGenerator<string> {
   const file = await openFileInside(folder, path);
-  let read: ((piece: Buffer) => string) | undefined;
+  let decode: ((piece: Buffer) => string) | undefined;
   for await (const piece of file.createReadStream({ highWaterMark: PIECE_BYTES, signal })) {
-    read ??= createTextDecoder(piece).read;
-    const text = read(piece);
+    decode ??= createTextDecoder(piece).read;
+    const text = decode(piece);
     if (text.includes('\0')) throw createNotTextError(path);
     yield text;
   }
@@ -130,11 +130,11 @@ function linesAfterEdit(
 }
 
 function createUnreadLinesError(path: string, unread: readonly LineRange[]): ToolRefusal {
-  const named = unread.map(([first, last]) =>
+  const unreadRanges = unread.map(([first, last]) =>
     first === last ? `${first}` : `${first} to ${last}`,
   );
   return new ToolRefusal(
-    `Nothing was written, because you have not read all of ${path}, and would lose lines ${named.join(', ')}. Read them first, or change a part of the file with edit_file. If you don't need the old content, delete the file with a command first.`,
+    `Nothing was written, because you have not read all of ${path}, and would lose lines ${unreadRanges.join(', ')}. Read them first, or change a part of the file with edit_file. If you don't need the old content, delete the file with a command first.`,
   );
 }
 
@@ -152,78 +152,85 @@ export function createFileTools(
     use: ToolCallContext,
   ): Promise<ToolAnswer> {
     const isKept = before !== null && (await formerContents.save(before));
-    const written = await writeProjectFile(use.folder, path, before, after);
-    use.changes.recordPreviousContent(written, before, isKept);
+    const writtenPath = await writeProjectFile(use.folder, path, before, after);
+    use.changes.recordPreviousContent(writtenPath, before, isKept);
     if (known) await seenFiles.recordRead(use, path, after, known);
-    return answer(written);
+    return answer(writtenPath);
   }
 
   async function planWrite(
     { file_path, content, content_encoding, fail_if_exists }: z.output<typeof writeInput>,
     use: ToolCallContext,
   ): Promise<FileChange> {
-    const before = await readExistingContent(use.folder, file_path);
-    const known = before && (await seenFiles.compareVersion(use, file_path, before));
-    if (known === 'outdated') throw outdated(file_path);
-    if (before && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
-    if (before?.length && known === 'never-read') {
+    const previousContent = await readExistingContent(use.folder, file_path);
+    const knownVersion =
+      previousContent && (await seenFiles.compareVersion(use, file_path, previousContent));
+    if (knownVersion === 'outdated') throw outdated(file_path);
+    if (previousContent && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
+    if (previousContent?.length && knownVersion === 'never-read') {
       throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
     }
-    const stored = before && decodeStoredText(before);
+    const stored = previousContent && decodeStoredText(previousContent);
     const unread =
       stored &&
       findUnseenLines(await seenFiles.getKnownLines(use, file_path), [1, countLines(stored.text)]);
     if (unread?.length) throw createUnreadLinesError(file_path, unread);
-    let after: Buffer;
+    let newContent: Buffer;
     if (content_encoding === 'base64') {
       if (!z.base64().safeParse(content).success)
         throw new ToolRefusal('The content is not valid base64.');
-      after = Buffer.from(content, 'base64');
+      newContent = Buffer.from(content, 'base64');
     } else {
-      after = stored ? encodeChangedText(stored, content) : Buffer.from(content);
+      newContent = stored ? encodeChangedText(stored, content) : Buffer.from(content);
     }
     const [size, unit] =
-      content_encoding === 'base64' ? [after.length, 'byte'] : [countLines(content), 'line'];
+      content_encoding === 'base64' ? [newContent.length, 'byte'] : [countLines(content), 'line'];
     const summary = `${size} ${unit}${size === 1 ? '' : 's'}`;
     const answer = (written: string) => ({ text: `Wrote ${written}.`, summary });
-    return { path: file_path, before, after, known: ALL_LINES, answer };
+    return {
+      path: file_path,
+      before: previousContent,
+      after: newContent,
+      known: ALL_LINES,
+      answer,
+    };
   }
 
   async function planEdit(
     { file_path, old_text, new_text, replace_all }: z.output<typeof editInput>,
     use: ToolCallContext,
   ): Promise<FileChange> {
-    const before = await readExistingContent(use.folder, file_path);
-    if (!before) throw new ToolRefusal(`${file_path} does not exist.`);
-    const stored = decodeStoredText(before);
+    const previousContent = await readExistingContent(use.folder, file_path);
+    if (!previousContent) throw new ToolRefusal(`${file_path} does not exist.`);
+    const stored = decodeStoredText(previousContent);
     if (!stored) throw createNotTextError(file_path);
     const [text, missing] = [stored.text, old_text].map(toUnixLineEndings) as [string, string];
     const parts = text.split(missing);
-    const found = parts.length - 1;
-    if (found === 0) {
+    const matchCount = parts.length - 1;
+    if (matchCount === 0) {
       const hint = describeSimilarLines(text, missing);
       throw new ToolRefusal(`${file_path} does not contain the old text. ${hint}`.trim());
     }
-    const known = await seenFiles.compareVersion(use, file_path, before);
+    const knownVersion = await seenFiles.compareVersion(use, file_path, previousContent);
     // If the old text occurs only once, the edit is correct even if the agent has read an older version of the file.
-    if (found > 1 && known === 'outdated') throw outdated(file_path);
-    if (found > 1 && !replace_all) {
+    if (matchCount > 1 && knownVersion === 'outdated') throw outdated(file_path);
+    if (matchCount > 1 && !replace_all) {
       throw new ToolRefusal(
-        `${file_path} contains the old text ${found} times. Include more of the text around it.`,
+        `${file_path} contains the old text ${matchCount} times. Include more of the text around it.`,
       );
     }
     const changed = parts.join(toUnixLineEndings(new_text));
-    const after = encodeChangedText(stored, changed);
-    const passages = `${found} ${found === 1 ? 'passage' : 'passages'}`;
+    const newContent = encodeChangedText(stored, changed);
+    const passages = `${matchCount} ${matchCount === 1 ? 'passage' : 'passages'}`;
     const answer = (written: string) => ({
       text: `Replaced ${passages} in ${written}.`,
       summary: formatLineCounts(createDiff(file_path, text, changed)),
     });
-    const lines = known === 'current' ? await seenFiles.getKnownLines(use, file_path) : null;
+    const lines = knownVersion === 'current' ? await seenFiles.getKnownLines(use, file_path) : null;
     return {
       path: file_path,
-      before,
-      after,
+      before: previousContent,
+      after: newContent,
       answer,
       known: lines && linesAfterEdit(lines, parts, missing, toUnixLineEndings(new_text)),
     };

@@ -18,10 +18,10 @@ export class KnownPageElements {
     const tab = state?.tabId ?? '';
     const { url, rows } = describeElementsInRows(snapshotJson);
     const address = addressOf(url);
-    const before = this.#pages.get(tab);
-    const known = before?.address === address ? before.rows : [];
+    const previousSnapshot = this.#pages.get(tab);
+    const knownRows = previousSnapshot?.address === address ? previousSnapshot.rows : [];
     this.#pages.delete(tab);
-    this.#pages.set(tab, { address, rows: new Map([...known, ...rows]) });
+    this.#pages.set(tab, { address, rows: new Map([...knownRows, ...rows]) });
     const [oldest] = this.#pages.keys();
     if (this.#pages.size > MOST_PAGES && oldest !== undefined) this.#pages.delete(oldest);
   }
@@ -35,7 +35,7 @@ export class KnownPageElements {
     const page = this.#pages.get(tab);
     if (page?.address !== addressOf(url)) return '';
     if (locator_kind !== 'playwright' && locator_kind !== 'css') return '';
-    const place = index === undefined ? '' : ` >> nth=${index}`;
-    return page.rows.get(locator_value + place) ?? '';
+    const indexSuffix = index === undefined ? '' : ` >> nth=${index}`;
+    return page.rows.get(locator_value + indexSuffix) ?? '';
   }
 }

@@ -5,8 +5,8 @@ import { resolvePathInside, ToolRefusal } from './contained-path';
 import { searchWithRipgrep } from './run-ripgrep';
 
 async function namesIn(folder: string, path: string): Promise<string[]> {
-  const place = await resolvePathInside(folder, path);
-  const entries = await readdir(place, { withFileTypes: true }).catch((error: unknown) => {
+  const resolvedPath = await resolvePathInside(folder, path);
+  const entries = await readdir(resolvedPath, { withFileTypes: true }).catch((error: unknown) => {
     const { code } = error as NodeJS.ErrnoException;
     if (code === 'ENOENT') throw new ToolRefusal(`${path} does not exist.`);
     if (code === 'ENOTDIR') throw new ToolRefusal(`${path} is not a folder.`);
@@ -36,17 +36,18 @@ export const listTool = defineTool({
     let isCut = false;
     if (glob) {
       const scope = { path, glob };
-      const found = await searchWithRipgrep(folder, scope, ['--files', '--null'], signal);
-      names = found.records.map(found.pathOf).filter((name) => name !== null);
-      isCut = found.isCut;
+      const output = await searchWithRipgrep(folder, scope, ['--files', '--null'], signal);
+      names = output.records.map(output.pathOf).filter((name) => name !== null);
+      isCut = output.isCut;
     } else {
       names = await namesIn(folder, path);
     }
-    const shown = names.sort().slice(0, limit);
-    const left = names.length - shown.length;
-    if (left > 0 || isCut) shown.push(left > 0 ? `[${left} more]` : '[There are more.]');
+    const shownNames = names.sort().slice(0, limit);
+    const hiddenCount = names.length - shownNames.length;
+    if (hiddenCount > 0 || isCut)
+      shownNames.push(hiddenCount > 0 ? `[${hiddenCount} more]` : '[There are more.]');
     return {
-      text: shown.join('\n') || (glob ? 'No files match.' : 'The folder is empty.'),
+      text: shownNames.join('\n') || (glob ? 'No files match.' : 'The folder is empty.'),
       summary: `${names.length} items`,
     };
   },

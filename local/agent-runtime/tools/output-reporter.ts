@@ -39,14 +39,14 @@ export class OutputReporter {
     const printed = this.#printed;
     this.discard();
     let room = MOST_TOLD;
-    const end: PrintedText[] = [];
+    const lastTexts: PrintedText[] = [];
     for (const piece of printed.toReversed()) {
       if (room === 0) break;
       // Secrets are removed before the text is cut, because half a secret wouldn't be recognized.
       const text = this.redact(piece.text).slice(-room);
       room -= text.length;
-      end.unshift({ ...piece, text });
+      lastTexts.unshift({ ...piece, text });
     }
-    for (const piece of end) this.tell(piece);
+    for (const piece of lastTexts) this.tell(piece);
   }
 }

@@ -27,8 +27,8 @@ export async function readText(folder: string, path: string): Promise<string> {
 
 /** Returns the content that a write would replace, or null if the file is new. */
 export async function readExistingContent(folder: string, path: string): Promise<Buffer | null> {
-  const place = await resolveWritablePath(folder, path);
-  const existing = await lstat(place).catch(() => null);
+  const resolvedPath = await resolveWritablePath(folder, path);
+  const existing = await lstat(resolvedPath).catch(() => null);
   return existing && (await readBytes(folder, path));
 }
 
@@ -42,19 +42,22 @@ export async function writeProjectFile(
   expectedContent: Buffer | null,
   content: string | Buffer,
 ): Promise<string> {
-  const place = await resolveWritablePath(folder, path);
-  await makeFolder(dirname(place));
-  const existing = await lstat(place).catch(() => null);
+  const resolvedPath = await resolveWritablePath(folder, path);
+  await makeFolder(dirname(resolvedPath));
+  const existing = await lstat(resolvedPath).catch(() => null);
   const mode = existing ? existing.mode & 0o7777 : 0o666 & ~process.umask();
   // The name begins with a dot, so that programs that watch the project ignore the file.
-  const draft = join(dirname(place), `.${basename(place)}${createTemporarySuffix()}`);
+  const draft = join(dirname(resolvedPath), `.${basename(resolvedPath)}${createTemporarySuffix()}`);
   const mayReplace = async () => {
-    const now = await readExistingContent(folder, path);
-    if (expectedContent === null ? now === null : now?.equals(expectedContent)) return;
+    const currentContent = await readExistingContent(folder, path);
+    if (
+      expectedContent === null ? currentContent === null : currentContent?.equals(expectedContent)
+    )
+      return;
     throw new ToolRefusal(
       `Somebody else has just changed ${path}. Nothing was written. Read the file again.`,
     );
   };
-  await writeFileAtomically(place, content, mode, { draft, mayReplace });
-  return relative(await realpath(folder), place);
+  await writeFileAtomically(resolvedPath, content, mode, { draft, mayReplace });
+  return relative(await realpath(folder), resolvedPath);
 }

@@ -20,16 +20,16 @@ export class ProjectPaths {
    */
   async find(folder: string, firstListMs = 5_000): Promise<string | null> {
     let timer: NodeJS.Timeout | undefined;
-    const late = new Promise<void>((resolve) => {
+    const timeout = new Promise<void>((resolve) => {
       timer = setTimeout(resolve, firstListMs);
     });
-    await Promise.race([this.#first, late]);
+    await Promise.race([this.#first, timeout]);
     clearTimeout(timer);
-    const place = await realpath(folder).catch(() => null);
-    if (!place) return null;
+    const realFolder = await realpath(folder).catch(() => null);
+    if (!realFolder) return null;
     for (const path of this.#paths) {
       const root = await realpath(path).catch(() => null);
-      if (root && isInside(root, place)) return place;
+      if (root && isInside(root, realFolder)) return realFolder;
     }
     return null;
   }

@@ -35,11 +35,11 @@ const describeLostFiles = (names: readonly string[]) =>
 function outcomeOf(run: PublishedRun): ToolAnswer | null {
   const { status, failure_stage, error, runner_output, cloud_run_uri, input_names } = run;
   if (status === 'live') {
-    const place = cloud_run_uri
+    const addressText = cloud_run_uri
       ? ` at ${cloud_run_uri}`
       : '; a newer version has already replaced it';
     const missing = run.stage_detail ? ` ${run.stage_detail}` : '';
-    return { text: `The app is published${place}.${missing}`, summary: LIVE };
+    return { text: `The app is published${addressText}.${missing}`, summary: LIVE };
   }
   if (status === 'cancelled') return { text: 'The user canceled publishing.', summary: status };
   if (status === 'failed') {

@@ -22,7 +22,7 @@ export const createPublishedOutputTool = (
     view: () => ({
       verb: 'Read',
       target: 'the output of the published app',
-      // The output may contain information about the people who use the app.
+      // Needs the same permission as signed-in pages, because the output may contain information about the app's users.
       reach: 'look_signed_in',
     }),
     async run(_, { signal }) {

@@ -55,17 +55,17 @@ export async function readLineRange(
     }
   }
 
-  const found = toUnixLineEndings(text).split('\n');
-  if (isOver && found.at(-1) === '') found.pop();
+  const newLines = toUnixLineEndings(text).split('\n');
+  if (isOver && newLines.at(-1) === '') newLines.pop();
   let room = MAX_ANSWER_LENGTH;
-  const fitting = found.slice(0, maxLines).findIndex((each) => {
+  const fitting = newLines.slice(0, maxLines).findIndex((each) => {
     room -= each.length + 1;
     return room < 0;
   });
   const isCut = fitting === 0;
   const count = fitting < 0 ? maxLines : Math.max(1, fitting);
-  const lines = found.slice(0, count).map((each) => each.slice(0, MAX_ANSWER_LENGTH));
-  return { lines, hasMore: !isOver || found.length > lines.length, isCut };
+  const lines = newLines.slice(0, count).map((each) => each.slice(0, MAX_ANSWER_LENGTH));
+  return { lines, hasMore: !isOver || newLines.length > lines.length, isCut };
 }
 
 interface WindowedText {

@@ -17,7 +17,7 @@ export interface SearchOutput {
   pathOf: (named: string) => string | null;
 }
 
-/** Where to search: in a file or folder, in those of its files whose paths match a glob, or in a list of files. */
+/** The files to search: a file or folder, a folder's files whose paths match a glob, or a list of files. */
 export interface SearchScope {
   path: string;
   glob?: string | undefined;
@@ -53,8 +53,8 @@ export async function searchWithRipgrep(
 ): Promise<SearchOutput> {
   const { path, glob, files } = scope;
   const root = await realpath(folder);
-  const place = await resolvePathInside(folder, path);
-  await stat(place).catch(() => {
+  const resolvedPath = await resolvePathInside(folder, path);
+  await stat(resolvedPath).catch(() => {
     throw new ToolRefusal(`${path} does not exist.`);
   });
   const hides = getCurrentHidingRule();
@@ -72,8 +72,8 @@ export async function searchWithRipgrep(
       ...(glob ? ['--ignore-file=/dev/stdin'] : []),
       '--glob=!.git',
       '--',
-      // Globs that name a folder match only paths that begin at the project's top level.
-      ...(files ?? [relative(root, place)]).map((name) => `./${name}`),
+      // Makes all paths relative to the project, because globs that name a folder match only such paths.
+      ...(files ?? [relative(root, resolvedPath)]).map((name) => `./${name}`),
     ],
     {
       cwd: root,

@@ -24,7 +24,10 @@ export const countMatches = (
   maxPerFile = Number.POSITIVE_INFINITY,
 ): number => files.reduce((sum, { count }) => sum + Math.min(count, maxPerFile), 0);
 
-/** Chooses how many matches of each file to show: a few of every file. Files that were written by hand come first. */
+/**
+ * Chooses how many matches of each file to show: a few of every file, but first those in files that were written by
+ * hand.
+ */
 export function limitMatchesPerFile(
   matches: readonly FileMatches[],
   limit: number,
@@ -44,9 +47,9 @@ export function limitMatchesPerFile(
         : 0;
   let room = limit;
   const choose = (most: number) => (file: FileMatches) => {
-    const shown = Math.min(file.count, most, room);
-    room -= shown;
-    return { ...file, shown };
+    const shownCount = Math.min(file.count, most, room);
+    room -= shownCount;
+    return { ...file, shown: shownCount };
   };
   return [...preferred.map(choose(share)), ...others.map(choose(shareOfOthers))];
 }

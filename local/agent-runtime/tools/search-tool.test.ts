@@ -125,8 +125,8 @@ describe.each(['repository', 'plain'])('search_code in the folder “%s”', (fo
       signal: AbortSignal.any([]),
     } as ToolCallContext;
     for (const path_glob of ['../*.md', '[id]/../../*.md', join(base, '*')]) {
-      const found = await searchTool.run({ query: 'needle', path_glob }, use);
-      expect(found.text).toBe('No matches.');
+      const answer = await searchTool.run({ query: 'needle', path_glob }, use);
+      expect(answer.text).toBe('No matches.');
     }
   });
 

@@ -47,29 +47,30 @@ function excerpt(line: Buffer, start: number): string {
 }
 
 function readLine(json: string, pathOf: SearchOutput['pathOf']): FoundLine | null {
-  const found = lineSchema.safeParse(JSON.parse(json));
-  if (!found.success) return null;
-  const { path: named, lines, line_number, submatches } = found.data.data;
+  const parsed = lineSchema.safeParse(JSON.parse(json));
+  if (!parsed.success) return null;
+  const { path: named, lines, line_number, submatches } = parsed.data.data;
   const path = pathOf(named.toString());
   if (path === null) return null;
   const text = excerpt(lines, submatches[0]?.start ?? 0);
-  return { path, line: line_number, text, isMatch: found.data.type === 'match' };
+  return { path, line: line_number, text, isMatch: parsed.data.type === 'match' };
 }
 
 /** Formats as many lines as an answer can contain, in the format of grep. */
 function listLines(found: readonly FoundLine[], hasContext: boolean): string[] {
-  const shown: string[] = [];
+  const shownLines: string[] = [];
   let room = MAX_ANSWER_LENGTH;
   for (const [index, { path, line, text, isMatch }] of found.entries()) {
-    const before = found[index - 1];
-    const isGap = hasContext && before && (before.path !== path || before.line + 1 !== line);
+    const previousLine = found[index - 1];
+    const isGap =
+      hasContext && previousLine && (previousLine.path !== path || previousLine.line + 1 !== line);
     const mark = isMatch ? ':' : '-';
-    const next = `${isGap ? '--\n' : ''}${path}${mark}${line}${mark}${text}`;
-    room -= next.length + 1;
+    const nextText = `${isGap ? '--\n' : ''}${path}${mark}${line}${mark}${text}`;
+    room -= nextText.length + 1;
     if (room < 0) break;
-    shown.push(next);
+    shownLines.push(nextText);
   }
-  return shown;
+  return shownLines;
 }
 
 function readCount(record: string, pathOf: SearchOutput['pathOf']): FileMatches[] {
@@ -98,23 +99,23 @@ async function findLines(
   return records
     .flatMap((record) => readLine(record, pathOf) ?? [])
     .filter(({ path, isMatch }) => {
-      const left = (room.get(path) ?? 0) - Number(isMatch);
-      room.set(path, left);
-      return left >= 0;
+      const remainingMatches = (room.get(path) ?? 0) - Number(isMatch);
+      room.set(path, remainingMatches);
+      return remainingMatches >= 0;
     })
     .sort((a, b) => (places.get(a.path) ?? 0) - (places.get(b.path) ?? 0));
 }
 
 /** Lists the files with matches that aren't displayed, and the number of these matches. */
 function listRest(files: readonly FileMatches[], lines: readonly FoundLine[]): string[] {
-  const shown = new Map<string, number>();
+  const shownCounts = new Map<string, number>();
   for (const { path, isMatch } of lines) {
-    if (isMatch) shown.set(path, (shown.get(path) ?? 0) + 1);
+    if (isMatch) shownCounts.set(path, (shownCounts.get(path) ?? 0) + 1);
   }
   // Files of which no match is displayed come first.
   const rest = files
-    .toSorted((a, b) => Number(shown.has(a.path)) - Number(shown.has(b.path)))
-    .map(({ path, count }) => ({ path, count: count - (shown.get(path) ?? 0) }))
+    .toSorted((a, b) => Number(shownCounts.has(a.path)) - Number(shownCounts.has(b.path)))
+    .map(({ path, count }) => ({ path, count: count - (shownCounts.get(path) ?? 0) }))
     .filter(({ count }) => count > 0);
   if (rest.length === 0) return [];
   const others = rest.slice(MOST_NAMED);
@@ -166,15 +167,15 @@ export const searchTool = defineTool({
       counted.records.flatMap((record) => readCount(record, counted.pathOf)),
       limit,
     );
-    const found = await findLines(folder, files, [`--context=${context}`, ...pattern], signal);
-    const shown = listLines(found, context > 0);
-    const rest = listRest(files, found.slice(0, shown.length));
+    const foundLines = await findLines(folder, files, [`--context=${context}`, ...pattern], signal);
+    const shownLines = listLines(foundLines, context > 0);
+    const remainingFiles = listRest(files, foundLines.slice(0, shownLines.length));
     const notes = [
-      ...rest,
+      ...remainingFiles,
       ...(counted.isCut ? ['[The search stopped early. There may be more matches.]'] : []),
     ];
     return {
-      text: [...shown, ...notes].join('\n') || 'No matches.',
+      text: [...shownLines, ...notes].join('\n') || 'No matches.',
       summary: `${countMatches(files)} matches`,
     };
   },

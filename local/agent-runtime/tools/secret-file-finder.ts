@@ -22,15 +22,15 @@ interface Contents {
 }
 
 function* contentsOf(folder: string, entries: readonly Dirent[]): PausableWork<Contents> {
-  const found: Contents = { folders: [], secrets: [] };
+  const contents: Contents = { folders: [], secrets: [] };
   for (const entry of entries) {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) {
-      if (!LEFT_OUT.test(entry.name)) found.folders.push(path);
-    } else if (isSecretFileName(entry.name)) found.secrets.push(path);
+      if (!LEFT_OUT.test(entry.name)) contents.folders.push(path);
+    } else if (isSecretFileName(entry.name)) contents.secrets.push(path);
     yield;
   }
-  return found;
+  return contents;
 }
 
 /**
@@ -45,9 +45,11 @@ export class SecretFileFinder {
     const secrets: string[][] = [];
     let folders = [root];
     while (folders.length > 0) {
-      const found = await mapWithConcurrency(MOST_AT_ONCE, folders, (folder) => this.#look(folder));
-      secrets.push(...found.map((contents) => contents.secrets));
-      folders = found.flatMap((contents) => contents.folders);
+      const contentsOfFolders = await mapWithConcurrency(MOST_AT_ONCE, folders, (folder) =>
+        this.#look(folder),
+      );
+      secrets.push(...contentsOfFolders.map((contents) => contents.secrets));
+      folders = contentsOfFolders.flatMap((contents) => contents.folders);
     }
     return secrets.flat();
   }
@@ -56,8 +58,8 @@ export class SecretFileFinder {
     try {
       // Compares `ctime`, because programs can set `mtime` to any value.
       const { ctimeMs: changedAt } = await stat(folder);
-      const known = this.#known.get(folder);
-      if (known?.changedAt === changedAt) return known;
+      const remembered = this.#known.get(folder);
+      if (remembered?.changedAt === changedAt) return remembered;
       const isSettled = changedAt < Date.now() - SETTLED_MS;
       const entries = await readdir(folder, { withFileTypes: true });
       const contents = await runWithPauses(contentsOf(folder, entries));

@@ -54,8 +54,8 @@ function findShownFiles(words: readonly string[]): string[] {
     search >= 0 ||
     programs.some((program) => PRINTING_PROGRAMS.test(program)) ||
     (programs.includes('git') && programs.some((program) => PRINTING_GIT_COMMANDS.test(program)));
-  const named = prints ? words.filter((_, place) => place !== pattern) : [];
-  return [...redirected, ...named.flatMap((word) => word.split(/[=:,()`]/))];
+  const fileArguments = prints ? words.filter((_, place) => place !== pattern) : [];
+  return [...redirected, ...fileArguments.flatMap((word) => word.split(/[=:,()`]/))];
 }
 
 /**

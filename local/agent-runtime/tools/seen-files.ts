@@ -39,10 +39,10 @@ export class SeenFiles {
   ): Promise<void> {
     const key = await this.#key(reader, path);
     const version = hashContent(bytes);
-    const before = this.#files.get(key);
+    const previousEntry = this.#files.get(key);
     this.#files.delete(key);
-    const known = before?.version === version ? before.lines : [];
-    this.#files.set(key, { version, lines: joinLineRanges([...known, ...lines]) });
+    const knownLines = previousEntry?.version === version ? previousEntry.lines : [];
+    this.#files.set(key, { version, lines: joinLineRanges([...knownLines, ...lines]) });
     const [oldest] = this.#files.keys();
     if (this.#files.size > REMEMBERED && oldest) this.#files.delete(oldest);
   }
@@ -57,13 +57,13 @@ export class SeenFiles {
     path: string,
     bytes: Buffer,
   ): Promise<'current' | 'outdated' | 'never-read'> {
-    const seen = this.#files.get(await this.#key(reader, path));
-    if (seen === undefined) return 'never-read';
-    return seen.version === hashContent(bytes) ? 'current' : 'outdated';
+    const entry = this.#files.get(await this.#key(reader, path));
+    if (entry === undefined) return 'never-read';
+    return entry.version === hashContent(bytes) ? 'current' : 'outdated';
   }
 
   async #key({ conversationId, folder }: Reader, path: string): Promise<string> {
-    const place = relative(await realpath(folder), await resolvePathInside(folder, path));
-    return `${conversationId}\0${place}`;
+    const relativePath = relative(await realpath(folder), await resolvePathInside(folder, path));
+    return `${conversationId}\0${relativePath}`;
   }
 }

@@ -8,9 +8,9 @@ export function joinLineRanges(ranges: readonly LineRange[]): LineRange[] {
   const joined: LineRange[] = [];
   const real = ranges.filter(([first, last]) => first <= last);
   for (const [first, last] of real.toSorted(([a], [b]) => a - b)) {
-    const before = joined.at(-1);
-    if (before && first <= before[1] + 1)
-      joined.splice(-1, 1, [before[0], Math.max(before[1], last)]);
+    const lastRange = joined.at(-1);
+    if (lastRange && first <= lastRange[1] + 1)
+      joined.splice(-1, 1, [lastRange[0], Math.max(lastRange[1], last)]);
     else joined.push([first, last]);
   }
   return joined;
@@ -25,12 +25,12 @@ export function findUnseenLines(
   [first, last]: LineRange,
 ): LineRange[] {
   const missing: LineRange[] = [];
-  let next = first;
+  let nextLine = first;
   for (const [from, to] of seenLines) {
-    if (from > next && next <= last) missing.push([next, Math.min(from - 1, last)]);
-    next = Math.max(next, to + 1);
+    if (from > nextLine && nextLine <= last) missing.push([nextLine, Math.min(from - 1, last)]);
+    nextLine = Math.max(nextLine, to + 1);
   }
-  return next <= last ? [...missing, [next, last]] : missing;
+  return nextLine <= last ? [...missing, [nextLine, last]] : missing;
 }
 
 /**

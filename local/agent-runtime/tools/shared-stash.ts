@@ -42,8 +42,8 @@ Of the git stash commands, you can use list, show, create and apply.`,
  * returns a message that tells the next turn how to restore them.
  */
 export async function restoreSetAsideChanges(folder: string): Promise<string> {
-  const own = findGitFolder(folder);
-  if (!own || !existsSync(join(own, SET_ASIDE_REF))) return '';
+  const gitFolder = findGitFolder(folder);
+  if (!gitFolder || !existsSync(join(gitFolder, SET_ASIDE_REF))) return '';
   try {
     for (const words of RESTORING_COMMANDS) await runGit(words, folder, { gitPath: getGitPath() });
     return '';
@@ -66,12 +66,12 @@ export async function moveAutostashToChat(folder: string): Promise<string> {
   // the branch's name, which is also the name of the folder.
   const names = [await git('branch', '--show-current'), basename(folder)].filter(Boolean);
   const isOwn = (stash: string) => names.some((name) => stash.endsWith(` On ${name}: autostash`));
-  const place = stashes.findIndex(isOwn);
-  const [commit] = stashes[place]?.split(' ') ?? [];
+  const stashIndex = stashes.findIndex(isOwn);
+  const [commit] = stashes[stashIndex]?.split(' ') ?? [];
   if (!commit) return '';
   const ref = `refs/worktree/autostash-${commit.slice(0, 10)}`;
   await git('update-ref', ref, commit);
-  await git('stash', 'drop', '--quiet', `stash@{${place}}`);
+  await git('stash', 'drop', '--quiet', `stash@{${stashIndex}}`);
   return `[Git stashed your changes automatically. They are not in the stash list, but in ${ref}: to restore them, pass this ref to git stash apply.]`;
 }
 
@@ -122,15 +122,16 @@ function findGitCalls(command: string, folder: string): GitCall[] {
     .replace(/`/g, ' ; ')
     .replace(/[()]/g, ' ; $& ; ');
   const calls: GitCall[] = [];
-  const left: string[] = [];
-  let place = folder;
+  const outerFolders: string[] = [];
+  let currentFolder = folder;
   for (const words of splitShellCommands(text)) {
     const [program, to = '~'] = words;
-    // A `cd` inside parentheses has no effect after them.
-    if (program === '(') left.push(place);
-    else if (program === ')') place = left.pop() ?? place;
-    else if (program === 'cd') place = resolve(place, to.replace(/^~(?=\/|$)/, homedir()));
-    const call = findGitCall(words, place);
+    // A `cd` in a subshell has no effect after the subshell.
+    if (program === '(') outerFolders.push(currentFolder);
+    else if (program === ')') currentFolder = outerFolders.pop() ?? currentFolder;
+    else if (program === 'cd')
+      currentFolder = resolve(currentFolder, to.replace(/^~(?=\/|$)/, homedir()));
+    const call = findGitCall(words, currentFolder);
     if (call) calls.push(call);
   }
   return calls;
@@ -163,10 +164,10 @@ async function readAliases(folder: string): Promise<Aliases> {
  * project's submodule.
  */
 async function isShared(place: string, repository: string): Promise<boolean> {
-  const own = findGitFolder(place);
-  if (!own) return false;
-  const common = await resolveCommonGitFolder(own);
-  return common !== own || isInside(repository, common);
+  const gitFolder = findGitFolder(place);
+  if (!gitFolder) return false;
+  const common = await resolveCommonGitFolder(gitFolder);
+  return common !== gitFolder || isInside(repository, common);
 }
 
 /**
@@ -174,11 +175,11 @@ async function isShared(place: string, repository: string): Promise<boolean> {
  * changes, or the user's. The project's own scripts aren't checked.
  */
 export async function changesSharedStash(command: string, folder: string): Promise<boolean> {
-  const own = findGitFolder(folder);
-  if (!own || !/\bgit\b/.test(command)) return false;
-  const repository = await resolveCommonGitFolder(own);
-  for (const place of findStashFolders(command, folder, await readAliases(folder))) {
-    if (await isShared(place, repository)) return true;
+  const gitFolder = findGitFolder(folder);
+  if (!gitFolder || !/\bgit\b/.test(command)) return false;
+  const repository = await resolveCommonGitFolder(gitFolder);
+  for (const stashFolder of findStashFolders(command, folder, await readAliases(folder))) {
+    if (await isShared(stashFolder, repository)) return true;
   }
   return false;
 }

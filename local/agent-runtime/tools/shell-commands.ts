@@ -110,8 +110,8 @@ export class ShellCommands {
   }
 
   #forgetOldest(): void {
-    const ended = [...this.#background.values()].filter((task) => task.status !== 'running');
-    for (const task of ended.slice(0, Math.max(0, ended.length - KEPT_ENDED_TASKS))) {
+    const endedTasks = [...this.#background.values()].filter((task) => task.status !== 'running');
+    for (const task of endedTasks.slice(0, Math.max(0, endedTasks.length - KEPT_ENDED_TASKS))) {
       this.#drop(task);
     }
   }

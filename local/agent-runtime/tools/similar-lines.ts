@@ -50,22 +50,24 @@ function whiteSpaceNote(found: readonly string[], wanted: readonly string[], sta
   const isAlike = wanted.every(
     (line, index) => removeWhiteSpace(line) === removeWhiteSpace(found[index] ?? ''),
   );
-  const place = wanted.findIndex((line, index) => line !== found[index]);
-  if (!isAlike || place < 0) return '';
-  const [there, given] = [found[place], wanted[place]].map((line) => JSON.stringify(line));
-  return `\nOnly the whitespace differs: line ${start + place + 1} is ${there}, but you passed ${given}.`;
+  const firstDifference = wanted.findIndex((line, index) => line !== found[index]);
+  if (!isAlike || firstDifference < 0) return '';
+  const [there, given] = [found[firstDifference], wanted[firstDifference]].map((line) =>
+    JSON.stringify(line),
+  );
+  return `\nOnly the whitespace differs: line ${start + firstDifference + 1} is ${there}, but you passed ${given}.`;
 }
 
 /** Returns the lines that are most similar to a text that wasn't found, so that an agent can correct its edit. */
 export function describeSimilarLines(text: string, missingText: string): string {
   const lines = text.split('\n');
-  const wanted = missingText.replace(/\n$/, '').split('\n');
-  let start = findEqualLines(lines, wanted);
-  if (start < 0) start = findSimilarLine(lines, wanted);
+  const missingLines = missingText.replace(/\n$/, '').split('\n');
+  let start = findEqualLines(lines, missingLines);
+  if (start < 0) start = findSimilarLine(lines, missingLines);
   if (start < 0) return '';
-  const found = lines.slice(start, start + wanted.length);
-  const shown = found
+  const similarLines = lines.slice(start, start + missingLines.length);
+  const shown = similarLines
     .slice(0, MOST_LINES)
     .map((line, index) => `${start + index + 1}: ${line.slice(0, LONGEST_LINE)}`);
-  return `The most similar lines are:\n${shown.join('\n')}${whiteSpaceNote(found, wanted, start)}`;
+  return `The most similar lines are:\n${shown.join('\n')}${whiteSpaceNote(similarLines, missingLines, start)}`;
 }

@@ -19,8 +19,8 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
     returnOnGitError(''),
   );
   if (!configured) return false;
-  const place = resolve(folder, configured);
-  const hooks = await realpath(place).catch(() => place);
+  const hooksFolder = resolve(folder, configured);
+  const hooks = await realpath(hooksFolder).catch(() => hooksFolder);
   const file = await resolvePathInside(folder, path);
   return isInside(basename(hooks) === HOOK_CALLERS_FOLDER ? dirname(hooks) : hooks, file);
 }
@@ -31,7 +31,7 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
  */
 async function isRulesFile(folder: string, path: string): Promise<boolean> {
   const file = await resolvePathInside(folder, path);
-  // If the rules file is a link to a missing file, this could be the missing file.
+  // If the rules file is a link to a missing file, the given file could be the link's target.
   const rules = await resolvePathInside(folder, RULES_FILE).catch(() => file);
   // Some file systems don't distinguish between uppercase and lowercase letters.
   return file.toUpperCase() === rules.toUpperCase();

@@ -46,8 +46,8 @@ export function formatTaskBoard(tasks: readonly BoardTask[]): string {
   const statuses = [...new Set(tasks.map(({ status }) => status))];
   return statuses
     .map((status) => {
-      const own = tasks.filter((task) => task.status === status);
-      return [`${status}:`, ...own.map(headline)].join('\n');
+      const tasksInColumn = tasks.filter((task) => task.status === status);
+      return [`${status}:`, ...tasksInColumn.map(headline)].join('\n');
     })
     .join('\n\n');
 }

@@ -108,8 +108,8 @@ export function createTaskBoardTools(
   }
 
   function find(tasks: BoardTask[], name: string | undefined): BoardTask {
-    const found = tasks.find(({ display_id }) => display_id === name?.toUpperCase());
-    if (found) return found;
+    const matchingTask = tasks.find(({ display_id }) => display_id === name?.toUpperCase());
+    if (matchingTask) return matchingTask;
     throw new ToolRefusal(
       name
         ? `The board has no task ${name}.`
@@ -124,14 +124,14 @@ export function createTaskBoardTools(
      * For each changed task: the version that the agent has read, and the current version after the changes of this
      * call.
      */
-    const own = new Map<string, { read: number | undefined; now: number }>();
+    const versions = new Map<string, { read: number | undefined; now: number }>();
     const said: string[] = [];
-    let done = 0;
+    let successCount = 0;
     for (const made of changes) {
       try {
         requireArgument(made, REQUIRED_ARGUMENTS[made.action]);
         const task = made.action === 'add' ? null : find(tasks, made.task);
-        const earlier = task && own.get(task.id);
+        const earlier = task && versions.get(task.id);
         const expected = earlier?.read === made.version ? earlier?.now : made.version;
         if (task && expected === undefined) {
           requireArgument(made, 'version', ': read_task_board returns it');
@@ -139,11 +139,11 @@ export function createTaskBoardTools(
         const { path, ...request } = requestFor(made, task, expected);
         const answer = await requests.json({ ...request, path: tasksPath + path, signal });
         const changed = boardTask.parse(made.action === 'archive' ? answer.task : answer);
-        own.set(changed.id, { read: made.version, now: changed.version });
+        versions.set(changed.id, { read: made.version, now: changed.version });
         said.push(
           `Done: ${describeChange(made)}. It is ${changed.display_id}, version ${changed.version}.`,
         );
-        done += 1;
+        successCount += 1;
       } catch (error) {
         if (error instanceof CloudUnreachable) {
           const doubt = error.mayHaveArrived
@@ -158,7 +158,7 @@ export function createTaskBoardTools(
         said.push(`Not done: ${describeChange(made)}. ${error.message}`);
       }
     }
-    return { said, done };
+    return { said, done: successCount };
   }
 
   return [

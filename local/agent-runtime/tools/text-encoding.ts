@@ -92,8 +92,8 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
       return Buffer.from(whole, 'utf16le').swap16();
     default: {
       const bytes = whole.replace(/[^\0-\x7f\xa0-\xff]/g, (letter) => {
-        const place = WESTERN.indexOf(letter);
-        return place < 0 ? '\u0100' : String.fromCharCode(0x80 + place);
+        const index = WESTERN.indexOf(letter);
+        return index < 0 ? '\u0100' : String.fromCharCode(0x80 + index);
       });
       return bytes.includes('\u0100') ? null : Buffer.from(bytes, 'latin1');
     }
@@ -109,23 +109,23 @@ function withLineEndsOf(before: string, changed: string): string {
   const windows = linesBefore.filter((line) => line.endsWith('\r\n')).length;
   const plain = linesBefore.filter((line) => line.endsWith('\n')).length - windows;
   if (windows === 0 && plain === 0) return changed;
-  const after = toUnixLineEndings(changed);
+  const changedText = toUnixLineEndings(changed);
   const usual = (text: string) => (windows > plain ? text.replaceAll('\n', '\r\n') : text);
-  if (windows === 0 || plain === 0) return usual(after);
+  if (windows === 0 || plain === 0) return usual(changedText);
 
-  const changes = diffArrays(linesBefore.map(toUnixLineEndings), after.split(/(?<=\n)/), {
+  const changes = diffArrays(linesBefore.map(toUnixLineEndings), changedText.split(/(?<=\n)/), {
     timeout: DIFF_TIME_MS,
   });
   if (!changes)
     throw new ToolRefusal(
       'Nothing was changed, because such a large change would lose the file’s mixed line endings. Make smaller changes.',
     );
-  let place = 0;
+  let position = 0;
   return changes
     .flatMap(({ value, added, removed }) => {
       if (added) return value.map(usual);
-      place += value.length;
-      return removed ? [] : linesBefore.slice(place - value.length, place);
+      position += value.length;
+      return removed ? [] : linesBefore.slice(position - value.length, position);
     })
     .join('');
 }
@@ -134,8 +134,8 @@ function withLineEndsOf(before: string, changed: string): string {
 export function encodeChangedText(before: StoredText, changed: string): Buffer {
   const text = withLineEndsOf(before.text, changed.replace(/^\ufeff/, ''));
   if (before.encoding === 'unknown') {
-    const known = new Set(findNonAsciiSequences(before.text));
-    const foreign = findNonAsciiSequences(text).find((row) => !known.has(row));
+    const knownSequences = new Set(findNonAsciiSequences(before.text));
+    const foreign = findNonAsciiSequences(text).find((row) => !knownSequences.has(row));
     if (foreign) {
       throw new ToolRefusal(
         `Nothing was changed. The encoding of the file is unknown, so "${foreign}" cannot be written to it. Use ASCII characters, or convert the file with iconv first if the user agrees.`,

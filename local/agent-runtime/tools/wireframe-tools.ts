@@ -107,12 +107,13 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
       after: Buffer.from(input.html),
     }),
     async run(input, use) {
-      const taken = await readdir(await resolvePathInside(use.folder, WIREFRAME_FOLDER)).catch(
-        () => [] as string[],
-      );
+      const existingNames = await readdir(
+        await resolvePathInside(use.folder, WIREFRAME_FOLDER),
+      ).catch(() => [] as string[]);
       const base = createWireframeId(input.title);
       let artifactId = base;
-      for (let n = 2; taken.includes(`${artifactId}.html`); n++) artifactId = `${base}-${n}`;
+      for (let n = 2; existingNames.includes(`${artifactId}.html`); n++)
+        artifactId = `${base}-${n}`;
       const { title, summary_text } = input;
       const header = { artifact_id: artifactId, title, summary_text, revision: 1 };
       return save(header, input.html, null, seenFiles, use);
@@ -140,8 +141,11 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
       if (header.revision !== input.expected_revision) {
         throw new ToolRefusal(`The wireframe is at revision ${header.revision}; read it again.`);
       }
-      const before = await readExistingContent(use.folder, path);
-      if (before && (await seenFiles.compareVersion(use, path, before)) !== 'current') {
+      const previousContent = await readExistingContent(use.folder, path);
+      if (
+        previousContent &&
+        (await seenFiles.compareVersion(use, path, previousContent)) !== 'current'
+      ) {
         throw new ToolRefusal(
           'Somebody has changed the wireframe. Read it, then make your change.',
         );
@@ -154,7 +158,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
           revision: header.revision + 1,
         },
         input.html,
-        before,
+        previousContent,
         seenFiles,
         use,
       );
@@ -185,18 +189,19 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
     input: z.object({}),
     view: () => ({ verb: 'List', target: 'wireframes' }),
     async run(_, { folder }) {
-      const place = await resolvePathInside(folder, WIREFRAME_FOLDER);
-      const names = await readdir(place).catch(() => [] as string[]);
+      const wireframeFolder = await resolvePathInside(folder, WIREFRAME_FOLDER);
+      const names = await readdir(wireframeFolder).catch(() => [] as string[]);
       const lines = await Promise.all(
         names
           .filter((name) => name.endsWith('.html'))
           .sort()
           .map(async (name) => {
-            const found = await findWireframe(folder, `${WIREFRAME_FOLDER}/${name}`).catch(
-              () => null,
-            );
-            if (!found) return `${name}: not a wireframe`;
-            const { artifact_id, title, revision } = found.header;
+            const parsedWireframe = await findWireframe(
+              folder,
+              `${WIREFRAME_FOLDER}/${name}`,
+            ).catch(() => null);
+            if (!parsedWireframe) return `${name}: not a wireframe`;
+            const { artifact_id, title, revision } = parsedWireframe.header;
             return `${artifact_id}: ${title}, revision ${revision}`;
           }),
       );

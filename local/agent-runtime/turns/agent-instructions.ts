@@ -33,7 +33,7 @@ export function createAgentInstructions(
   ];
   // These instructions contain no absolute path. If the chat moves to a worktree later, commands with the old path
   // would change the wrong files.
-  const place = hasFolder
+  const folderInstructions = hasFolder
     ? [
         'Paths are relative to the project. The file tools cannot read or write anything outside of it.',
         'Run bash commands with project_shell. Start the web server of the project’s app with preview_configure and preview_run, which open its page in the side panel. Start other servers with run_in_background. If a server doesn’t load changed code, make it watch its files, for example with node --watch, or restart it with preview_run.',
@@ -44,5 +44,5 @@ export function createAgentInstructions(
     : [
         'This chat has no project folder on this computer, so you have no file tools and no shell. If the user asks for work on files, tell them so, and that they can open a project for the chat. If the project folder was moved or renamed, they can choose “Link existing folder” in the project’s menu.',
       ];
-  return [...common, ...place].join('\n');
+  return [...common, ...folderInstructions].join('\n');
 }

@@ -62,7 +62,7 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
   try {
     for await (const part of output) {
       signal.throwIfAborted();
-      // Removes the output of the failed attempt only now, so that the user can read it until there is new output.
+      // Keeps the output of the failed attempt until there is new output, so that the user can continue to read it.
       if (isRestarting && part.type !== 'pause' && part.type !== 'again') {
         timeline.restartStep();
         turn.onNarration();
@@ -137,7 +137,7 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
     (refusal) => files.leaveOut(refusal, findFirstUnreadEntry(memory.entries)),
     (refusal) => files.leaveOut(refusal, 0),
   ];
-  let first: ProviderFailure | null = null;
+  let firstRefusal: ProviderFailure | null = null;
   for (;;) {
     try {
       const step = await askModel(turn);
@@ -146,14 +146,14 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
     } catch (error) {
       if (!(error instanceof ProviderFailure) || !CONVERSATION_REFUSALS.has(error.kind))
         throw error;
-      first ??= error;
+      firstRefusal ??= error;
       let isChanged = false;
       while (!isChanged && remedies.length > 0) {
         isChanged = (await remedies.shift()?.(error)) ?? false;
       }
       if (isChanged) continue;
       await files.restore();
-      throw first;
+      throw firstRefusal;
     }
   }
 }

@@ -53,7 +53,7 @@ async function createMessagePart(
 ): Promise<Part> {
   const { filename, mediaType, bytes } = file;
   if (mediaType === 'application/pdf') {
-    // This is text instead of bytes, because it is stored with the conversation.
+    // Encodes the file as text, because it is stored with the conversation.
     return { type: 'file', data: bytes.toString('base64'), mediaType, filename };
   }
   // An SVG drawing is a text file, and no provider accepts it as a picture.
@@ -75,11 +75,11 @@ export async function readAttachments(
   if (ids.length === 0) return [];
   const base = `/chat/conversations/${encodeURIComponent(conversationId)}/attachments`;
   const records: unknown = await requests.json({ path: base, signal });
-  const known = Array.isArray(records) ? (records as Record<string, unknown>[]) : [];
+  const attachmentRecords = Array.isArray(records) ? (records as Record<string, unknown>[]) : [];
   const parts: Part[] = [];
   let total = 0;
   for (const id of ids) {
-    const record = known.find(({ attachment_id }) => attachment_id === id);
+    const record = attachmentRecords.find(({ attachment_id }) => attachment_id === id);
     const filename = String(record?.filename ?? id);
     if (!record) {
       parts.push({ type: 'text', text: `The attached file ${filename} is not available.` });

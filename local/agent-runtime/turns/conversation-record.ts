@@ -50,10 +50,10 @@ async function projectCheckout(requests: CloudRequests, conversation: Fields, si
   if (!device || !project) return null;
   const path = `/projects/devices/${encodeURIComponent(device)}/checkouts`;
   const checkouts: unknown = await requests.json({ path, signal });
-  const found = Array.isArray(checkouts)
+  const checkoutRecord = Array.isArray(checkouts)
     ? checkouts.map(toRecord).find((checkout) => checkout.project_id === project)
     : undefined;
-  return firstText(found?.local_path);
+  return firstText(checkoutRecord?.local_path);
 }
 
 async function chosenUiLibrary(requests: CloudRequests, projectId: string, signal: AbortSignal) {

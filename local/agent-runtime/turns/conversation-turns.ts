@@ -119,7 +119,7 @@ export class ConversationTurns {
   }
 
   #start(start: TurnStart): void {
-    // Ignores the turn because this process is about to end. The next one will run it, because the turn was never
+    // Ignores the turn because this process is about to end. The next process will run it, because it was never
     // reported.
     if (this.#beginsNoMore) return;
     const { command_id, conversation_id } = start.command;
@@ -128,12 +128,12 @@ export class ConversationTurns {
       known.sendLastReportAgain();
       return;
     }
-    const before = this.#active.get(conversation_id)?.ended;
+    const previousTurn = this.#active.get(conversation_id)?.ended;
     const checkoutState = this.#checkoutStates.get(command_id);
     this.#checkoutStates.delete(command_id);
     const turn = new RunningTurn(start, this.#around);
     this.#reporters.set(command_id, turn.reporter);
-    const ended = turn.run(before, checkoutState).finally(() => {
+    const ended = turn.run(previousTurn, checkoutState).finally(() => {
       if (this.#active.get(conversation_id)?.turn === turn) this.#active.delete(conversation_id);
     });
     this.#active.set(conversation_id, { turn, ended });

@@ -41,9 +41,9 @@ export class IncomingCall {
     try {
       const view = this.#tool?.view(value as Record<string, unknown>);
       if (!view) return;
-      // Shows no command until it is complete, because only its end may show that it contains a secret.
-      const known = view.command ? { ...view, target: 'a command' } : view;
-      updateDisplayedToolCall(this.shown, known, this.secrets);
+      // Hides a command until it is complete, because only its end may show that it contains a secret.
+      const visibleView = view.command ? { ...view, target: 'a command' } : view;
+      updateDisplayedToolCall(this.shown, visibleView, this.secrets);
       this.#known = true;
     } catch {
       // The arguments that the description needs haven't arrived yet.

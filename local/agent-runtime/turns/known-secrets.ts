@@ -19,7 +19,7 @@ const LARGEST_FILE = 256 * 1024;
 const MOST_SEARCHED = 200;
 const SEARCH_MS = 10_000;
 
-/** All turns share this object, because most folders don't change between two turns. */
+/** Shared by all turns, so that folders that haven't changed aren't searched again. */
 const secretFileFinder = new SecretFileFinder();
 
 const isSecret = (value: string) =>
@@ -48,13 +48,13 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
   const input = searched.slice(0, MOST_SEARCHED).join('\n');
   const options = { input, preserveOutput: true, timeoutMs: SEARCH_MS };
   // Git also fails if there are no matches.
-  const found = await runGit(search, folder, options).catch(() => '');
-  const texts = found.split('\n').flatMap((line) => {
+  const output = await runGit(search, folder, options).catch(() => '');
+  const texts = output.split('\n').flatMap((line) => {
     const [path = '', text = ''] = line.split('\0');
     return text && classifyFileRead(path) === 'read' ? [text] : [];
   });
-  const all = [...new Set(texts)].join('\n');
-  return values.filter((value) => all.includes(value));
+  const allText = [...new Set(texts)].join('\n');
+  return values.filter((value) => allText.includes(value));
 }
 
 /**
@@ -90,10 +90,10 @@ export class KnownSecrets {
     const folders = [...new Set([folder, project])];
     const files = await Promise.all(folders.map((path) => secretFileFinder.find(path)));
     const values = (await Promise.all(files.flat().map(readSecretValues))).flat();
-    const fresh = [...new Set(values)].filter((value) => !this.#known.has(value));
-    if (fresh.length === 0) return;
-    const isPublic = new Set(await findPublicValues(fresh, folder));
-    for (const value of fresh) {
+    const newValues = [...new Set(values)].filter((value) => !this.#known.has(value));
+    if (newValues.length === 0) return;
+    const isPublic = new Set(await findPublicValues(newValues, folder));
+    for (const value of newValues) {
       this.#known.add(value);
       if (!isPublic.has(value)) this.#secrets.add(value);
     }

@@ -22,13 +22,14 @@ export async function describeMissingCommits(
     ]);
     const countIn = async (line: string) => {
       const [name = '', commit = '', tree] = line.split(' ');
-      // If both have the same files, the chat's work was merged there as a different commit, and nothing is missing.
+      // If the branch has the same files as the worktree, the chat's work was merged as another commit, and nothing is
+      // missing.
       if (tree === ownTree) return { name, commit, count: 0 };
       const newer = await git('rev-list', '--count', '--no-merges', `HEAD..${commit}`);
       return { name, commit, count: Number(newer) };
     };
-    const found = await Promise.all(refs.split('\n').filter(Boolean).map(countIn));
-    const [most] = found.sort((one, other) => other.count - one.count);
+    const countedBranches = await Promise.all(refs.split('\n').filter(Boolean).map(countIn));
+    const [most] = countedBranches.sort((one, other) => other.count - one.count);
     if (!most?.count) return {};
     const { name, commit, count } = most;
     const commits = count === 1 ? '1 newer commit, which is' : `${count} newer commits, which are`;

@@ -77,8 +77,8 @@ const scopesOf = ({ subject, guest }: PermissionQuestion) =>
  */
 function grantKey(scope: GrantScope, question: PermissionQuestion) {
   const { conversationId, projectPath, subject, guest } = question;
-  const place = scope === 'thread' ? conversationId : projectPath;
-  return JSON.stringify([guest?.id ?? null, scope, place, subject]);
+  const scopeId = scope === 'thread' ? conversationId : projectPath;
+  return JSON.stringify([guest?.id ?? null, scope, scopeId, subject]);
 }
 
 const guestIn = (grant: string): string | null => JSON.parse(grant)[0];
@@ -130,13 +130,13 @@ export class PermissionRequests {
   }
 
   /**
-   * Sets the permission mode. If the new mode allows actions for which the user is being asked, allows them now, except
-   * for those of collaborators.
+   * Sets the permission mode. Also allows the open permission requests that the new mode makes unnecessary, except for
+   * those of collaborators.
    */
   setMode(conversationId: string, mode: PermissionMode): void {
-    const before = this.#modes.get(conversationId);
+    const previousMode = this.#modes.get(conversationId);
     this.#modes.set(conversationId, mode);
-    if (before && before !== mode) this.#choices.set(conversationId, ++this.#decisions);
+    if (previousMode && previousMode !== mode) this.#choices.set(conversationId, ++this.#decisions);
     for (const [requestId, { question }] of this.#open) {
       const isOwn = question.conversationId === conversationId && !question.guest;
       if (isOwn && !needsPermission(mode, question.reach)) {
@@ -249,9 +249,9 @@ export class PermissionRequests {
 
   /** Handles the user's answer to a permission request. Does nothing if the request is no longer open. */
   respond(requestId: string, allowed: boolean, reason: string, choiceId: string): void {
-    const open = this.#open.get(requestId);
-    if (!open) return;
-    const scope = scopesOf(open.question).find(
+    const openRequest = this.#open.get(requestId);
+    if (!openRequest) return;
+    const scope = scopesOf(openRequest.question).find(
       ({ grantScope }) => choiceId === `allow_${grantScope}`,
     )?.grantScope;
     if (!allowed || !scope) {
@@ -259,8 +259,8 @@ export class PermissionRequests {
       return;
     }
     this.#settle(requestId, { allowed: true });
-    if (scope === 'once' || open.countsOnce) return;
-    this.#grants.set(grantKey(scope, open.question), ++this.#decisions);
+    if (scope === 'once' || openRequest.countsOnce) return;
+    this.#grants.set(grantKey(scope, openRequest.question), ++this.#decisions);
     // Other agents of the chat may be waiting for the same permission.
     for (const [id, { question, countsOnce }] of this.#open) {
       if (!countsOnce && this.#isGranted(question)) this.#settle(id, { allowed: true });
@@ -275,11 +275,11 @@ export class PermissionRequests {
   }
 
   #settle(requestId: string, answer: PermissionAnswer): void {
-    const open = this.#open.get(requestId);
-    if (!open) return;
+    const openRequest = this.#open.get(requestId);
+    if (!openRequest) return;
     this.#open.delete(requestId);
-    const { conversationId } = open.question;
+    const { conversationId } = openRequest.question;
     this.#events.emit({ type: 'sidecar.permission_settled', requestId, conversationId });
-    open.settle(answer);
+    openRequest.settle(answer);
   }
 }

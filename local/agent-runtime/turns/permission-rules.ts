@@ -49,17 +49,17 @@ export function getDesktopToolReach(
   name: string,
   capabilityType: string,
   input: Record<string, unknown> = {},
-  isLocal = false,
+  isLocalPage = false,
 ): Reach {
   if (READING_TOOLS.has(name)) return 'look_signed_in';
-  // Both can run any program on this computer, or a program whose files have changed since the user allowed it.
+  // These two tools can run any program on this computer, or one whose files have changed since the user allowed it.
   if (name === 'preview_configure' || name === 'preview_run') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':
     case 'env-values':
       return 'asks_itself';
     case 'browser':
-      return reachesHost(name, input) && !isLocal ? 'anywhere' : 'project';
+      return reachesHost(name, input) && !isLocalPage ? 'anywhere' : 'project';
     case 'preview':
       return 'project';
     default:

@@ -29,8 +29,8 @@ function describeContextItem(item: ContextItem): string {
       return describeMark(item);
     case 'selected_text': {
       const file = changedFile(item);
-      const place = file && ` in the changes to ${JSON.stringify(file)}`;
-      return `The user selected this text${place}:\n${item.text}`;
+      const locationText = file && ` in the changes to ${JSON.stringify(file)}`;
+      return `The user selected this text${locationText}:\n${item.text}`;
     }
     case 'assistant_response':
       return `The user asks you to ${item.action} this earlier answer of yours:\n${item.text}`;
@@ -80,9 +80,9 @@ export function getTypedTexts(command: ConversationCommand): string[] {
 }
 
 /** Returns a prompt as the model reads it: the user's text, the context items and the state of the checkout. */
-export function formatPrompt(command: ConversationCommand, checkout = ''): string {
+export function formatPrompt(command: ConversationCommand, checkoutText = ''): string {
   if (isSubagentResult(command)) return resultText(command);
-  return [command.content, ...getContextItems(command).map(describeContextItem), checkout]
+  return [command.content, ...getContextItems(command).map(describeContextItem), checkoutText]
     .filter((part) => part.trim() !== '')
     .join('\n\n');
 }

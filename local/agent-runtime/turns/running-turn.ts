@@ -316,8 +316,8 @@ export class RunningTurn {
     const find = async (place: string | null) => place && (await paths.find(place));
     const { isWorktree, baseBranch, folder: bound } = conversation;
     const lost = isWorktree && bound && findCheckoutProblem(bound, true) ? bound : null;
-    const own = lost ? null : await find(bound);
-    const folder = own ?? (await find(conversation.project));
+    const ownFolder = lost ? null : await find(bound);
+    const folder = ownFolder ?? (await find(conversation.project));
     if (folder) {
       const binding = { folder, project: conversation.project ?? folder };
       this.#place = new WorkingFolder(
@@ -326,7 +326,7 @@ export class RunningTurn {
         requests,
         paths,
         places,
-        conversation.isBound && own !== null,
+        conversation.isBound && ownFolder !== null,
         lost,
       );
       places.add(this.#place);
@@ -345,18 +345,18 @@ export class RunningTurn {
       ...(await this.#bringWorkBack()),
       ...(isTold &&
         isWorktree &&
-        own &&
+        ownFolder &&
         baseBranch &&
-        (await describeMissingCommits(own, baseBranch))),
+        (await describeMissingCommits(ownFolder, baseBranch))),
     };
     const news = isTold ? findCheckoutStateChanges(state, memory.checkout) : {};
-    const words = formatPrompt(command, formatCheckoutState(news));
-    const text = chosen.rehearsal ? words : this.#markGuests(command.author_id, words);
-    const place = chosen.rehearsal ? null : this.#place?.getReadableFolder(this.#guest);
+    const promptText = formatPrompt(command, formatCheckoutState(news));
+    const text = chosen.rehearsal ? promptText : this.#markGuests(command.author_id, promptText);
+    const readableFolder = chosen.rehearsal ? null : this.#place?.getReadableFolder(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const people = { guest: () => this.#guest, place: this.#place };
-    const rules = place
-      ? await runWithCollaboratorAccess(people, () => readProjectRules(place))
+    const rules = readableFolder
+      ? await runWithCollaboratorAccess(people, () => readProjectRules(readableFolder))
       : null;
     const message = this.#messageFrom(command, content);
     const answer = await memory.addPrompt({ command_id, message, checkout: news }, rules);
@@ -439,8 +439,9 @@ export class RunningTurn {
    */
   async #bringWorkBack(): Promise<CheckoutState> {
     const isDelegated = this.#chatId !== this.#start.command.conversation_id;
-    const left = this.#place && !isDelegated && (await restoreSetAsideChanges(this.#place.folder));
-    return left ? { 'Your stashed changes': left } : {};
+    const restoreMessage =
+      this.#place && !isDelegated && (await restoreSetAsideChanges(this.#place.folder));
+    return restoreMessage ? { 'Your stashed changes': restoreMessage } : {};
   }
 
   #isOwn = (authorId: string) => authorId === this.#around.credentials.current.accountId;
@@ -482,8 +483,8 @@ export class RunningTurn {
   }
 
   #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {
-    // Reads no steering messages while the cloud service is disconnected. It wouldn't know that they were read, and
-    // would run them again as turns of their own.
+    // Reads no steering messages while the cloud service is disconnected. The cloud service couldn't be told that they
+    // were read, and would run each of them again as a separate turn.
     if (!this.#around.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
     return this.#steering.splice(0).map(({ command, author_has_left }) => {

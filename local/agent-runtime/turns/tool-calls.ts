@@ -97,13 +97,13 @@ function createResultPart(call: RequestedToolCall, answer: ToolAnswer): ToolResu
 }
 
 export function updateDisplayedToolCall(
-  shown: DisplayedToolCall,
+  displayedCall: DisplayedToolCall,
   view: ToolCallView,
   { hide }: KnownSecrets,
 ): void {
-  shown.display_verb = view.verb;
-  shown.display_target = shortenMiddle(hide(view.target), 300);
-  shown.activity_label = `${view.verb} ${shown.display_target}`.trim();
+  displayedCall.display_verb = view.verb;
+  displayedCall.display_target = shortenMiddle(hide(view.target), 300);
+  displayedCall.activity_label = `${view.verb} ${displayedCall.display_target}`.trim();
 }
 
 export function createDisplayedToolCall(id: string, name: string): DisplayedToolCall {
@@ -250,10 +250,10 @@ async function runWithPermission(
   // While the user was deciding, another agent may have moved the chat to a new folder.
   else news.push(place?.followOtherAgents() ?? '');
   const began = Date.now();
-  const done = await runWithCollaboratorAccess(context, () => tool.run(call.input, thisUse()));
+  const result = await runWithCollaboratorAccess(context, () => tool.run(call.input, thisUse()));
   if (place && view.command) context.onFolderChange(began);
   else if (place && tool.plan) context.onFolderChange();
-  return done;
+  return result;
 }
 
 async function runCall(
@@ -291,7 +291,8 @@ async function runCall(
     else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
   }
   answer = { ...answer, text: [answer.text, ...news].filter(Boolean).join('\n\n') };
-  // Any call may return new secrets, even if it only reads the output of a server or background task.
+  // Reads the secret files after every call, because even the output of a server or background task may contain new
+  // secrets.
   await secrets.read();
   delete shown.status_text;
   if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
@@ -333,12 +334,12 @@ export async function runToolCalls(
 ): Promise<CompletedCall[]> {
   await context.secrets.ready();
   const { tool_calls: shownCalls } = context.timeline.beginCalls();
-  const begun = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
-  const made: CompletedCall[] = [];
+  const displayedCalls = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
+  const completedCalls: CompletedCall[] = [];
   for (const group of groupParallelCalls(calls, context.tools)) {
     const results = await Promise.all(
       group.map(async (call) => {
-        let shown = begun.get(call.id);
+        let shown = displayedCalls.get(call.id);
         if (!shown) {
           shown = createDisplayedToolCall(call.id, call.name);
           shownCalls.push(shown);
@@ -354,7 +355,7 @@ export async function runToolCalls(
         return { name, input, output: result.output, isWaiting: answer.isWaiting ?? false };
       }),
     );
-    made.push(...results);
+    completedCalls.push(...results);
   }
-  return made;
+  return completedCalls;
 }

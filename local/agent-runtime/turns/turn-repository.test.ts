@@ -92,7 +92,7 @@ it('if the desktop refuses to give credentials, git’s settings stay unchanged'
   for (const command of ['git pull', 'git fetch', 'git push', 'git push']) {
     expect(await repository.createSignInEnvironment(command, signal)).toEqual({});
   }
-  // The first push needs another request to the desktop, which may create the repository only then.
+  // The first push needs another request, because the desktop creates a missing repository only for a push.
   expect(asked).toMatchObject([{ git_push: false }, { git_push: true }]);
   connectAnew();
   const use = { callId: 'call', signal } as ToolCallContext;

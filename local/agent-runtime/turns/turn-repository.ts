@@ -99,13 +99,19 @@ const startsWithIgnoringCase = (start: string, address: string) =>
  */
 function usesOtherHost(argv: readonly string[]): boolean {
   const { host } = githubAddresses(process.env);
-  const starts = ['', `${host}/`, `https://${host}/`, `git@${host}:`, `ssh://git@${host}/`];
+  const allowedPrefixes = [
+    '',
+    `${host}/`,
+    `https://${host}/`,
+    `git@${host}:`,
+    `ssh://git@${host}/`,
+  ];
   return argv.some((word, place) => {
     const [flag, value] = REPOSITORY_FLAG.exec(word) ?? [];
     if (flag === undefined)
       return /^https?:/i.test(word) && !startsWithIgnoringCase(`https://${host}/`, word);
     const repository = value || argv[place + 1] || '';
-    return !starts.some(
+    return !allowedPrefixes.some(
       (start) =>
         startsWithIgnoringCase(start, repository) &&
         OWNER_AND_NAME.test(repository.slice(start.length)),
@@ -153,7 +159,7 @@ function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
   };
 }
 
-/** The submodules in a chat's worktree are worktrees too. If git had to restore their files as well, it would fail. */
+/** Keeps git from restoring the files of submodules. They are worktrees too, so this would fail. */
 const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
 
 /** Gives the agent of one turn access to the project's repository. The desktop carries out the requests. */

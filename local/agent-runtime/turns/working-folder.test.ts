@@ -19,10 +19,17 @@ it.each([
     const json = () => new Promise((resolve) => setTimeout(() => resolve({ response: {} }), ms));
     const binding = { folder: '/shop', project: '/shop' };
     const requests = { json } as unknown as CloudRequests;
-    const place = new WorkingFolder('c', binding, requests, {} as ProjectPaths, new Set(), false);
+    const workingFolder = new WorkingFolder(
+      'c',
+      binding,
+      requests,
+      {} as ProjectPaths,
+      new Set(),
+      false,
+    );
     const progress = vi.fn();
     const refused = expect(
-      place.prepare(new AbortController().signal, progress, null),
+      workingFolder.prepare(new AbortController().signal, progress, null),
     ).rejects.toThrow('Nothing was changed');
     await vi.advanceTimersByTimeAsync(100_000);
     await refused;

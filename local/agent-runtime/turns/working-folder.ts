@@ -24,7 +24,7 @@ const PATIENCE_MS = 60_000;
  */
 const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
 const PAUSE_MS = 1000;
-/** When to tell the user why creating a worktree takes so long. Most worktrees are created sooner. */
+/** How long to wait before telling the user why creating a worktree takes so long. */
 const LONG_WAIT_MS = 3000;
 const LONG_WAIT = "Copying the project's files first. This can take a while for large folders.";
 /** Matches errors of a desktop that can't confirm the chat's folder yet. The request is then repeated. */
@@ -142,8 +142,10 @@ export class WorkingFolder {
 
   /** Returns the rule that hides the host's private files from collaborators. */
   async getHidingRule(): Promise<HidingRule> {
-    const place = (await isCollaboratorWorktree(this.folder)) ? 'guest_worktree' : 'chat_worktree';
-    return (path, isIgnored) => isHiddenFromCollaborator(path, place, isIgnored);
+    const worktreeKind = (await isCollaboratorWorktree(this.folder))
+      ? 'guest_worktree'
+      : 'chat_worktree';
+    return (path, isIgnored) => isHiddenFromCollaborator(path, worktreeKind, isIgnored);
   }
 
   /**
@@ -217,20 +219,21 @@ export class WorkingFolder {
     const folder = await this.paths.find(binding.folder);
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
     const isNew = folder !== this.folder;
-    const left = this.isOwn && this.folder !== this.project ? this.folder : null;
-    const lost = left && findCheckoutProblem(left, true) ? left : this.lost;
+    const previousFolder = this.isOwn && this.folder !== this.project ? this.folder : null;
+    const lost =
+      previousFolder && findCheckoutProblem(previousFolder, true) ? previousFolder : this.lost;
     this.binding = { ...binding, folder };
     this.isOwn = true;
     this.lost = null;
     if (!isNew) return takeRepairNoteForAgent(folder);
-    const fresh = left ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
-    const place = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
-    const news = [place, note].filter(Boolean).join(' ');
+    const fresh = previousFolder ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
+    const folderMessage = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
+    const agentMessage = [folderMessage, note].filter(Boolean).join(' ');
     for (const other of this.places) {
       if (other.conversationId === this.conversationId) {
-        other.#moved = { binding: this.binding, news };
+        other.#moved = { binding: this.binding, news: agentMessage };
       }
     }
-    return news;
+    return agentMessage;
   }
 }

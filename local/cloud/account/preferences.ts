@@ -57,10 +57,10 @@ export function createPreferencesModule(context: CloudContext) {
   }
 
   const answer = (accountId: string) => {
-    const own = saved(accountId);
+    const ownPreferences = saved(accountId);
     return {
-      preferences: { ...AT_FIRST, ...own, enabled_model_ids: enabledModels(accountId) },
-      is_persisted: own !== null,
+      preferences: { ...AT_FIRST, ...ownPreferences, enabled_model_ids: enabledModels(accountId) },
+      is_persisted: ownPreferences !== null,
     };
   };
 

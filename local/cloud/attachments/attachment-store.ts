@@ -39,8 +39,8 @@ export function createAttachmentStore(
   const files = createAttachmentFileStorage(dataFolder, (id) => read(id) !== null);
 
   function deleteExpiredUploads(): void {
-    const before = new Date(now() - UPLOAD_LIFETIME_MS).toISOString();
-    for (const { id } of deleteUploadsBefore(before)) void files.discard(id);
+    const oldestAllowed = new Date(now() - UPLOAD_LIFETIME_MS).toISOString();
+    for (const { id } of deleteUploadsBefore(oldestAllowed)) void files.discard(id);
   }
   deleteExpiredUploads();
 

@@ -98,9 +98,9 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
       app.post(`${base}/preflight`, (c) => {
         const { id: conversation } = requireParticipant(context, c);
         const { attachment_ids } = readBody(c, preflightBody);
-        const known = store.readyOf(conversation);
+        const readyAttachments = store.readyOf(conversation);
         const missing = attachment_ids.filter(
-          (given) => !known.some((row) => row.id === given || row.filename === given),
+          (given) => !readyAttachments.some((row) => row.id === given || row.filename === given),
         );
         return c.json({
           allowed: missing.length === 0,

@@ -266,7 +266,7 @@ function run(seed: number, mayLoseRuntime: boolean) {
     expect(isFinished(state), `${id} is ${state}`).toBe(true);
     if (execution_sequence === null) expect(world.reads(id), `${id}, never run`).toBe(0);
     else if (mayLoseRuntime) continue;
-    // A turn can be canceled before its runtime has received it.
+    // The runtime may have received a canceled turn once, but not again.
     else if (state === 'canceled') expect(world.reads(id), `${id}, canceled`).toBeLessThan(2);
     else expect(world.reads(id), `${id}, ${state}`).toBe(1);
   }
@@ -276,7 +276,7 @@ it.each([
   ['a runtime that loses its connection', false],
   ['a runtime that also crashes', true],
 ])(
-  'the conversation actor neither loses nor repeats a command with %s, in any order of events',
+  'with %s, the conversation actor neither loses nor repeats a command, in any order of events',
   (_, mayLoseRuntime) => {
     for (let round = 1; round <= ROUNDS; round += 1) {
       try {

@@ -61,8 +61,8 @@ export function createActorStore(database: Database.Database) {
     'UPDATE conversation_actors SET last_prompt = ?, last_message_at = ? WHERE conversation_id = ?',
   );
   /**
-   * Updates the sidebar's preview after the newest prompt was canceled before it ran. It then shows the prompt before
-   * it.
+   * Updates the sidebar's preview after the newest prompt was canceled before it ran. The preview then shows the
+   * previous prompt.
    */
   const noteEarlierPrompt = run(
     `UPDATE conversation_actors SET last_prompt = (

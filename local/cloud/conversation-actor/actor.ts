@@ -183,7 +183,7 @@ class Step {
     readonly before: ActorState,
     readonly conditions: StepConditions,
   ) {
-    // Snapshots from this step already contain the actor's next revision.
+    // Uses the next revision, because the snapshots of this step already contain it.
     this.revision = before.revision + 1;
     this.lastActorSequence = before.lastActorSequence;
     this.lastExecutionSequence = before.lastExecutionSequence;
@@ -203,14 +203,15 @@ class Step {
 
   wait(record: CommandRecord): void {
     this.save(record);
-    const last = this.waiting[this.waiting.length - 1];
-    const rest = this.waiting.filter(
+    const lastWaiting = this.waiting[this.waiting.length - 1];
+    const otherWaiting = this.waiting.filter(
       (other) => other.command.command_id !== record.command.command_id,
     );
-    rest.push(record);
+    otherWaiting.push(record);
     // Most prompts belong at the end of the queue, which then needs no sorting.
-    if (last && compareWaitingCommands(last, record) > 0) rest.sort(compareWaitingCommands);
-    this.waiting = rest;
+    if (lastWaiting && compareWaitingCommands(lastWaiting, record) > 0)
+      otherWaiting.sort(compareWaitingCommands);
+    this.waiting = otherWaiting;
   }
 
   leaveQueue(commandId: string): void {
@@ -247,11 +248,11 @@ class Step {
   /** Starts the next command if no turn is running. Otherwise, sends the next steering message to the running turn. */
   private startNextCommand(): void {
     if (!this.conditions.hostReachable) return;
-    const next = this.waiting[0];
-    if (!this.active && next && !this.conditions.isArchived) {
+    const nextCommand = this.waiting[0];
+    if (!this.active && nextCommand && !this.conditions.isArchived) {
       this.waiting = this.waiting.slice(1);
       this.active = this.save({
-        ...next,
+        ...nextCommand,
         state: 'processing',
         execution_sequence: ++this.lastExecutionSequence,
         interrupt_reserved: false,
@@ -318,19 +319,19 @@ class Step {
     const turn = this.active;
     if (!turn) return;
     const failure = status === 'failed' ? { type: 'error', data: { ...error } } : null;
-    const held = turn.snapshot;
+    const currentSnapshot = turn.snapshot;
     this.endTurn(
       FINAL_STATES[status],
-      held || failure
+      currentSnapshot || failure
         ? {
-            ...this.snapshot(turn, held?.message_revision ?? 0),
+            ...this.snapshot(turn, currentSnapshot?.message_revision ?? 0),
             status,
             units: [
-              ...endRunningUnits(held?.units ?? [], status, this.time),
+              ...endRunningUnits(currentSnapshot?.units ?? [], status, this.time),
               ...(failure ? [failure] : []),
             ],
             error: failure ? error.message : null,
-            metadata: withoutStopProgress(held?.metadata),
+            metadata: withoutStopProgress(currentSnapshot?.metadata),
           }
         : null,
     );
@@ -404,8 +405,7 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
   }
   step.save(record);
   if (target) {
-    // The agent may already have read a steering message that was sent to it, so the message can't be canceled any
-    // more.
+    // This steering message can't be canceled any more. It was already sent to the agent, which may have read it.
     if (target.interrupt_reserved) return;
     step.leaveQueue(target.command.command_id);
     step.save({ ...target, state: 'canceled', canceled_by: command.author_id });
@@ -515,7 +515,7 @@ function cancelWithdrawn(step: Step, authorId: string | null): void {
   const turn = step.active;
   if (!turn || !isAffected(turn)) return;
   const { hostReachable } = step.conditions;
-  // The runtime may start this turn as soon as it reconnects, because it hasn't reported it yet.
+  // The runtime hasn't reported this turn yet, so it may start the turn as soon as it reconnects.
   const mayBegin = !hostReachable && !turn.snapshot;
   if (authorId !== null && !mayBegin) return;
   if (hostReachable) step.orders.push({ type: 'stop', turnId: turn.command.command_id });

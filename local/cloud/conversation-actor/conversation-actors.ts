@@ -73,8 +73,8 @@ export function createConversationActors(
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessions(context, {
-    // Runs all pending steps first. Later, they could start something on the new runtime before its outdated turns are
-    // stopped.
+    // Runs all pending steps before the new runtime is registered. Otherwise, they could start turns there before its
+    // outdated turns are stopped.
     registering: steps.flush,
     registered(runtime) {
       stopOutdatedTurns(runtime);

@@ -72,9 +72,13 @@ export function createConversationNotifier(
   function sendOrDelayFrame(change: ConversationChange): void {
     const { conversationId } = change.state;
     const pause = pauses.get(conversationId);
-    const kept = pause?.kept;
-    const whole = kept
-      ? { ...change, before: kept.before, changed: new Map([...kept.changed, ...change.changed]) }
+    const delayedChange = pause?.kept;
+    const whole = delayedChange
+      ? {
+          ...change,
+          before: delayedChange.before,
+          changed: new Map([...delayedChange.changed, ...change.changed]),
+        }
       : change;
     if (pause && isProgress(change)) {
       pause.kept = whole;

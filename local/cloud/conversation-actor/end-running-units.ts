@@ -22,7 +22,7 @@ export function endRunningUnits(
       ...group,
       tool_calls: records(group.tool_calls).map(endCall),
     }));
-    const ended = { status, completed_at: time, revision: Number(data.revision) + 1 };
-    return { type, data: { ...data, ...ended, ...(data.groups ? { groups } : {}) } };
+    const endedState = { status, completed_at: time, revision: Number(data.revision) + 1 };
+    return { type, data: { ...data, ...endedState, ...(data.groups ? { groups } : {}) } };
   });
 }

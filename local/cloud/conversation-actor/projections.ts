@@ -60,10 +60,10 @@ export function serializeSelectedCommands(
   state: ActorState,
   commandIds: string[],
 ): string {
-  const found = [...new Set(commandIds)]
+  const commands = [...new Set(commandIds)]
     .map((commandId) => store.command(state.conversationId, commandId))
     .filter((command) => command !== null);
-  return serializeProjection(state, 'scoped_checkpoint', found, false);
+  return serializeProjection(state, 'scoped_checkpoint', commands, false);
 }
 
 /** Returns the turns around a message, or null if the conversation doesn't contain it. */
@@ -77,14 +77,14 @@ export function serializeTurnsAroundMessage(
   if (!target) return null;
   const execution = target.execution_sequence ?? 0;
   // Each turn has two messages: the prompt and the answer.
-  const before = Math.ceil(counts.before / 2);
-  const after = Math.ceil(counts.after / 2);
-  const older = store.turnsBefore(state.conversationId, execution, before);
-  const newer = store.after(state.conversationId, execution, after + 1);
-  const first = older[0]?.execution_sequence ?? execution;
-  const hasBefore = store.hasBefore(state.conversationId, first);
-  const slice = [...older, target, ...newer.slice(0, after)];
-  const more = { has_more_before: hasBefore, has_more_after: newer.length > after };
+  const turnsBefore = Math.ceil(counts.before / 2);
+  const turnsAfter = Math.ceil(counts.after / 2);
+  const older = store.turnsBefore(state.conversationId, execution, turnsBefore);
+  const newer = store.after(state.conversationId, execution, turnsAfter + 1);
+  const firstExecution = older[0]?.execution_sequence ?? execution;
+  const hasBefore = store.hasBefore(state.conversationId, firstExecution);
+  const slice = [...older, target, ...newer.slice(0, turnsAfter)];
+  const more = { has_more_before: hasBefore, has_more_after: newer.length > turnsAfter };
   const text = serializeProjection(state, 'checkpoint', slice, hasBefore);
   return `${JSON.stringify(more).slice(0, -1)},"projection":${text}}`;
 }

@@ -114,11 +114,11 @@ export function registerActorRoutes(
       author_id: userId,
       created_at: command.created_at ?? new Date(context.now()).toISOString(),
     });
-    const former = formerTurn(id, metadata.retry_of_command_id);
+    const retriedTurn = formerTurn(id, metadata.retry_of_command_id);
     const hostId = directory.host(id)?.userId ?? userId;
     const { duplicate, record } = await services.accept(
-      former
-        ? createRetryCommand(received, former, hostId)
+      retriedTurn
+        ? createRetryCommand(received, retriedTurn, hostId)
         : {
             ...received,
             author_id:
@@ -152,9 +152,9 @@ export function registerActorRoutes(
     if (commandIds)
       return respondWithJsonText(c, serializeSelectedCommands(store, state, commandIds));
     const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
-    // Clients also send an actor sequence, but the position in the transcript is already unique.
-    const before = readNumberFromQuery(c, 'before_transcript_sequence', TRANSCRIPT_END);
-    return respondWithJsonText(c, checkpoint(store, state, limit, before));
+    // Ignores the actor sequence that clients also send, because the position in the transcript is already unique.
+    const endPosition = readNumberFromQuery(c, 'before_transcript_sequence', TRANSCRIPT_END);
+    return respondWithJsonText(c, checkpoint(store, state, limit, endPosition));
   });
 
   app.get('/agents/conversation-actors/:id/revision', (c) =>

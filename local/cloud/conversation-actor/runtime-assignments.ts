@@ -65,10 +65,10 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
 
   function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
-    // The chat isn't bound to a computer. It stays on its current one, or runs on the host's only connected computer.
+    // A chat that isn't bound to a computer stays on its current one, or runs on the host's only connected computer.
     const connected = runtimes.of(host.userId);
-    const current = connected.find((runtime) => runtime === serving.get(conversationId));
-    return current ?? (connected.length === 1 ? (connected[0] ?? null) : null);
+    const currentRuntime = connected.find((runtime) => runtime === serving.get(conversationId));
+    return currentRuntime ?? (connected.length === 1 ? (connected[0] ?? null) : null);
   }
 
   function runtimeOf(conversationId: string): ConnectedRuntime | null {

@@ -25,17 +25,24 @@ export function createRuntimeMessageHandler(
     const { conversation_id, command_id, revision } = report;
     const stored = () =>
       runtime.send({ type: 'turn.stored', conversation_id, command_id, revision });
-    // This runtime is no longer responsible for the conversation, so its report is ignored. It can delete the turn.
+    // This runtime is no longer responsible for the conversation. Ignores the report, but confirms it, so that the
+    // runtime can delete the turn.
     if (!serves(runtime, conversation_id)) {
       stored();
       return;
     }
-    const done = steps.submitFor(runtime, conversation_id, ({ state }) => {
+    const submission = steps.submitFor(runtime, conversation_id, ({ state }) => {
       const running = state.active?.command.command_id === command_id;
-      const ended = running ? null : store.command(conversation_id, command_id);
-      return { event: { type: 'report', report, finished: ended && parseStoredCommand(ended) } };
+      const endedCommand = running ? null : store.command(conversation_id, command_id);
+      return {
+        event: {
+          type: 'report',
+          report,
+          finished: endedCommand && parseStoredCommand(endedCommand),
+        },
+      };
     });
-    done.then((isStored) => isStored && stored());
+    submission.then((isStored) => isStored && stored());
   }
 
   function takeSteered(runtime: ConnectedRuntime, message: Message<'turn.steered'>): void {

@@ -202,7 +202,7 @@ export function createRuntimeSessions(
       [...live.values()].map((entry) => entry.runtime).filter((entry) => entry.userId === userId),
 
     async takeWebsocket(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
-      // Only web pages send an origin, and runtimes are not web pages.
+      // Refuses web pages, which always send an origin. Runtimes never do.
       if (request.headers.origin) {
         refuseWebsocket(socket, '403 Forbidden');
         return;

@@ -49,16 +49,16 @@ export function registerChatCheckoutRecording(
   app.use('/chat/conversations/:id/host-operations/execute', async (c, next) => {
     // Ignores all other operations without parsing the request.
     if (!c.get('body').includes(CREATE_WORKTREE_OPERATION)) return next();
-    const before = conversations.conversation(c.req.param('id'));
+    const chatBefore = conversations.conversation(c.req.param('id'));
     await next();
-    if (!c.res.ok || !before) return;
+    if (!c.res.ok || !chatBefore) return;
     const { operation_name } = readBody(c, operationBody);
     if (operation_name !== CREATE_WORKTREE_OPERATION) return;
     const { data } = createdWorktreeSchema.safeParse(await c.res.clone().json());
-    const row = conversations.conversation(before.id);
+    const row = conversations.conversation(chatBefore.id);
     // If the chat was moved to another computer during the request, the new worktree doesn't exist there.
     const hasStayed =
-      row?.host_id === before.host_id && row.host_device_id === before.host_device_id;
+      row?.host_id === chatBefore.host_id && row.host_device_id === chatBefore.host_device_id;
     if (!data || !hasStayed) return;
     const worktree = data.response.result;
     const checkout = worktree.checkout_id ? projects.checkout(worktree.checkout_id) : null;

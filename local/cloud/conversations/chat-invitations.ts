@@ -18,13 +18,14 @@ export function createChatInvitations(services: SharingServices) {
 
   /** Changes who takes part in a chat, and then notifies everyone affected. */
   function changeAccess<Answer>(row: ConversationRow, write: () => Answer): Answer {
-    const before = records.participants(row);
+    const participantsBefore = records.participants(row);
     const answer: Answer = database.transaction(write)();
-    const after = records.participants(row);
-    const gone = before.filter((userId) => !after.includes(userId));
-    if (gone.length === 0 && after.length === before.length) return answer;
-    for (const userId of gone) access.conversation(userId, row, 'revoked');
-    for (const userId of after) access.conversation(userId, row, 'granted');
+    const participantsAfter = records.participants(row);
+    const removedUsers = participantsBefore.filter((userId) => !participantsAfter.includes(userId));
+    if (removedUsers.length === 0 && participantsAfter.length === participantsBefore.length)
+      return answer;
+    for (const userId of removedUsers) access.conversation(userId, row, 'revoked');
+    for (const userId of participantsAfter) access.conversation(userId, row, 'granted');
     return answer;
   }
 

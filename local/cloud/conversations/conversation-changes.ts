@@ -67,7 +67,7 @@ export function createConversationEditor(services: ConversationServices) {
       const children = deleted.flatMap(({ id }) => conversations.children(id));
       const rows = [...deleted, ...children.filter(({ id }) => !ids.has(id))];
       const audiences = deleted.map((row) => ({ row, people: records.participants(row) }));
-      // Turns can't be resumed and files can't be restored, so these are only ended and deleted after the transaction.
+      // Ends turns and deletes files only after the transaction, because neither can be undone.
       const finishDeletions: (() => void)[] = database.transaction(() => {
         const callbacks = rows.flatMap(({ id }) => [actors.forget(id), services.forget(id)]);
         for (const { id } of rows) conversations.delete(id);
@@ -98,7 +98,7 @@ export function createConversationEditor(services: ConversationServices) {
       database.transaction(() => {
         removeMember();
         for (const row of hosted) {
-          // The branch and folders of the former member's computer don't exist on the owner's.
+          // Removes the git settings, because the branch and the folders exist only on the former member's computer.
           const { git, ...metadata } = JSON.parse(row.metadata);
           conversations.update(row.id, {
             host_id: owner,

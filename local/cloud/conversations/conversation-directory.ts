@@ -56,7 +56,7 @@ export function createConversationDirectory(
       conversations.update(id, {
         host_device_id: checkout.device_id,
         execution_binding_id: checkout.id,
-        // The worktree in these settings exists only on the chat's previous computer.
+        // Removes the git settings if the chat moves to another computer, because its worktree doesn't exist there.
         metadata: JSON.stringify(sameComputer && git ? { ...metadata, git } : metadata),
       });
       return true;

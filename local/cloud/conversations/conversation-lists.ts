@@ -89,9 +89,9 @@ export function createConversationListQueries(database: Database.Database) {
       limit: number,
     ): { rows: SectionRow[]; total: number } {
       const { page, total } = sections[kind];
-      const place = after ?? { activeAt: '~', id: '' };
+      const position = after ?? { activeAt: '~', id: '' };
       return {
-        rows: page(accountId, group, place.activeAt, place.id, limit),
+        rows: page(accountId, group, position.activeAt, position.id, limit),
         total: total(accountId, group)?.total ?? 0,
       };
     },

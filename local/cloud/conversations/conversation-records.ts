@@ -77,13 +77,13 @@ export function createConversationRecordBuilder(services: RecordServices) {
 
     record(row: ConversationRow, readerId: string) {
       const activity = actors.activity(row.id);
-      const place = conversations.root(row);
-      const metadata = JSON.parse(place.metadata);
+      const rootConversation = conversations.root(row);
+      const metadata = JSON.parse(rootConversation.metadata);
       const shared = participants(row).length > 1;
       const hosts = row.host_id === readerId;
       const host = hosts ? null : accounts.publicProfile(row.host_id);
       const { lastMessageAt } = activity;
-      const runtime = hostRuntime(place, metadata.git);
+      const runtime = hostRuntime(rootConversation, metadata.git);
       return {
         id: row.id,
         title: row.title,
@@ -105,10 +105,10 @@ export function createConversationRecordBuilder(services: RecordServices) {
           relationship: row.parent_id ? 'subagent' : 'root',
           parent_conversation_id: row.parent_id,
         },
-        execution_binding_id: place.execution_binding_id,
+        execution_binding_id: rootConversation.execution_binding_id,
         model_selection: parsed(row.model_selection),
         default_coding_executor: row.default_coding_executor,
-        permission_mode: place.permission_mode,
+        permission_mode: rootConversation.permission_mode,
         metadata,
         last_user_prompt_preview: activity.lastPromptPreview,
         last_message_at: lastMessageAt,

@@ -92,8 +92,8 @@ export function registerConversationRoutes(
     const body = readBody(c, createBody);
     const key = c.req.header('Idempotency-Key');
     const id = key && idOfRequest(userId, key);
-    const known = id && conversations.conversation(id);
-    if (known) return answer(c, conversationOf(c, known.id));
+    const existingConversation = id && conversations.conversation(id);
+    if (existingConversation) return answer(c, conversationOf(c, existingConversation.id));
     if (body.project_id && !context.projectRole(userId, body.project_id)) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
     }

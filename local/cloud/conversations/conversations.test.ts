@@ -389,7 +389,7 @@ describe('a person who is removed from a chat', () => {
 });
 
 describe('an invitation', () => {
-  it('is stored completely or not at all', async () => {
+  it('is not stored if a part of it fails', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const base = `/chat/conversations/${id}`;
     const emails = ['else@example.com', 'collaborator@vostrel.localhost'];

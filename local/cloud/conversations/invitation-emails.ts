@@ -36,7 +36,7 @@ export interface InvitationRequest {
 /** Invites people to a chat, and stores whether each invitation was delivered. */
 export function createInvitationSender(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
-  guests: ChatInvitations,
+  invitations: ChatInvitations,
 ) {
   const { one, all, run } = createStatements(database);
   const save = run(
@@ -56,7 +56,7 @@ export function createInvitationSender(
   const deleteOldResponses = run('DELETE FROM invitation_requests WHERE asked_at < ?');
 
   function notify(row: ConversationRow, address: string, message: string | null) {
-    const delivered = guests.invite(row, address);
+    const delivered = invitations.invite(row, address);
     const again = new Date(now() + RESEND_AFTER).toISOString();
     save(`mail_${randomUUID()}`, row.id, address, message, delivered ? 1 : 0, again);
     const saved = emailsOf(row.id).find((mail) => mail.email === address);
@@ -70,9 +70,9 @@ export function createInvitationSender(
     row: ConversationRow,
     send: () => Record<string, unknown>,
   ): Record<string, unknown> {
-    const known = key && readResponse(userId, key);
-    if (known) return JSON.parse(known.answer);
-    return guests.changeAccess(row, () => {
+    const storedResponse = key && readResponse(userId, key);
+    if (storedResponse) return JSON.parse(storedResponse.answer);
+    return invitations.changeAccess(row, () => {
       const sent = send();
       if (key) {
         deleteOldResponses(now() - REQUESTS_KEPT_FOR);

@@ -35,12 +35,17 @@ export function chooseHostForNewChat(
     const checkouts = projects.checkoutsOf(projectId ?? '', userId);
     return checkouts.find(isConnected) ?? checkouts[0];
   };
-  const here = { host_id: creatorId, host_device_id: null, execution_binding_id: null };
-  if (!projectId) return here;
-  const own = checkoutOf(creatorId);
-  if (own) return { ...here, host_device_id: own.device_id, execution_binding_id: own.id };
+  const ownHost = { host_id: creatorId, host_device_id: null, execution_binding_id: null };
+  if (!projectId) return ownHost;
+  const ownCheckout = checkoutOf(creatorId);
+  if (ownCheckout)
+    return {
+      ...ownHost,
+      host_device_id: ownCheckout.device_id,
+      execution_binding_id: ownCheckout.id,
+    };
   const owner = projects.owner(projectId)?.account_id;
-  if (!owner || owner === creatorId) return here;
+  if (!owner || owner === creatorId) return ownHost;
   const hosted = checkoutOf(owner);
   if (!hosted) {
     throw new CloudError(

@@ -32,8 +32,8 @@ export function createShareLinks(context: Pick<CloudContext, 'database' | 'keyFo
     urlOf,
 
     createOrReadUrl(conversationId: string): string {
-      const known = urlOf(conversationId);
-      if (known) return known;
+      const existingUrl = urlOf(conversationId);
+      if (existingUrl) return existingUrl;
       const seed = randomBytes(16).toString('base64url');
       const token = tokenFor(conversationId, seed);
       insert(conversationId, seed, digestOf(token));

@@ -94,8 +94,10 @@ export function createChatSharingModule(services: SharingServices): CloudService
   const hasAccess = (userId: string, row: ConversationRow) =>
     context.conversationRole(userId, row.id) !== null;
   const mayJoin = (userId: string, row: ConversationRow) => {
-    const own = accounts.byId(userId)?.primary_email;
-    return hasAccess(userId, row) || guests.allowedOn(row.id).some(({ email }) => email === own);
+    const ownEmail = accounts.byId(userId)?.primary_email;
+    return (
+      hasAccess(userId, row) || guests.allowedOn(row.id).some(({ email }) => email === ownEmail)
+    );
   };
 
   return {

@@ -48,7 +48,7 @@ export function createSidebarReader(
   ) {
     const { rows, total } = conversations.section(readerId, kind, group, after, limit + 1);
     const page = rows.slice(0, limit);
-    const last = page.at(-1);
+    const lastItem = page.at(-1);
     return {
       kind: kind === 'pinned' ? 'pinned' : 'project',
       // For pinned chats, this is the project for which the client has requested them, or null.
@@ -56,18 +56,18 @@ export function createSidebarReader(
       items: page.map((row) => records.record(row, readerId)),
       total,
       next_cursor:
-        rows.length > limit && last
-          ? writeCursor({ kind, group, activeAt: last.active_at, id: last.id })
+        rows.length > limit && lastItem
+          ? writeCursor({ kind, group, activeAt: lastItem.active_at, id: lastItem.id })
           : null,
     };
   }
 
   const counts = (readerId: string, groups: Iterable<string>) => {
-    const known = conversations.counts(readerId);
+    const chatCounts = conversations.counts(readerId);
     return Object.fromEntries(
-      [...new Set([...groups, ...known.keys()])].map((group) => [
+      [...new Set([...groups, ...chatCounts.keys()])].map((group) => [
         keyOf(group),
-        known.get(group) ?? 0,
+        chatCounts.get(group) ?? 0,
       ]),
     );
   };

@@ -46,7 +46,8 @@ export function createDelegationResultSender(
 
   function sendResultWithRetries(childId: string): void {
     sendResult(childId).catch((error: { status?: number }) => {
-      // The service has refused the result for good: it was already sent, or the parent conversation was deleted.
+      // Doesn't try again if the service refuses the result: it was already sent, or the parent conversation was
+      // deleted.
       if (error.status && error.status < 500) return;
       console.error('[cloud] The result of a subagent could not be stored:', error);
       const timer = setTimeout(() => {

@@ -9,7 +9,10 @@ import { type Run, requestLikeBrowser, startPublishingService } from './deployme
 const { service, host, stranger, open, close } = await startPublishingService();
 afterAll(close);
 
-/** Returns the files of an app that shows its values and how often it was started. Its build prints the key. */
+/**
+ * Returns the files of an app that shows its environment variables and how often it was started. Its build prints the
+ * key.
+ */
 const createGreeter = (example = 'GREETING_KEY=\nWORDS=Hello\n') => ({
   '.env.example': example,
   'package.json': JSON.stringify({
@@ -43,8 +46,8 @@ const give = (run: Run, values: object) =>
   host.request('POST', `/deployments/${run.id}/environment-input`, { values });
 const waiting = (project: { list(): Promise<Run[]> }, run: Run) =>
   eventually(async () => {
-    const found = (await project.list()).find(({ id }) => id === run.id);
-    expect(found?.input_names).toEqual(['GREETING_KEY']);
+    const deployment = (await project.list()).find(({ id }) => id === run.id);
+    expect(deployment?.input_names).toEqual(['GREETING_KEY']);
   });
 
 it('a deployment waits for missing values without delaying other projects, and never reveals them', async () => {

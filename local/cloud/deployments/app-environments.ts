@@ -65,11 +65,11 @@ export function createAppEnvironments(options: EnvironmentOptions) {
   function getKeptValues(former: Deployment | null, declared: readonly string[]): AppValues {
     if (!former) return {};
     const formerly = getDeclaredVariables(former).map(({ name }) => name);
-    const wanted = [...declared, ...known.addedNames(former.project_id)];
-    const kept = Object.entries(decryptValues(former)).filter(
-      ([name]) => wanted.includes(name) || !formerly.includes(name),
+    const keptNames = [...declared, ...known.addedNames(former.project_id)];
+    const keptValues = Object.entries(decryptValues(former)).filter(
+      ([name]) => keptNames.includes(name) || !formerly.includes(name),
     );
-    return Object.fromEntries(kept);
+    return Object.fromEntries(keptValues);
   }
 
   /**
@@ -149,12 +149,12 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       const run = store.read(runId);
       // The deployment was deleted with its project.
       if (!run) return null;
-      const former = known.lastLive(run.project_id);
-      const given = decryptValues(run);
+      const formerVersion = known.lastLive(run.project_id);
+      const givenValues = decryptValues(run);
       const names = declared.map(({ name }) => name);
-      const values = { ...getKeptValues(former, names), ...given };
-      const held = { ...(await getAddressVariables(run)), ...values };
-      const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in held));
+      const values = { ...getKeptValues(formerVersion, names), ...givenValues };
+      const allValues = { ...(await getAddressVariables(run)), ...values };
+      const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in allValues));
       const count = Object.keys(values).length + missing.length;
       if (count > MAX_SECRETS) {
         throw new Error(
@@ -167,7 +167,8 @@ export function createAppEnvironments(options: EnvironmentOptions) {
         return null;
       }
       const highest = known.highestVersion(run.project_id);
-      const isSame = former?.environment_version === highest && Object.keys(given).length === 0;
+      const isSame =
+        formerVersion?.environment_version === highest && Object.keys(givenValues).length === 0;
       const environment_version = isSame ? highest : highest + 1;
       const environment = seal(runId, values);
       const settled = await retryWhileLocked(() =>

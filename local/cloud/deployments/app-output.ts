@@ -5,7 +5,7 @@ import { RunLog } from './run-log';
 
 /** Stored in the `.git` folder, so that the app doesn't find the file, and visitors can't read it. */
 const FILE = '.git/app-output.log';
-/** In characters. When the file gets longer, it is replaced by the latest output. */
+/** The maximum number of characters. If the file gets longer, only the latest output is kept. */
 const MAX_FILE_LENGTH = 4 * 1024 * 1024;
 
 /**

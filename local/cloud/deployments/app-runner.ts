@@ -44,7 +44,10 @@ const VISIT_INTERVAL_MS = 60_000;
 const FIRST_PAUSE_MS = 10_000;
 /** How long a version can take to finish its responses before its program is ended. */
 const LAST_RESPONSES_MS = 5000;
-/** How long a version can take to finish its responses after a new one has replaced it. Nothing waits for its end. */
+/**
+ * How long a version can take to finish its responses after a new one has replaced it. The time is long, because
+ * nothing waits for the former version.
+ */
 export const REPLACED_VERSION_TIMEOUT_MS = 5 * 60_000;
 
 /**
@@ -85,13 +88,13 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
     const site = begin(starting.signal);
     const live: LiveSite = { site, starting, visits: 0, answers: 0, isMerePages: false };
     sites.set(id, live);
-    const begun = performance.now();
+    const startedAt = performance.now();
     const removeEnded = (reason: string) => {
       clearTimeout(live.timer);
       if (sites.get(id) !== live) return;
       sites.delete(id);
       onEnded(id, reason);
-      restartAfterPause(id, performance.now() - begun);
+      restartAfterPause(id, performance.now() - startedAt);
     };
     site.then(
       ({ ended, isMerePages = false }) => {
@@ -108,8 +111,8 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
 
   /** Starts a crashed app again after a pause. If a visitor comes earlier, the app starts at once. */
   function restartAfterPause(id: string, ranForMs: number): void {
-    const before = ranForMs < IDLE_MS ? pauses.get(id) : undefined;
-    const pause = before ? Math.min(2 * before, IDLE_MS) : FIRST_PAUSE_MS;
+    const previousPause = ranForMs < IDLE_MS ? pauses.get(id) : undefined;
+    const pause = previousPause ? Math.min(2 * previousPause, IDLE_MS) : FIRST_PAUSE_MS;
     pauses.set(id, pause);
     setTimeout(() => void wake(), pause).unref();
   }

@@ -19,7 +19,7 @@ async function build(script: string, log: RunLog, limitMs?: number): Promise<voi
   }
 }
 
-it('ends a build that watches files and never finishes', async () => {
+it('stops a build that never ends because it watches files', async () => {
   const log = new RunLog();
   const building = build('echo pid $$; sleep 1000', log, 1000);
   await expect(building).rejects.toThrow('npm run build did not finish within');

@@ -17,7 +17,10 @@ interface BuildOptions {
   limitMs?: number;
 }
 
-/** Some builds never end, because they watch files for changes. All other deployments wait meanwhile. */
+/**
+ * The time limit for a build. Some builds never end, because they watch files for changes, and all other deployments
+ * have to wait.
+ */
 const MAX_BUILD_MS = 30 * 60_000;
 
 async function runUntilEnd(script: string, env: NodeJS.ProcessEnv, options: BuildOptions) {

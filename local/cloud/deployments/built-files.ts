@@ -9,7 +9,9 @@ import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/p
 interface BuiltFile {
   size: number;
   modified: number;
-  /** Recognizes a file that was written again with the same content, as some apps do at each start. */
+  /**
+   * The hash of the content. It shows whether a file was written again without a change, as some apps do at each start.
+   */
   digest?: string;
   /**
    * Set if the build didn't write the file: it existed before, as in a submodule, or the app created it at its start.
@@ -37,7 +39,7 @@ export const CACHE_FOLDERS: readonly string[] = [
 ];
 /** Recorded instead of the modification time if the app had already changed the file. */
 const CHANGED_BY_APP = 0;
-/** Matches code that builds usually create. */
+/** Matches the paths of code that builds usually create. */
 const BUILT_CODE =
   /^(?:dist|build|out|lib)\/.*\.(?:[cm]?js|d\.[cm]?ts|css|html|map)$|\.tsbuildinfo$/;
 
@@ -48,7 +50,7 @@ const BUILT_CODE =
 export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
   // Git writes this file at the end of a checkout.
   const checkout = await lstat(join(folder, '.git/HEAD')).catch(() => null);
-  const found: BuiltFiles = new Map();
+  const builtFiles: BuiltFiles = new Map();
   async function look(place: string): Promise<void> {
     // Some folders can't be read, and a running app may delete folders at any time.
     const entries = await readdir(join(folder, place), { withFileTypes: true }).catch(() => []);
@@ -60,11 +62,11 @@ export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
       }
       const file = await lstat(join(folder, path)).catch(() => null);
       if (!file || (checkout && file.ctimeMs <= checkout.ctimeMs)) continue;
-      found.set(path, { size: file.size, modified: file.mtimeMs });
+      builtFiles.set(path, { size: file.size, modified: file.mtimeMs });
     }
   }
   await look('');
-  return found;
+  return builtFiles;
 }
 
 const digestOf = (folder: string, path: string) =>
@@ -95,8 +97,8 @@ export async function recordBuiltFiles(
 }
 
 /**
- * Records files that an app has created when it first started, so that they don't count as data of its visitors. These
- * are built code, because some apps are built only then, and files that the former version has with the same content.
+ * Records files that an app created at its first start, but that aren't data of its visitors. These are built code,
+ * because some apps are built only then, and files with the same content as in the former version.
  */
 export async function recordFilesOfFirstStart(
   folder: string,
@@ -104,16 +106,16 @@ export async function recordFilesOfFirstStart(
 ): Promise<void> {
   const [noted, found] = await Promise.all([readOrFindBuiltFiles(folder), findBuiltFiles(folder)]);
   const isSameAsBefore = async (path: string, { size }: BuiltFile) => {
-    const before = formerFolder && (await lstat(join(formerFolder, path)).catch(() => null));
-    if (!before || before.size !== size) return false;
+    const formerStatus = formerFolder && (await lstat(join(formerFolder, path)).catch(() => null));
+    if (!formerStatus || formerStatus.size !== size) return false;
     const digest = await digestOf(folder, path);
     return digest !== undefined && digest === (await digestOf(formerFolder, path));
   };
   for (const [path, file] of found) {
-    const before = noted.get(path);
-    if (before?.modified === file.modified) continue;
+    const recordedFile = noted.get(path);
+    if (recordedFile?.modified === file.modified) continue;
     if (!BUILT_CODE.test(path) && !(await isSameAsBefore(path, file))) continue;
-    noted.set(path, { ...file, isBrought: before ? before.isBrought : true });
+    noted.set(path, { ...file, isBrought: recordedFile ? recordedFile.isBrought : true });
   }
   await writeRecord(folder, noted);
 }
@@ -122,12 +124,14 @@ export async function recordFilesOfFirstStart(
 export async function hasRecordedContent(
   folder: string,
   path: string,
-  built: BuiltFile,
+  recordedFile: BuiltFile,
 ): Promise<boolean> {
   const now = await readFileStatus(join(folder, path));
-  if (now?.size !== built.size) return false;
-  if (now.mtimeMs === built.modified) return true;
-  return built.digest !== undefined && (await digestOf(folder, path)) === built.digest;
+  if (now?.size !== recordedFile.size) return false;
+  if (now.mtimeMs === recordedFile.modified) return true;
+  return (
+    recordedFile.digest !== undefined && (await digestOf(folder, path)) === recordedFile.digest
+  );
 }
 
 /**

@@ -41,20 +41,23 @@ export function createRepositoryFinder(
       .projectsOf(hostAccountId)
       .flatMap(({ id }) => foldersOf(id, hostAccountId));
     const find = (folder: string) => findRepository(folder).catch(() => null);
-    const taken = await Promise.all(ofHost.map(find));
+    const hostRepositories = await Promise.all(ofHost.map(find));
     const folders = named.map((folder) => getCheckoutRoot(canonicalFolder(folder)));
-    const found = await Promise.all(folders.map(find));
+    const repositories = await Promise.all(folders.map(find));
     return folders.filter((_, place) => {
-      const repository = found[place];
-      return repository && !taken.some((one) => one && isPathInsideRoot(one, repository));
+      const repository = repositories[place];
+      return (
+        repository && !hostRepositories.some((one) => one && isPathInsideRoot(one, repository))
+      );
     });
   }
 
   return async (run: Deployment): Promise<CommitSource> => {
     const isHosted = run.source_provider === 'vostrel';
     const owner = projects.owner(run.project_id)?.account_id ?? '';
-    const named = foldersOf(run.project_id, owner);
-    const folders = owner === hostAccountId ? named : await leaveOutHostFolders(named);
+    const registeredFolders = foldersOf(run.project_id, owner);
+    const folders =
+      owner === hostAccountId ? registeredFolders : await leaveOutHostFolders(registeredFolders);
     for (const repository of isHosted ? [pathOf(run.project_id)] : folders) {
       if (await hasCommit(repository, run.commit_sha, isHosted)) return { repository, folders };
     }

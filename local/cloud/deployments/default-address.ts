@@ -23,9 +23,9 @@ export async function adviseOnDefaultAddress(
     return name ? [{ name, start, port }] : [];
   });
   const ownPorts = defaults.filter(({ name }) => name === 'PORT').map(({ port }) => port);
-  const found = defaults.find(
+  const unsetVariable = defaults.find(
     ({ name, start, port }) => start && ownPorts.includes(port) && !variables[name],
   );
-  if (!found) return null;
-  return `The app uses ${found.start}${found.port} as its own address. Add the variable ${found.name} with the value ${address}, and publish again.`;
+  if (!unsetVariable) return null;
+  return `The app uses ${unsetVariable.start}${unsetVariable.port} as its own address. Add the variable ${unsetVariable.name} with the value ${address}, and publish again.`;
 }

@@ -41,8 +41,8 @@ async function adviseOnNodeVersion({ folder, log, live }: FailedVersion): Promis
 
 /** Returns the error in the output of the last command. */
 function findErrorOfLastCommand(folder: string, log: string): string | null {
-  const begin = `\n${log}`.lastIndexOf('\n$ ');
-  const reason = begin < 0 ? null : findErrorReason(log.slice(begin));
+  const lastCommandStart = `\n${log}`.lastIndexOf('\n$ ');
+  const reason = lastCommandStart < 0 ? null : findErrorReason(log.slice(lastCommandStart));
   return reason && `${reason.replaceAll(`${folder}/`, '')}.`.replace(/(?<=[.!?])\.$/, '');
 }
 
@@ -55,17 +55,17 @@ export async function describeDeploymentFailure(
   const said = messageOf(error) || 'The publish stopped before it became live.';
   const reason = said.endsWith(REASON_IN_LOG) && findErrorOfLastCommand(folder, log);
   const message = reason ? said.replace(REASON_IN_LOG, () => reason) : said;
-  const end = log.slice(-4096);
-  if (isDiskFullMessage(message) || isDiskFullMessage(end)) return DISK_FULL;
-  const program = findMissingProgram(message, end);
+  const endOfLog = log.slice(-4096);
+  if (isDiskFullMessage(message) || isDiskFullMessage(endOfLog)) return DISK_FULL;
+  const program = findMissingProgram(message, endOfLog);
   if (program) return `${program} is not installed. Install it, then publish again.`;
   const isEmptyPage = message.startsWith(EMPTY_PAGE);
   if (!isEmptyPage && (!PROGRAM_ENDED.test(message) || TYPE_ERROR.test(message))) return message;
   const advice = isEmptyPage
     ? await adviseOnMissingValues(folder, message, given)
-    : ((await adviseOnMissingBuild(folder, end)) ??
+    : ((await adviseOnMissingBuild(folder, endOfLog)) ??
       (await adviseOnNodeVersion(failed)) ??
-      (await adviseOnMissingFile(folder, end)) ??
-      (await adviseOnMissingValues(folder, end, given)));
+      (await adviseOnMissingFile(folder, endOfLog)) ??
+      (await adviseOnMissingValues(folder, endOfLog, given)));
   return advice ? `${message.replace(/(?<![.!?])$/, '.')} ${advice}` : message;
 }

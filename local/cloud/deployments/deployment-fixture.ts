@@ -77,10 +77,10 @@ export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, 
     /** Waits until a deployment has one of these states, and returns it. */
     async until(run: { id: string }, ...statuses: string[]): Promise<Run> {
       for (;;) {
-        const found = (await list()).find((other) => other.id === run.id);
-        if (found && statuses.includes(found.status)) return found;
-        if (found && ['live', 'failed', 'cancelled'].includes(found.status)) {
-          throw new Error(`${found.status}: ${found.error}\n${found.runner_output}`);
+        const deployment = (await list()).find((other) => other.id === run.id);
+        if (deployment && statuses.includes(deployment.status)) return deployment;
+        if (deployment && ['live', 'failed', 'cancelled'].includes(deployment.status)) {
+          throw new Error(`${deployment.status}: ${deployment.error}\n${deployment.runner_output}`);
         }
         await wait(20);
       }

@@ -133,13 +133,13 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
           await enterStage('verifying');
           await recordFilesOfFirstStart(version, former && folders.of(former.id));
           const files = getProjectFiles(version);
-          const found = [
+          const remarks = [
             await firstPage.check(site, files, limit),
             await adviseOnLostSessions(version),
             await adviseOnDefaultAddress(version, environment.variables, `http://${host}`),
             await adviseOnUnstartedServer(site, files, await getFilesOfBuild(version)),
           ];
-          missing = found.filter(Boolean).join(' ') || null;
+          missing = remarks.filter(Boolean).join(' ') || null;
         });
       },
       async goLive(site) {
@@ -178,10 +178,10 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       const isCancelled = controller.signal.aborted;
       const settled = store.read(run.id);
       const stage = settled?.status as Stage | undefined;
-      const given = settled ? environments.givenNames(settled) : [];
-      const former = store.deployedOf(run.project_id);
-      const live = former && { folder: folders.of(former.id), log: former.log };
-      const failed = { folder: folders.of(run.id), log: log.text, given, live };
+      const givenNames = settled ? environments.givenNames(settled) : [];
+      const liveVersion = store.deployedOf(run.project_id);
+      const live = liveVersion && { folder: folders.of(liveVersion.id), log: liveVersion.log };
+      const failed = { folder: folders.of(run.id), log: log.text, given: givenNames, live };
       const reason = isCancelled ? null : await describeDeploymentFailure(error, failed);
       await removeVersion(run.id);
       const ending = {
@@ -196,21 +196,21 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
 
   function wake(): void {
     if (beingBuilt || isClosed) return;
-    const next = store.waiting().find(({ project_id }) => !underWay.has(project_id));
-    if (!next) return;
+    const nextRun = store.waiting().find(({ project_id }) => !underWay.has(project_id));
+    if (!nextRun) return;
     const release = options.holdService();
     const running: RunUnderWay = {
-      id: next.id,
-      projectId: next.project_id,
+      id: nextRun.id,
+      projectId: nextRun.project_id,
       log: new RunLog(),
       controller: new AbortController(),
       ended: Promise.resolve(),
     };
     // The user canceled the deployment, but the service ended before the deployment did.
-    if (next.is_cancelled) running.controller.abort();
+    if (nextRun.is_cancelled) running.controller.abort();
     beingBuilt = running;
-    underWay.set(next.project_id, running);
-    running.ended = runDeployment(next, running)
+    underWay.set(nextRun.project_id, running);
+    running.ended = runDeployment(nextRun, running)
       .catch(async (error) => {
         console.error('[deployments] the state of a deployment could not be stored', error);
         await wait(RETRY_MS);

@@ -189,9 +189,9 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
      * app needs it.
      */
     deployedAt(label: string): Deployment | null {
-      const known = deployedByLabel.get(label) ?? readDeployedAt(label);
-      if (known) deployedByLabel.set(label, known);
-      return known;
+      const cachedDeployment = deployedByLabel.get(label) ?? readDeployedAt(label);
+      if (cachedDeployment) deployedByLabel.set(label, cachedDeployment);
+      return cachedDeployment;
     },
     /** Records that the project's app is being used. */
     noteVisit: (projectId: string) => void noteVisit(time(), projectId),

@@ -155,7 +155,7 @@ it('refuses to publish a project with a server as static pages, but keeps live p
   expect(await requestLikeBrowser(`${address}/main.py`)).toMatchObject({ status: 404 });
 });
 
-it('prefers the files that the build has created to the start script and to older pages', async () => {
+it('serves the pages that the build has created instead of running the start script or serving older pages', async () => {
   const site = await open('site');
   const seen = async (files: Record<string, string>, scripts: object) => {
     const commit = site.commit({ ...files, 'package.json': JSON.stringify({ scripts }) });
@@ -169,7 +169,7 @@ it('prefers the files that the build has created to the start script and to olde
   // The copied page has an old modification time.
   const copy = 'mkdir _site && cp -p index.html _site && touch -d 2001-01-01 _site/index.html';
   expect(await seen(old, { build: copy })).toBe('Source');
-  // The version can also be a copy, whose files were written in any order.
+  // Replaces the version by a copy, whose files were written in any order.
   const [version = ''] = (await site.list()).filter(({ deployed }) => deployed).map(({ id }) => id);
   const folder = join(service.dataFolder, 'deployments', version);
   await service.restart();
@@ -207,7 +207,7 @@ it('copies submodules and Git LFS files only from folders of the user', async ()
   writeFileSync(join(page.folder, 'lost.txt'), pointer('0'.repeat(64)));
   page.git('add', '.gitattributes', 'film.txt', 'lost.txt');
   page.git('commit', '--quiet', '--message', 'Show a film');
-  // The address of the submodule no longer exists.
+  // Deletes the submodule's repository, so that its address no longer works.
   part.remove();
   const run = await page.publish(page.git('rev-parse', 'HEAD'));
   const address = String((await page.until(run, 'live')).cloud_run_uri);
@@ -216,7 +216,7 @@ it('copies submodules and Git LFS files only from folders of the user', async ()
   expect((await requestLikeBrowser(`${address}/lost.txt`)).text).toBe(pointer('0'.repeat(64)));
 });
 
-it("does not publish the host's files for another user who registers the host's folder", async () => {
+it("does not publish the host's files if another user registers the host's folder as a checkout", async () => {
   const shop = await open('own');
   const commit = shop.commit({ 'index.html': 'For the host', 'src/a.txt': 'a' });
   const worktree = join(shop.folder, '.git/chat');
@@ -316,7 +316,7 @@ it('lists the live version even if there are more than 50 newer deployments', as
   expect([listed.length, listed.at(-1)]).toMatchObject([51, { id: live.id, deployed: true }]);
 });
 
-it('a published app cannot send requests to the cloud service as its visitor', async () => {
+it('a published app cannot send requests to the cloud service in the name of its visitor', async () => {
   const app = await open('app');
   const run = await app.publish(app.commit({ 'index.html': 'x' }));
   const origin = String((await app.until(run, 'live')).cloud_run_uri);

@@ -55,13 +55,13 @@ export function createDeploymentModule(services: DeploymentServices) {
   const versions = join(dataFolder, 'deployments');
   const savedFiles = join(dataFolder, 'saved-files');
   const folders = createVersionFolders({ store, versions, savedFiles });
-  const known = createEnvironmentStore(context.database);
+  const environmentStore = createEnvironmentStore(context.database);
   const port = () => Number(new URL(context.address()).port);
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
   const addressOf = (projectId: string) => `http://${hostOf(projectId)}`;
   const environments = createAppEnvironments({
     store,
-    known,
+    known: environmentStore,
     versions,
     appData: join(dataFolder, 'app-data'),
     addressOf,
@@ -151,7 +151,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     routes(app) {
       addEnvironmentRoutes(app, {
         store,
-        known,
+        known: environmentStore,
         environments,
         requireMember,
         requireOwner,
@@ -179,7 +179,8 @@ export function createDeploymentModule(services: DeploymentServices) {
       app.get('/deployments', async (c) => {
         const { project_id } = readQuery(c, listQuery);
         const role = requireMember(c, project_id);
-        // Other members can't open these folders, because they are on the owner's computer.
+        // Only the owner gets these folders, because they are on the owner's computer, where other members can't open
+        // them.
         const saved = role === 'owner' ? await folders.savedBefore(project_id) : null;
         const runs = store.shown(project_id);
         return c.json({ runs: runs.map((run) => describe(run, saved?.get(run.id))) });
@@ -198,8 +199,8 @@ export function createDeploymentModule(services: DeploymentServices) {
         requireOwner(c, project_id);
         // Returns the same deployment if the client repeats a request whose response was lost.
         const underWay = store.underWayOf(project_id).filter((run) => !run.is_cancelled);
-        const known = underWay.find((run) => run.commit_sha === expected_sha);
-        if (known) return c.json(describe(known));
+        const existingRun = underWay.find((run) => run.commit_sha === expected_sha);
+        if (existingRun) return c.json(describe(existingRun));
         // Cancels deployments that wait for values. If they continued later, they would replace this newer version.
         for (const run of underWay) if (run.awaited_names) runs.cancel(run);
         reserveAddress(project_id);

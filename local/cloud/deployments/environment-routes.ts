@@ -47,9 +47,9 @@ function explainInvalidValue(name: string, value: string): string | null {
 }
 
 function requireValidValues(given: AppValues): void {
-  const all = Object.entries(given);
-  if (all.length === 0) throw refuse('value_missing', 'Enter at least one value.');
-  for (const [name, value] of all) {
+  const entries = Object.entries(given);
+  if (entries.length === 0) throw refuse('value_missing', 'Enter at least one value.');
+  for (const [name, value] of entries) {
     const problem = explainInvalidName(name) ?? explainInvalidValue(name, value);
     if (problem) throw refuse('invalid_value', problem);
   }
@@ -94,8 +94,8 @@ export function addEnvironmentRoutes(
     const isLive = ({ commit_sha }: Deployment) => commit_sha === live.commit_sha;
     const newerRuns = runs.slice(0, runs.findLastIndex(isLive));
     const newest = newerRuns.find((run) => !isLive(run)) ?? live;
-    const words = newest.status === 'failed' ? newest.error?.split(/\W+/) : null;
-    return Object.keys(given).some((name) => words?.includes(name)) ? newest : live;
+    const wordsInError = newest.status === 'failed' ? newest.error?.split(/\W+/) : null;
+    return Object.keys(given).some((name) => wordsInError?.includes(name)) ? newest : live;
   }
 
   /**
@@ -171,7 +171,7 @@ export function addEnvironmentRoutes(
     requireMember(c, project_id);
     const problem = names.map(explainInvalidName).find(Boolean);
     if (problem) throw refuse('invalid_name', problem);
-    for (const one of names) known.addName(project_id, one);
+    for (const variableName of names) known.addName(project_id, variableName);
     return c.json({ names, is_published: lastVersion(project_id) !== null });
   });
 
@@ -191,8 +191,8 @@ export function addEnvironmentRoutes(
     }
     const missing = awaited.find((one) => !(one in given));
     if (missing) throw refuse('value_missing', `Enter a value for ${missing}.`);
-    const asked = Object.entries(given).filter(([one]) => awaited.includes(one));
-    const going = environments.give(run.id, Object.fromEntries(asked));
+    const awaitedValues = Object.entries(given).filter(([one]) => awaited.includes(one));
+    const going = environments.give(run.id, Object.fromEntries(awaitedValues));
     wake();
     return c.json(describe(going ?? run));
   });

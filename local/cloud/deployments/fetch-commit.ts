@@ -15,8 +15,8 @@ export async function hasCommit(
   commit: string,
   isBare: boolean,
 ): Promise<boolean> {
-  const place = isBare ? [`--git-dir=${repository}`] : [];
-  const args = [...place, 'cat-file', '-e', `${commit}^{commit}`];
+  const repositoryArguments = isBare ? [`--git-dir=${repository}`] : [];
+  const args = [...repositoryArguments, 'cat-file', '-e', `${commit}^{commit}`];
   return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getHostGitPath() }));
 }
 

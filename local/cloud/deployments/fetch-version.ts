@@ -28,8 +28,8 @@ async function withWorktrees(folders: readonly string[]): Promise<string[]> {
 async function listPointers(version: string): Promise<string[]> {
   const search = async (text: string, ...files: string[]) => {
     const args = ['grep', '-l', '-z', '--fixed-strings', text, '--', ...files];
-    const found = await runCommand(getHostGitPath(), args, version);
-    const { code, stdout, stderr, spawnError } = found;
+    const result = await runCommand(getHostGitPath(), args, version);
+    const { code, stdout, stderr, spawnError } = result;
     // Exit code 1 means that nothing was found.
     if (spawnError || code > 1) throw new Error(stderr.trim() || 'git grep failed.');
     return stdout.split('\0').filter(Boolean);
@@ -81,8 +81,10 @@ export async function checkOutCommitWithSubmodules(
     const [, inner = '', path = ''] = /^160000 commit ([0-9a-f]+)\t(.+)$/s.exec(entry) ?? [];
     if (!path) continue;
     const fetched = checkouts.map((checkout) => join(checkout, path)).filter(hasGitEntry);
-    const found = await Promise.all(fetched.map((place) => hasCommit(place, inner, false)));
-    const source = fetched[found.indexOf(true)];
+    const containsCommit = await Promise.all(
+      fetched.map((place) => hasCommit(place, inner, false)),
+    );
+    const source = fetched[containsCommit.indexOf(true)];
     if (source)
       await checkOutCommitWithSubmodules(
         await realpath(source),

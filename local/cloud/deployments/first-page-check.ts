@@ -71,8 +71,8 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
         // A redirect that keeps the path of each page comes from a wrong address in the settings, not from a sign-in.
-        const other = await ask('/about').catch(() => null);
-        if (other?.headers.get('location') !== `${target}/about`) return null;
+        const otherAnswer = await ask('/about').catch(() => null);
+        if (otherAnswer?.headers.get('location') !== `${target}/about`) return null;
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }
 
@@ -108,7 +108,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       door.close();
       door.closeAllConnections();
       const browser = await launching.catch(() => null);
-      // Unlike a browser that is killed, one that closes removes its temporary files.
+      // Closes the browser instead of killing it, so that it removes its temporary files.
       await browser?.close();
       browser?.kill();
       await tryRemoveFolder(profileFolder);

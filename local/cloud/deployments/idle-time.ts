@@ -20,7 +20,8 @@ export class IdleTimer {
     const processes = await listProcesses().catch(() => null);
     const tree = processes && this.pid ? getProcessTree(this.pid, processes) : [];
     const processorMs = tree.reduce((sum, one) => sum + one.processorMs, 0);
-    // The sum decreases when a process ends and its time isn't added to that of its parent.
+    // Uses the absolute difference, because the sum decreases when a process ends and its time isn't added to that of
+    // its parent.
     const isWaiting = Math.abs(processorMs - this.processorMs) <= milliseconds * WAITING_SHARE;
     if (tree.length > 0 && isWaiting) return performance.now() - this.since >= milliseconds;
     this.since = performance.now();

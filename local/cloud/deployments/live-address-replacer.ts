@@ -23,11 +23,11 @@ export async function createLiveAddressReplacer(folder: string, liveAddress: str
   const manifests = [await readPackageManifest(files), ...parts];
   const scripts = manifests.flatMap((manifest) => Object.values(recordOrEmpty(manifest?.scripts)));
   const example = await readFile(join(folder, '.env.example'), 'utf8').catch(() => '');
-  const named = [
+  const declaredPorts = [
     ...scripts.filter(hasText).flatMap((script) => [...script.matchAll(IN_SCRIPT)]),
     ...example.matchAll(IN_EXAMPLE),
   ].map(([, port]) => port);
-  const ports = new Set([...DEFAULT_PORTS, ...named]);
+  const ports = new Set([...DEFAULT_PORTS, ...declaredPorts]);
   const { host } = new URL(liveAddress);
 
   return (value: string): string =>

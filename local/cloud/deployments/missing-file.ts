@@ -52,9 +52,9 @@ export async function adviseOnMissingFile(folder: string, log: string): Promise<
   const names = relative(root, path).split(sep);
   if (names.includes('node_modules')) return null;
   for (const [index] of names.entries()) {
-    const place = names.slice(0, index + 1).join('/');
-    if (await readFileStatus(resolve(root, place))) continue;
-    return `The app needs “${place}”, which was not published, because it is an empty folder or listed in .gitignore. Create it when the app starts, or add a file such as .gitkeep to the folder.`;
+    const partialPath = names.slice(0, index + 1).join('/');
+    if (await readFileStatus(resolve(root, partialPath))) continue;
+    return `The app needs “${partialPath}”, which was not published, because it is an empty folder or listed in .gitignore. Create it when the app starts, or add a file such as .gitkeep to the folder.`;
   }
   return null;
 }

@@ -22,7 +22,7 @@ async function findMissingNames(folder: string, log: string, givenNames: readonl
   const lines = log.split('\n').filter((line) => IS_MISSING.test(line) && !FRAME.test(line));
   const isLacking = (name: string) => ![...SERVICE_VARIABLES, ...givenNames].includes(name);
   const read = (await findNamesInCode(folder)).filter(isLacking);
-  const named = lines.flatMap((line) => {
+  const variableNames = lines.flatMap((line) => {
     const isOfEnvironment = /environment|\benv\b/i.test(line);
     const names = (line.match(VARIABLE) ?? []).filter(
       (name) => read.includes(name) || (isOfEnvironment && isLacking(name)),
@@ -33,7 +33,7 @@ async function findMissingNames(folder: string, log: string, givenNames: readonl
   const guessed = lines.some((line) => NEEDS_VALUE.test(line))
     ? read.filter((name) => SECRET_OR_URL_NAME.test(name))
     : [];
-  return [...new Set(named.length > 0 ? named : guessed)];
+  return [...new Set(variableNames.length > 0 ? variableNames : guessed)];
 }
 
 /**

@@ -27,13 +27,15 @@ export async function adviseOnNewerNode(folder: string, log: string): Promise<st
     Array.from(log.matchAll(form), ([, one]) => one),
   );
   const lacking = MISSING_FEATURES.flatMap(([form, range]) => (form.test(log) ? range : []));
-  const wanted = [recordOrEmpty(engines).node, ...printed, ...lacking].flatMap((range) => {
-    if (typeof range !== 'string' || !semver.validRange(range)) return [];
-    if (semver.satisfies(installed, range)) return [];
-    const least = range.split('||').flatMap((one) => semver.minVersion(one) ?? []);
-    return semver.sort(least.filter((one) => semver.gt(one, installed)))[0] ?? [];
-  });
-  const newest = semver.rsort(wanted)[0]?.version.replace(/(?:\.0)+$/, '');
+  const requiredVersions = [recordOrEmpty(engines).node, ...printed, ...lacking].flatMap(
+    (range) => {
+      if (typeof range !== 'string' || !semver.validRange(range)) return [];
+      if (semver.satisfies(installed, range)) return [];
+      const least = range.split('||').flatMap((one) => semver.minVersion(one) ?? []);
+      return semver.sort(least.filter((one) => semver.gt(one, installed)))[0] ?? [];
+    },
+  );
+  const newest = semver.rsort(requiredVersions)[0]?.version.replace(/(?:\.0)+$/, '');
   return newest
     ? `The app requires Node.js ${newest} or newer, but version ${installed} is installed. Install a newer version, restart Vostrel, then publish again.`
     : null;

@@ -79,7 +79,7 @@ export async function visitPage(tab: ProtocolSession, address: URL, holdRequests
     tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
-  /** Returns whether the page is empty. After a blocked request, it doesn't count, because that may be the reason. */
+  /** Returns whether the page is empty. Always returns false after a blocked request, which may be the reason. */
   const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
   const { errorText } = await tab.send('Page.navigate', { url: address.href });
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);

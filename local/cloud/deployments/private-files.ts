@@ -47,13 +47,13 @@ export function hasPrivateName(name: string): boolean {
 /** Lists files, links, and hidden folders, but not what hidden folders contain. */
 export async function listFiles(root: string, folder = ''): Promise<string[]> {
   const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
-  const found = entries.map(async (entry) => {
+  const filesOfEntries = entries.map(async (entry) => {
     if (entry.name === 'node_modules') return [];
     const path = folder ? `${folder}/${entry.name}` : entry.name;
     if (entry.isDirectory() && !HIDDEN_PATH.test(entry.name)) return listFiles(root, path);
     return entry.isFIFO() ? [] : [path];
   });
-  return (await Promise.all(found)).flat();
+  return (await Promise.all(filesOfEntries)).flat();
 }
 
 const findModule = (files: ReadonlySet<string>, path: string) =>
@@ -63,11 +63,15 @@ const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
 
 /**
- * Decides which files of a folder visitors may not read: secrets, and the code and data of servers. `built` contains
- * the files that a build has created, and `start` is the script that starts the app's server.
+ * Decides which files of a folder visitors may not read: secrets, and the code and data of servers. `builtFiles` contains
+ * the files that a build has created, and `startScript` is the script that starts the app's server.
  */
-export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, 'has'>, start = '') {
-  const started = start.split(/[\s;&|'"]+/).map(normalize);
+export function createPrivateFileCheck(
+  root: string,
+  builtFiles: Pick<ProjectFiles, 'has'>,
+  startScript = '',
+) {
+  const started = startScript.split(/[\s;&|'"]+/).map(normalize);
 
   async function read(path: string): Promise<string> {
     const file = join(root, path);
@@ -108,7 +112,7 @@ export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, '
 
   async function findNamesInPages(): Promise<ReadonlySet<string>> {
     const { files, servers } = await serverParts;
-    const named = new Set<string>();
+    const mentionedFiles = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
       const text = await read(path);
       const imported = namesIn(text, IMPORTED);
@@ -118,16 +122,16 @@ export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, '
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const path = join(folder, name).replace(/^\//, '');
           const file = (imported.includes(written) && findModule(files, path)) || path;
-          if (named.has(file)) continue;
-          named.add(file);
-          const isOthers = PAGE.test(file) || (servers.has(file) && !(await built.has(file)));
+          if (mentionedFiles.has(file)) continue;
+          mentionedFiles.add(file);
+          const isOthers = PAGE.test(file) || (servers.has(file) && !(await builtFiles.has(file)));
           if (!isOthers && (SOURCE.test(file) || DATA.test(file))) await follow(file, page);
         }
       }
     };
     const pages = [...files].filter((path) => PAGE.test(path));
     await mapWithConcurrency(READ_AT_ONCE, pages, (path) => follow(path, dirname(path)));
-    return named;
+    return mentionedFiles;
   }
   let namesInPages: ReturnType<typeof findNamesInPages> | undefined;
 
@@ -136,16 +140,16 @@ export function createPrivateFileCheck(root: string, built: Pick<ProjectFiles, '
     const path = fullPath.replace(APPENDED, '');
     if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path))
       return true;
-    // Pages without any server code can also have these names.
+    // A file with such a name can also be an ordinary page without server code.
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const { servers, loaded, dataNames } = await serverParts;
-    const isForBrowsers = PUBLIC_FOLDER.test(path) || (await built.has(path));
+    const isForBrowsers = PUBLIC_FOLDER.test(path) || (await builtFiles.has(path));
     if (servers.has(path) && !isForBrowsers) return true;
     const isUsed = servers.has(path) || loaded.has(path) || SERVER_FILE.test(path);
     if (!isUsed && (isForBrowsers || !dataNames.has(normalizeFileName(path)))) return false;
     namesInPages ??= findNamesInPages();
-    const named = await namesInPages;
-    return !named.has(path) && !named.has(fullPath);
+    const mentionedNames = await namesInPages;
+    return !mentionedNames.has(path) && !mentionedNames.has(fullPath);
   }
 
   return { isPrivate, serverParts };

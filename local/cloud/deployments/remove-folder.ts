@@ -11,9 +11,9 @@ export const tryRemoveFolder = (folder: string): Promise<void> =>
 /** Deletes the folders of deleted projects. `parentFolder` contains one folder for each project. */
 export async function removeFoldersOfDeletedProjects(
   parentFolder: string,
-  isKnown: (projectId: string) => boolean,
+  projectExists: (projectId: string) => boolean,
 ): Promise<void> {
   for (const id of await readdir(parentFolder).catch(() => [])) {
-    if (!isKnown(id)) await tryRemoveFolder(join(parentFolder, id));
+    if (!projectExists(id)) await tryRemoveFolder(join(parentFolder, id));
   }
 }

@@ -48,7 +48,7 @@ it('loses no requests while a new version replaces one that responds slowly', as
   expect(await long).toMatchObject({ status: 200, text: 'first' });
 });
 
-it('ends the live version first if the new one needs its port or database, and restarts it if that fails', async () => {
+it('ends the live version first if the new one needs its port or database, and restarts it if the new one fails', async () => {
   const port = await findFreePort();
   /**
    * An app whose page needs a second server. This always uses the same port, and fails silently if the port is taken.

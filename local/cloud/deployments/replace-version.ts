@@ -41,29 +41,29 @@ async function waitForPorts(site: Site, count: number, isOver: () => boolean): P
  * ends first, and starts again if the new one fails.
  */
 export async function replaceVersion(
-  sites: AppRunner,
-  former: Deployment | null,
+  appRunner: AppRunner,
+  formerVersion: Deployment | null,
   { start, goLive, signal, log }: NewVersion,
 ): Promise<void> {
-  if (!former) return goLive(await start(() => {}, signal));
-  await sites.succeed(former, async (takeTurn) => {
-    const taken = new ResourceConflict();
+  if (!formerVersion) return goLive(await start(() => {}, signal));
+  await appRunner.succeed(formerVersion, async (takeTurn) => {
+    const conflict = new ResourceConflict();
     let failure: unknown;
-    const next = await start(taken.readOutput, signal).catch((error) => {
+    const newSite = await start(conflict.readOutput, signal).catch((error) => {
       failure = error;
       return null;
     });
-    const running = await sites.running(former.id);
+    const running = await appRunner.running(formerVersion.id);
     const ports = (await running?.otherPorts()) ?? [];
-    const needsFormerToEnd = () => running !== null && taken.mayBeCausedByPorts(ports);
+    const needsFormerToEnd = () => running !== null && conflict.mayBeCausedByPorts(ports);
     const isOver = () => signal.aborted || needsFormerToEnd();
-    // Some servers don't report that their port is taken.
-    const hasAllServers = !next || (await waitForPorts(next, ports.length, isOver));
+    // Waits for the ports of all servers, because some servers don't report that their port is taken.
+    const hasAllServers = !newSite || (await waitForPorts(newSite, ports.length, isOver));
     if (signal.aborted || (hasAllServers && !needsFormerToEnd())) {
-      if (!next) throw failure;
-      return goLive(next);
+      if (!newSite) throw failure;
+      return goLive(newSite);
     }
-    await next?.end();
+    await newSite?.end();
     log.endLine();
     log.append(FORMER_ENDS_FIRST);
     await takeTurn();

@@ -67,7 +67,7 @@ async function sendUnlessPrivate(
   const read = await check(answer);
   if (read) return sendResponse(answer, response, read);
   response.writeHead(404).end('Not found.\n');
-  // After a complete response, its connection can be used for the next request.
+  // Reads the rest of a complete response, so that its connection can be used for the next request.
   if (answer.complete) answer.resume();
   else answer.destroy();
 }
@@ -112,7 +112,7 @@ export function forwardRequest(
       } else reject(error);
     });
     response.once('close', () => {
-      // After a complete response, its connection can be used for the next request.
+      // Keeps the connection after a complete response, so that the next request can use it.
       if (!response.writableFinished) forwarded.destroy();
       resolve();
     });

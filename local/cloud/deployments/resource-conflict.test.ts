@@ -16,7 +16,7 @@ it.each([
   ['IO Error: Could not set lock on file "/data/a.duckdb": Conflicting lock is held', true],
   ['Error: Cannot find module "lock"', false],
 ])('for the error “%s”, a program on port 3001 may be the cause: %s', (text, mayBe) => {
-  const taken = new ResourceConflict();
-  taken.readOutput(`Starting\n${text}\n    at start\n`);
-  expect(taken.mayBeCausedByPorts([3001])).toBe(mayBe);
+  const conflict = new ResourceConflict();
+  conflict.readOutput(`Starting\n${text}\n    at start\n`);
+  expect(conflict.mayBeCausedByPorts([3001])).toBe(mayBe);
 });

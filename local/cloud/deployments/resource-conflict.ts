@@ -20,7 +20,9 @@ export class ResourceConflict {
   mayBeCausedByPorts(ports: readonly number[]): boolean {
     if (this.isDatabase) return true;
     if (this.port === null) return false;
-    const named = [...this.port.matchAll(PORT_NUMBER)].map(([, port]) => Number(port));
-    return named.length > 0 ? named.some((port) => ports.includes(port)) : ports.length > 0;
+    const portsInMessage = [...this.port.matchAll(PORT_NUMBER)].map(([, port]) => Number(port));
+    return portsInMessage.length > 0
+      ? portsInMessage.some((port) => ports.includes(port))
+      : ports.length > 0;
   }
 }

@@ -36,51 +36,57 @@ export function createResponseChecks(root: string, { isPrivate, serverParts }: P
   async function privateStarts(address: string, requestedAt: number) {
     if (NEVER_PUBLIC.test(address)) return [''];
     const secret = new Set<string>();
-    const shown = new Set<string>();
+    const publicStarts = new Set<string>();
     const { servers, loaded } = await serverParts;
     // Lists the files for each request, because apps can create secrets and data at any time.
     for (const path of await listFiles(root)) {
       const name = normalizeFileName(path);
       if (!address.includes(name)) continue;
       if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
-      const starts = (await isPrivate(path)) ? secret : shown;
+      const fileStarts = (await isPrivate(path)) ? secret : publicStarts;
       // Some servers compile source code for browsers. The result can't be compared with the file.
-      const isCode = starts === shown || servers.has(path) || loaded.has(path);
-      if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
+      const isCode = fileStarts === publicStarts || servers.has(path) || loaded.has(path);
+      if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`))
+        fileStarts.add('');
       const file = join(root, path);
       const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
       const status = await stat(file).catch(() => null);
       if (!bytes || !status) continue;
       const start = textOf(bytes);
       // If the file has just changed, the app may have sent its former content, which usually begins the same way.
-      starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
+      fileStarts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
     }
-    return [...secret].filter((start) => !shown.has(start));
+    return [...secret].filter((start) => !publicStarts.has(start));
   }
 
   /** Returns the check for the response at an address, or null if no private file can be there. */
   return async (url: string): Promise<ResponseCheck | null> => {
-    // File systems may record changes up to 10 ms too early.
+    // Uses a slightly earlier time, because file systems may record changes up to 10 ms too early.
     const requestedAt = Date.now() - 20;
     const address = decode(url);
     const { files, names } = await serverParts;
     const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
     if (!parts.some(hasPrivateName) && !names.some((name) => address.includes(name))) return null;
     const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
-    const found = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
-    if (found.length > 0 && !(await Promise.all(found.map(isPrivate))).includes(true)) return null;
+    const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
+    if (
+      matchingFiles.length > 0 &&
+      !(await Promise.all(matchingFiles.map(isPrivate))).includes(true)
+    )
+      return null;
 
     return async (answer) => {
-      const starts = await privateStarts(address, requestedAt);
+      const beginnings = await privateStarts(address, requestedAt);
       let read = Buffer.alloc(0);
-      if (starts.length === 0) return read;
+      if (beginnings.length === 0) return read;
       // Some servers compress all responses, although the request doesn't allow it. These can't be compared.
       if (answer.headers['content-encoding']) return null;
       for await (const piece of answer.iterator({ destroyOnReturn: false })) {
         read = Buffer.concat([read, piece]);
         const text = textOf(read);
-        if (starts.some((start) => text.startsWith(start))) return null;
-        if (!starts.some((start) => start.startsWith(text)) || read.length > 4 * COMPARED) break;
+        if (beginnings.some((start) => text.startsWith(start))) return null;
+        if (!beginnings.some((start) => start.startsWith(text)) || read.length > 4 * COMPARED)
+          break;
       }
       return read;
     };

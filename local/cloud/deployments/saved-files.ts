@@ -24,7 +24,7 @@ const getFirstFolder = (path: string): string | null => /^[^/]+(?=\/)/.exec(path
 
 /** Lists the files of a version, except packages, caches, and files with process IDs. */
 async function listFiles(versionFolder: string): Promise<string[]> {
-  const found: string[] = [];
+  const files: string[] = [];
   async function look(place: string): Promise<void> {
     const entries = await readdir(join(versionFolder, place), { withFileTypes: true }).catch(
       (error) => {
@@ -38,12 +38,12 @@ async function listFiles(versionFolder: string): Promise<string[]> {
     for (const entry of entries) {
       const path = join(place, entry.name);
       if (PROCESS_FILE.test(entry.name)) continue;
-      if (!entry.isDirectory()) found.push(path);
+      if (!entry.isDirectory()) files.push(path);
       else if (!SKIPPED_FOLDERS.includes(entry.name)) await look(path);
     }
   }
   await look('');
-  return found;
+  return files;
 }
 
 /** Returns the files that haven't changed since they were committed. */
@@ -78,24 +78,24 @@ export async function findSavedFiles(versionFolder: string): Promise<string[]> {
     readBuildRecord(versionFolder),
     findUnchangedFiles(versionFolder),
   ]);
-  const written = new Set<string>();
+  const writtenPaths = new Set<string>();
   for (const path of files) {
-    const before = built?.get(path);
-    if (before ? await hasRecordedContent(versionFolder, path, before) : committed.has(path))
+    const builtFile = built?.get(path);
+    if (builtFile ? await hasRecordedContent(versionFolder, path, builtFile) : committed.has(path))
       continue;
-    written.add(path);
+    writtenPaths.add(path);
   }
   // Adds unchanged files that belong to the changed ones: databases with a journal, and files in the same top folder.
-  const places = new Set([...written].map(getFirstFolder));
+  const places = new Set([...writtenPaths].map(getFirstFolder));
   places.delete(null);
-  const journals = new Set([...written].map((path) => path.replace(JOURNAL, '')));
+  const journals = new Set([...writtenPaths].map((path) => path.replace(JOURNAL, '')));
   const related = files.filter(
     (path) =>
-      !written.has(path) &&
+      !writtenPaths.has(path) &&
       (journals.has(path) || (places.has(getFirstFolder(path)) && !committed.has(path))),
   );
   // The changed files come last. If moving the files is interrupted, they are needed to find the others again.
-  return [...related, ...written];
+  return [...related, ...writtenPaths];
 }
 
 /** Shortens paths to the file or folder at the top of the project, which users know. */

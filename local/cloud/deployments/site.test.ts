@@ -54,7 +54,7 @@ it('stops waiting for an idle app, but not for one whose child process is workin
   await site.end();
 });
 
-it('waits for an app that starts another server first', async () => {
+it("waits for the app's own port if the app starts another server first", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'late-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');

@@ -117,8 +117,8 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
 export async function startVersion(options: SiteStart): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getFilesOfBuild(options.folder);
-  const shown = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
-  const app = (await findApp(files, built)) ?? shown;
+  const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
+  const app = (await findApp(files, built)) ?? livePages;
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);

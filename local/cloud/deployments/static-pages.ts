@@ -52,10 +52,10 @@ async function findFile(pagesFolder: string, path: string, wantsPage: boolean) {
     if (file) return { file, status: 200 };
   }
   if (!wantsPage || extname(path) !== '') return null;
-  const own = await findFileAt(pagesFolder, '404.html');
-  if (own) return { file: own, status: 404 };
-  const first = await findFileAt(pagesFolder, 'index.html');
-  return first && { file: first, status: 200 };
+  const notFoundPage = await findFileAt(pagesFolder, '404.html');
+  if (notFoundPage) return { file: notFoundPage, status: 404 };
+  const firstPage = await findFileAt(pagesFolder, 'index.html');
+  return firstPage && { file: firstPage, status: 200 };
 }
 
 /** Parses the header with which media players request a part of a file. */
@@ -93,17 +93,17 @@ export async function respondWithFile(
   if (isFolder) {
     // Adds a slash at the end, because relative links in the page would lead to the parent folder otherwise. More than
     // one slash at the beginning would lead to another host.
-    const place = encodeURI(path.replace(/^\/+/, '/'));
-    response.writeHead(301, { Location: `${place}/` }).end();
+    const redirectPath = encodeURI(path.replace(/^\/+/, '/'));
+    response.writeHead(301, { Location: `${redirectPath}/` }).end();
     return;
   }
   const wantsPage = (request.headers.accept ?? '').includes('text/html');
-  const found = await findFile(pagesFolder, path, wantsPage);
-  if (!found || (await isPrivate(relative(await realpath(pagesFolder), found.file.path)))) {
+  const pageFile = await findFile(pagesFolder, path, wantsPage);
+  if (!pageFile || (await isPrivate(relative(await realpath(pagesFolder), pageFile.file.path)))) {
     sendText(response, 404, 'Not found.');
     return;
   }
-  const { file, status } = found;
+  const { file, status } = pageFile;
   const tag = `"${file.size.toString(36)}-${file.modified.getTime().toString(36)}"`;
   const headers = {
     'Content-Type': getMimeType(file.path) ?? 'application/octet-stream',

@@ -24,18 +24,18 @@ async function adviseOnJsonServer(
 }
 
 /**
- * Advises the user if only the pages of a version are published, although the project also has a server. `built`
+ * Advises the user if only the pages of a version are published, although the project also has a server. `builtFiles`
  * contains only the files that the build has created.
  */
 export async function adviseOnUnstartedServer(
   { isMerePages }: Pick<Site, 'isMerePages'>,
   files: ProjectFiles,
-  built: ProjectFiles,
+  builtFiles: ProjectFiles,
 ): Promise<string | null> {
   if (!isMerePages) return null;
-  const server = await findAnyServer(files, built.has);
+  const server = await findAnyServer(files, builtFiles.has);
   const advice = server
     ? await explainServerSetup(files, server, true)
-    : await adviseOnJsonServer(files, built);
+    : await adviseOnJsonServer(files, builtFiles);
   return advice && `Only the app’s pages are online, not its server. ${advice}`;
 }

@@ -9,13 +9,16 @@ const INHERITED =
 
 /** Creates the environment in which the programs of a published version run. */
 export const createVersionEnvironment = (
-  own: NodeJS.ProcessEnv,
+  ownVariables: NodeJS.ProcessEnv,
   inherited: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv => ({
   ...Object.fromEntries(Object.entries(inherited).filter(([name]) => INHERITED.test(name))),
   // Logs are shown as plain text.
   NO_COLOR: '1',
-  ...own,
+  ...ownVariables,
   // If “localhost” has an IPv4 and an IPv6 address, the app listens on the IPv4 address, where Vostrel expects it.
-  NODE_OPTIONS: getNodeOptionsWithVisitorGuard('--dns-result-order=ipv4first', own.NODE_OPTIONS),
+  NODE_OPTIONS: getNodeOptionsWithVisitorGuard(
+    '--dns-result-order=ipv4first',
+    ownVariables.NODE_OPTIONS,
+  ),
 });

@@ -40,8 +40,8 @@ const guestBook = (version: string) => ({
 });
 
 function filesIn(folder: string): Record<string, string> {
-  const found = readdirSync(folder, { recursive: true, withFileTypes: true });
-  const files = found
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true });
+  const files = entries
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.path, entry.name));
   return Object.fromEntries(

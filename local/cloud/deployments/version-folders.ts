@@ -30,9 +30,9 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
    */
   async function moveSavedFiles(run: Deployment): Promise<void> {
     for (const path of await findSavedFiles(folderOf(run.id))) {
-      const place = join(getSavedFilesFolder(run), path);
-      await mkdir(dirname(place), { recursive: true });
-      await rename(join(folderOf(run.id), path), place);
+      const savedPath = join(getSavedFilesFolder(run), path);
+      await mkdir(dirname(savedPath), { recursive: true });
+      await rename(join(folderOf(run.id), path), savedPath);
     }
   }
 
@@ -43,9 +43,9 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     if (run?.status !== 'live') return tryRemoveFolder(folder);
     await moveSavedFiles(run);
     // Renames the folder first. If its deletion is interrupted, the rest isn't searched for stored files again.
-    const rest = `${folder}.rest`;
-    await rename(folder, rest);
-    await tryRemoveFolder(rest);
+    const remainingFolder = `${folder}.rest`;
+    await rename(folder, remainingFolder);
+    await tryRemoveFolder(remainingFolder);
   }
 
   return {

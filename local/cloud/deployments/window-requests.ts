@@ -3,7 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 const QUIET_MS = 3000;
 /**
- * The longest time to wait. Some windows send requests all the time, and others send none, such as before the sign-in.
+ * The time limit for detecting that the window has been loaded. Some windows never stop sending requests, and others
+ * send none, such as before the user signs in.
  */
 const LONGEST_MS = 60_000;
 

@@ -18,18 +18,21 @@ export interface HostCertificate {
 async function createCertificate(): Promise<HostCertificate> {
   // Loads the package only when a certificate has to be created, because loading takes long.
   const { generate } = await import('selfsigned');
-  const made = await generate([{ name: 'commonName', value: 'Vostrel Git on this computer' }], {
-    keyType: 'ec',
-    algorithm: 'sha256',
-    ...UNLIMITED_VALIDITY,
-    extensions: [
-      { name: 'basicConstraints', cA: false, critical: true },
-      { name: 'keyUsage', digitalSignature: true, critical: true },
-      { name: 'extKeyUsage', serverAuth: true },
-      { name: 'subjectAltName', altNames: [{ type: 7, ip: '127.0.0.1' }] },
-    ],
-  });
-  return { certificate: made.cert, key: made.private };
+  const generated = await generate(
+    [{ name: 'commonName', value: 'Vostrel Git on this computer' }],
+    {
+      keyType: 'ec',
+      algorithm: 'sha256',
+      ...UNLIMITED_VALIDITY,
+      extensions: [
+        { name: 'basicConstraints', cA: false, critical: true },
+        { name: 'keyUsage', digitalSignature: true, critical: true },
+        { name: 'extKeyUsage', serverAuth: true },
+        { name: 'subjectAltName', altNames: [{ type: 7, ip: '127.0.0.1' }] },
+      ],
+    },
+  );
+  return { certificate: generated.cert, key: generated.private };
 }
 
 function parse(text: string | null, now: number): HostCertificate | null {
@@ -53,9 +56,9 @@ export async function loadOrCreateCertificate(
   now: number,
 ): Promise<HostCertificate> {
   const path = join(folder, 'certificate.json');
-  const known = parse(await readFileIfPresent(path), now);
-  if (known) return known;
-  const made = await createCertificate();
-  await writePrivateFileAtomically(path, JSON.stringify(made));
-  return made;
+  const storedCertificate = parse(await readFileIfPresent(path), now);
+  if (storedCertificate) return storedCertificate;
+  const newCertificate = await createCertificate();
+  await writePrivateFileAtomically(path, JSON.stringify(newCertificate));
+  return newCertificate;
 }

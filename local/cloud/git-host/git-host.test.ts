@@ -135,10 +135,10 @@ describe('Vostrel Git', () => {
       writeFileSync(join(folder, 'git-port'), String(port)),
     );
     const caller = await late.signIn('host');
-    const place = () => caller.json('GET', '/forge/custody');
-    expect(await place()).toMatchObject({ enabled: false, push_base_url: null });
+    const readCustody = () => caller.json('GET', '/forge/custody');
+    expect(await readCustody()).toMatchObject({ enabled: false, push_base_url: null });
     await new Promise((resolve) => other.close(resolve));
-    expect(await place()).toMatchObject({
+    expect(await readCustody()).toMatchObject({
       enabled: true,
       push_base_url: `https://127.0.0.1:${port}`,
       handoff_required: false,

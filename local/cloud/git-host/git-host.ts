@@ -45,8 +45,8 @@ export function createGitHostModule({
   const openRepository = createRepositoryOpener({ ...services, repositories });
 
   async function address(): Promise<string> {
-    const place = await listener.place();
-    if (place) return place.address;
+    const gitEndpoint = await listener.place();
+    if (gitEndpoint) return gitEndpoint.address;
     throw new CloudError(
       503,
       'git_host_unavailable',
@@ -67,11 +67,11 @@ export function createGitHostModule({
 
     routes(app) {
       app.get('/forge/custody', async (c) => {
-        const place = await listener.place();
+        const endpoint = await listener.place();
         return c.json({
-          enabled: place !== null,
-          push_base_url: place?.address ?? null,
-          certificate: place?.certificate ?? null,
+          enabled: endpoint !== null,
+          push_base_url: endpoint?.address ?? null,
+          certificate: endpoint?.certificate ?? null,
           // Backups work without moving any chat to the cloud.
           handoff_required: false,
         });

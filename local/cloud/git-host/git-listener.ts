@@ -24,7 +24,7 @@ export function createGitServer({ requests, repositories, dataFolder, now }: Git
     const opened = createServer({ cert: certificate, key }, (request, response) => {
       void requests.answer(originOf(opened), request, response);
     });
-    // The first push of a large project may take any time.
+    // There is no time limit, because the first push of a large project can take very long.
     opened.requestTimeout = 0;
     await listenOnStoredPort(opened, { folder: dataFolder, name: 'git-port' });
     server = opened;

@@ -65,8 +65,8 @@ export function createGitRequestHandler({
     request: IncomingMessage,
     response: ServerResponse,
   ): Promise<void> {
-    // Refuses requests from web pages. Also refuses requests that name another host, as after an attacker has
-    // redirected a web address to this computer.
+    // Refuses requests from web pages. Also refuses requests with another host name, which prevents DNS rebinding
+    // attacks.
     if (request.headers.origin !== undefined || `https://${request.headers.host}` !== origin) {
       throw new CloudError(403, 'origin_refused', 'Only git can use this address.');
     }
@@ -84,9 +84,9 @@ export function createGitRequestHandler({
       return;
     }
 
-    const wanted = parseGitRequest(method, url);
-    if (!wanted) throw noRepository();
-    const { projectId, service, isAdvertisement } = wanted;
+    const gitRequest = parseGitRequest(method, url);
+    if (!gitRequest) throw noRepository();
+    const { projectId, service, isAdvertisement } = gitRequest;
     const { userId } = await authorize(request, projectId, service === 'git-upload-pack');
     const role = context.projectRole(userId, projectId);
     // Members can't fetch the repository, because it also contains backups of the owner's uncommitted files.
@@ -96,7 +96,7 @@ export function createGitRequestHandler({
     if (!role || !(await repositories.exists(projectId))) throw noRepository();
     const isPush = service === 'git-receive-pack' && !isAdvertisement;
     if (isPush) await pullRequests.followOpen(projectId);
-    await smartHttp.serve(wanted, request, response);
+    await smartHttp.serve(gitRequest, request, response);
     if (isPush) await pullRequests.followOpen(projectId);
   }
 

@@ -5,7 +5,7 @@ import { getVostrelGitServerSettings, withGitSettings } from '../../../base/node
 export const getHostGitPath = () => process.env[SETTING.gitPath] || 'git';
 
 /** Returns the environment in which the git host runs git. It ignores the user's own git settings and variables. */
-export function createHostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
+export function createHostGitEnvironment(hooksFolder: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !name.startsWith('GIT_') || name === 'GIT_EXEC_PATH',
   );
@@ -16,5 +16,5 @@ export function createHostGitEnvironment(hooks: string): NodeJS.ProcessEnv {
     GIT_CONFIG_GLOBAL: devNull,
     GIT_ATTR_NOSYSTEM: '1',
   };
-  return withGitSettings(env, getVostrelGitServerSettings(hooks));
+  return withGitSettings(env, getVostrelGitServerSettings(hooksFolder));
 }

@@ -57,13 +57,13 @@ export function createRepositorySessions(services: RepositorySessionServices) {
   };
 
   async function onGitHub(caller: Caller, project_id: string, role: string, phase: Phase) {
-    const found = await services.githubCredential(caller, {
+    const credential = await services.githubCredential(caller, {
       target: { kind: 'project', project_id },
       // GitHub itself checks whether the user may push, so read access is enough here.
       purpose: 'read',
     });
-    if (!('repository_id' in found)) throw denied();
-    const { password, expires_at, repository_full_name: name, current_full_name: now } = found;
+    if (!('repository_id' in credential)) throw denied();
+    const { password, expires_at, repository_full_name: name, current_full_name: now } = credential;
     if (phase === 'credential') {
       const expires_in = Math.floor((Date.parse(expires_at) - context.now()) / 1000);
       return { username: 'x-access-token', password, expires_at, expires_in };
@@ -73,9 +73,9 @@ export function createRepositorySessions(services: RepositorySessionServices) {
     return {
       repository_context: {
         canonical_url: `https://${githubAddresses(process.env).host}/${fullName}.git`,
-        repositoryId: found.repository_id,
+        repositoryId: credential.repository_id,
         provider: 'github',
-        provider_login: found.github_login,
+        provider_login: credential.github_login,
         role,
       },
     };

@@ -102,8 +102,8 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
       await pipeline(child.stdout, response, { end: false });
       // Flushes the pushed commits to the disk before the client learns that the push has succeeded.
       if (!isAdvertisement && service === 'git-receive-pack') {
-        const place = [`--git-dir=${repositories.pathOf(projectId)}`];
-        await flushAfterGitCommand(repositories.folder, since, place);
+        const repositoryArguments = [`--git-dir=${repositories.pathOf(projectId)}`];
+        await flushAfterGitCommand(repositories.folder, since, repositoryArguments);
       }
       response.end();
     },

@@ -18,11 +18,11 @@ interface ConnectionRow {
 }
 
 /**
- * Clients are told that a token expires this much earlier than it really does. By then, it can be renewed, which makes
+ * How much earlier than in reality tokens expire for clients. The remaining time is used to renew a token, which makes
  * the old one invalid immediately.
  */
 const EXPIRY_MARGIN_MS = 10 * 60_000;
-/** How long a client may still be using a token after receiving it. Until then, the token isn't renewed if possible. */
+/** How long a client may use a token after receiving it. During this time, the token is renewed only if necessary. */
 const IN_USE_MS = 2 * 60_000;
 /** The shortest validity that clients are told, because they refuse a token that expires within a minute. */
 const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
@@ -111,10 +111,10 @@ export function createGitHubConnections(
      * Returns an account's token, which is valid for a while. Throws an error if the user has to connect GitHub first.
      */
     async credential(accountId: string) {
-      const found = read(accountId);
-      const held = found && tokensOf(found);
-      if (held && needsRenewal(accountId, held))
-        await renewals.run(accountId, () => renew(found, held));
+      const connection = read(accountId);
+      const currentTokens = connection && tokensOf(connection);
+      if (currentTokens && needsRenewal(accountId, currentTokens))
+        await renewals.run(accountId, () => renew(connection, currentTokens));
       const row = read(accountId);
       const tokens = row && tokensOf(row);
       if (!tokens) throw createGitHubConnectionRequiredError();

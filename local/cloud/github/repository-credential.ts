@@ -55,20 +55,23 @@ export function createRepositoryCredentials(
   }
 
   return async function answer(caller: Caller, { target, purpose }: CredentialRequest) {
-    const wanted = repositoryOf(caller, target);
+    const requestedRepository = repositoryOf(caller, target);
     const { token, refuse, ...credential } = await connections.credential(caller.userId);
     const answered = { password: token, ...credential };
     if (target.kind === 'setup' && target.github_user_id !== credential.github_user_id) {
       throw createGitHubConnectionRequiredError();
     }
-    if (!wanted) return answered;
+    if (!requestedRepository) return answered;
 
-    const repository = await github.repository(token, wanted.name);
+    const repository = await github.repository(token, requestedRepository.name);
     if (repository === 'signed-out') {
       refuse();
       throw createGitHubConnectionRequiredError();
     }
-    if (!repository || (wanted.id !== null && wanted.id !== String(repository.id))) {
+    if (
+      !repository ||
+      (requestedRepository.id !== null && requestedRepository.id !== String(repository.id))
+    ) {
       throw unavailable();
     }
     if (purpose === 'write' && repository.permissions?.push === false) {
@@ -78,7 +81,7 @@ export function createRepositoryCredentials(
     return {
       ...answered,
       repository_id: String(repository.id),
-      repository_full_name: wanted.name,
+      repository_full_name: requestedRepository.name,
       current_full_name: repository.full_name,
     };
   };

@@ -107,7 +107,9 @@ export function createHostActionModule(
     conversationId: string,
     { operation_name, payload }: z.output<typeof operationBody>,
   ): Promise<Record<string, unknown>> {
-    const given = Object.entries(payload ?? {}).filter(([name]) => !SERVICE_FIELDS.includes(name));
+    const allowedFields = Object.entries(payload ?? {}).filter(
+      ([name]) => !SERVICE_FIELDS.includes(name),
+    );
     const checkout = directory.checkout(conversationId);
     const known = operation_name === 'project.provision_worktree' ? checkout : null;
     const isAboutPullRequests = ABOUT_PULL_REQUESTS.test(operation_name);
@@ -116,7 +118,7 @@ export function createHostActionModule(
     // Tells the desktop to use the GitHub App, because users who have connected it may not have installed `gh`.
     const isByApp = checkout && sources.isOnGitHub(checkout.projectId);
     const client = isByApp && { repositoryClientEnabled: true };
-    return { ...Object.fromEntries(given), ...known, ...source, ...client };
+    return { ...Object.fromEntries(allowedFields), ...known, ...source, ...client };
   }
 
   async function sendRequest(

@@ -46,9 +46,8 @@ const NO_LIMITS = {
 };
 
 /**
- * The shell script that runs the message server and ends it together with the service. It waits for the end of its
- * input, which comes when the service's process ends for any reason. It kills the server, which has no data to save,
- * and might not react to another signal.
+ * The shell script that runs the message server. The script's standard input closes when the service's process ends for
+ * any reason. The script then kills the server, which has no data to save.
  */
 const SERVER_SCRIPT = `"$0" --config "$1" & server=$!
 trap 'kill -9 $server 2>/dev/null; wait $server' EXIT
@@ -95,10 +94,10 @@ function listeningAddress(shell: ChildProcess): Promise<string> {
     if (shell.stderr) {
       createInterface({ input: shell.stderr }).on('line', (line) => {
         last = line;
-        const found = /Listening for client connections on (127\.0\.0\.1:\d+)/.exec(line)?.[1];
-        if (!found) return;
+        const address = /Listening for client connections on (127\.0\.0\.1:\d+)/.exec(line)?.[1];
+        if (!address) return;
         clearTimeout(timer);
-        resolve(`nats://${found}`);
+        resolve(`nats://${address}`);
       });
     }
     shell.once('error', reject);
@@ -111,7 +110,7 @@ function listeningAddress(shell: ChildProcess): Promise<string> {
 
 /** Starts the message server when it is first needed, and again after it has ended. */
 export function createMessageServer(folder: string, findProgram = findMessageServer) {
-  let current: Promise<MessageServer> | null = null;
+  let currentServer: Promise<MessageServer> | null = null;
   let shell: ChildProcess | null = null;
   let closed = false;
 
@@ -185,7 +184,7 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       });
       void connection.closed().then(() => {
         started.stdin?.end();
-        if (shell === started) current = null;
+        if (shell === started) currentServer = null;
       });
       return {
         url,
@@ -215,15 +214,15 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
 
   return {
     running(): Promise<MessageServer> {
-      current ??= start().catch((error) => {
-        current = null;
+      currentServer ??= start().catch((error) => {
+        currentServer = null;
         throw error;
       });
-      return current;
+      return currentServer;
     },
     async close(): Promise<void> {
       closed = true;
-      const server = await current?.catch(() => null);
+      const server = await currentServer?.catch(() => null);
       await server?.connection.close();
       shell?.stdin?.end();
     },

@@ -30,8 +30,9 @@ export const listAccessibleModels = (credentials: DesktopCredentials): CatalogMo
 
 export const listEligibleModels = (
   credentials: DesktopCredentials,
-  enabled: ReadonlySet<string>,
-): CatalogModel[] => listAccessibleModels(credentials).filter((model) => enabled.has(model.id));
+  enabledModels: ReadonlySet<string>,
+): CatalogModel[] =>
+  listAccessibleModels(credentials).filter((model) => enabledModels.has(model.id));
 
 export interface RoutedChoice {
   model: CatalogModel;
@@ -56,13 +57,13 @@ export interface RoutedPrompt {
  */
 export function chooseModel(
   { text, attachments, current, last }: RoutedPrompt,
-  eligible: CatalogModel[],
+  eligibleModels: CatalogModel[],
 ): RoutedChoice | null {
-  const same = eligible.find(({ id }) => id === last?.model_id);
+  const same = eligibleModels.find(({ id }) => id === last?.model_id);
   const provider = same?.provider ?? current.provider;
-  const own = eligible.filter((model) => model.provider === provider);
+  const modelsOfProvider = eligibleModels.filter((model) => model.provider === provider);
   // The catalog lists each provider's models from the strongest to the fastest.
-  const models = own.length > 0 ? own : eligible;
+  const models = modelsOfProvider.length > 0 ? modelsOfProvider : eligibleModels;
   const isQuestion = classifyPrompt(text, attachments) === 'question';
   const isForQuestions = same === models.at(-1) && last?.effort === 'low';
   if (same && (isQuestion || !isForQuestions)) {

@@ -45,7 +45,7 @@ const BUILT_IN: Persona[] = Object.entries(BUILT_IN_PERSONAS).map(([name, person
 /** Manages the reviewers of product requirement documents: the built-in ones, and each user's own. */
 export function createPersonaModule({ database }: CloudContext): CloudServiceModule {
   const { all, run } = createStatements(database);
-  const own = all<PersonaRow>(
+  const ownPersonas = all<PersonaRow>(
     'SELECT id, source, cloned_from, form FROM personas WHERE account_id = ? ORDER BY rowid',
   );
   const insert = run(
@@ -63,7 +63,7 @@ export function createPersonaModule({ database }: CloudContext): CloudServiceMod
 
   const personasOf = (accountId: string): Persona[] => [
     ...BUILT_IN,
-    ...own(accountId).map((row) => ({ ...row, form: JSON.parse(row.form) })),
+    ...ownPersonas(accountId).map((row) => ({ ...row, form: JSON.parse(row.form) })),
   ];
   const disabledFor = (accountId: string) =>
     new Set(disabled(accountId).map((row) => row.persona_id));
@@ -106,9 +106,11 @@ export function createPersonaModule({ database }: CloudContext): CloudServiceMod
       app.get('/api/personas', (c) => {
         const { userId } = c.get('caller');
         const off = disabledFor(userId);
-        const all = personasOf(userId).map((persona) => record(userId, persona, off));
+        const personaRecords = personasOf(userId).map((persona) => record(userId, persona, off));
         const enabledOnly = c.req.query('enabled_only') === 'true';
-        return c.json(enabledOnly ? all.filter(({ enabled }) => enabled) : all);
+        return c.json(
+          enabledOnly ? personaRecords.filter(({ enabled }) => enabled) : personaRecords,
+        );
       });
       app.post('/api/personas', (c) => {
         const created = { source: 'custom' as const, cloned_from: null };

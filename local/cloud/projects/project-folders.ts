@@ -54,10 +54,10 @@ export function updateProjectRepository(
 ): void {
   const project = projects.project(projectId);
   if (!repository || !project || projects.role(userId, projectId) !== 'owner') return;
-  const known = JSON.stringify(repository);
-  if (project.repository === known) return;
+  const repositoryJson = JSON.stringify(repository);
+  if (project.repository === repositoryJson) return;
   projects.update(projectId, {
-    repository: known,
+    repository: repositoryJson,
     source_provider: project.source_provider ?? 'github',
   });
 }
@@ -68,9 +68,9 @@ function linkFolder(
   projectId: string,
   facts: CheckoutFacts,
 ): Checkout {
-  const known = projects.checkoutAt(userId, facts.device_id, facts.realpath_key);
-  if (known && known.project_id !== projectId) {
-    const name = projects.project(known.project_id)?.name ?? 'another project';
+  const existingCheckout = projects.checkoutAt(userId, facts.device_id, facts.realpath_key);
+  if (existingCheckout && existingCheckout.project_id !== projectId) {
+    const name = projects.project(existingCheckout.project_id)?.name ?? 'another project';
     throw new CloudError(409, 'folder_already_linked', `This folder is already linked to ${name}.`);
   }
   // A project has only one folder on each computer. If another folder was linked before, the project was moved from
@@ -78,7 +78,7 @@ function linkFolder(
   const earlier = projects
     .checkoutsOf(projectId, userId)
     .find(({ device_id }) => device_id === facts.device_id);
-  if (!known && earlier) projects.moveCheckout(facts.realpath_key, earlier.id);
+  if (!existingCheckout && earlier) projects.moveCheckout(facts.realpath_key, earlier.id);
   return projects.saveCheckout(userId, projectId, facts);
 }
 

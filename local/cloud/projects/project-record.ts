@@ -30,7 +30,8 @@ export function createProjectRecord(project: ProjectRow, view: ProjectView) {
     name: project.name,
     path: checkout?.local_path ?? null,
     access_role: role,
-    // Members who don't have the project's files work on the owner's computer, so that must have them.
+    // Members without the project's files work on the owner's computer, so the project can be shared only if that
+    // computer has the files.
     shareable: view.ownerHasFiles && !awaitsRepository,
     is_host_away: view.isHostAway,
     checkout_binding_id: checkout?.id ?? null,

@@ -41,9 +41,10 @@ function openProject(
   userId: string,
   { checkout, repository, ...project }: z.output<typeof createBody>,
 ): OpenedProject {
-  const known = checkout && projects.checkoutAt(userId, checkout.device_id, checkout.realpath_key);
+  const existingCheckout =
+    checkout && projects.checkoutAt(userId, checkout.device_id, checkout.realpath_key);
   const projectId =
-    known?.project_id ??
+    existingCheckout?.project_id ??
     projects.create(userId, {
       ...project,
       source_provider:
@@ -51,7 +52,7 @@ function openProject(
         (repository ? 'github' : project.project_origin === 'new' ? 'vostrel' : null),
       repository: repository && JSON.stringify(repository),
     });
-  if (known) updateProjectRepository(projects, userId, projectId, repository);
+  if (existingCheckout) updateProjectRepository(projects, userId, projectId, repository);
   return { projectId, checkout: checkout && projects.saveCheckout(userId, projectId, checkout) };
 }
 
@@ -69,9 +70,9 @@ export function registerProjectRoutes(
    */
   function checkoutFor(c: Context<CloudEnvironment>, projectId: string): Checkout | null {
     const deviceId = c.req.header('X-Vostrel-Device-Id');
-    const own = projects.checkoutsOf(projectId, c.get('caller').userId);
-    if (deviceId) return own.find((checkout) => checkout.device_id === deviceId) ?? null;
-    return c.req.query('local_view') === 'true' ? null : (own[0] ?? null);
+    const ownCheckouts = projects.checkoutsOf(projectId, c.get('caller').userId);
+    if (deviceId) return ownCheckouts.find((checkout) => checkout.device_id === deviceId) ?? null;
+    return c.req.query('local_view') === 'true' ? null : (ownCheckouts[0] ?? null);
   }
 
   function describe(

@@ -242,7 +242,7 @@ describe('a project', () => {
     runtime.close();
   });
 
-  it('is joined or deleted completely or not at all', async () => {
+  it('is left unchanged if joining or deleting it fails', async () => {
     const project = await open(host, 'laptop', 'whole');
     await service.refuseWrite('INSERT ON project_members', () =>
       expect(join(project)).rejects.toThrow('500'),

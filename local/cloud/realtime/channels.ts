@@ -68,9 +68,9 @@ export function createRealtimeChannels({ now }: Pick<CloudContext, 'now'>) {
     history(subscriber: Subscriber, request: HistoryRequest): object {
       if (!subscriber.channels.has(request.channel)) throw createProtocolError('permissionDenied');
       const log = logOf(request.channel);
-      const found = request.since ? log.since(request.since) : log.latest();
-      if (!found) throw new ProtocolError(112, 'unrecoverable position');
-      const ordered = request.reverse ? [...found].reverse() : found;
+      const publications = request.since ? log.since(request.since) : log.latest();
+      if (!publications) throw new ProtocolError(112, 'unrecoverable position');
+      const ordered = request.reverse ? [...publications].reverse() : publications;
       const count = request.limit < 0 ? ordered.length : request.limit;
       return { ...log.position, publications: ordered.slice(0, count) };
     },

@@ -51,10 +51,10 @@ export function createRealtimeServer(
         for (const connection of connections) connection.close('shutdown');
         server.close();
         // Closes connections by force if clients don't confirm the end in time.
-        const late = setTimeout(() => {
+        const forceTimer = setTimeout(() => {
           for (const client of server.clients) client.terminate();
         }, 500);
-        late.unref();
+        forceTimer.unref();
       },
     },
 

@@ -106,7 +106,7 @@ export function createCandidateMessageFinder(database: Database.Database) {
     /** Yields the messages in pages. Each page is read only when it is needed. */
     *pages(text: string): Generator<Message[]> {
       yield readRunningTurns();
-      // The index contains texts in their original Unicode form, so all forms are searched.
+      // Searches for all Unicode forms of the text, because the index contains texts in their original form.
       const queries = [...unicodeFormsOf(text)].map(createQuery).filter(Boolean);
       const query = queries.map((one) => `(${one})`).join(' OR ');
       if (query === '') return;

@@ -96,8 +96,8 @@ describe('the search', () => {
       ['abc123', [2]],
       ['の箱', [3, 2]],
     ] as const) {
-      const found = texts(await search(host, query)).map((text) => text.normalize('NFC'));
-      expect([query, ...found]).toEqual([query, ...places.map((place) => said[place])]);
+      const foundTexts = texts(await search(host, query)).map((text) => text.normalize('NFC'));
+      expect([query, ...foundTexts]).toEqual([query, ...places.map((place) => said[place])]);
     }
     await host.json('DELETE', `/chat/conversations/${id}`);
   });

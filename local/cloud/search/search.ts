@@ -42,18 +42,18 @@ export function createSearchModule(
       context.conversationRole(readerId, conversationId) !== null &&
       conversations.conversation(conversationId)?.parent_id === null;
     // The matches by row number. A turn that ends during the search is found twice.
-    const found = new Map<number, Found>();
+    const matches = new Map<number, Found>();
     for (const page of messages.pages(words)) {
       for (const message of page) {
         const hit = findIn(message, pattern);
-        if (hit && canSee(hit)) found.set(message.place, hit);
+        if (hit && canSee(hit)) matches.set(message.place, hit);
       }
-      if (found.size >= MOST_HITS) break;
+      if (matches.size >= MOST_HITS) break;
       // Lets the service process other requests between two pages.
       await nextTurn();
     }
     // Checks the access again, because the user may have lost it during the search.
-    return [...found.values()].slice(0, MOST_HITS).filter(canSee);
+    return [...matches.values()].slice(0, MOST_HITS).filter(canSee);
   }
 
   async function search(readerId: string, words: string) {

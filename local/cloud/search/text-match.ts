@@ -35,21 +35,21 @@ const EXAMINED_LENGTH = 1000;
 
 /** Returns the part of a message around the first match, in a single line. */
 export function createSnippet(message: string, pattern: RegExp): Snippet {
-  const place = Math.max(0, message.search(pattern));
-  const [start, end] = [Math.max(0, place - EXAMINED_LENGTH), place + EXAMINED_LENGTH];
+  const matchIndex = Math.max(0, message.search(pattern));
+  const [start, end] = [Math.max(0, matchIndex - EXAMINED_LENGTH), matchIndex + EXAMINED_LENGTH];
   const near = message.slice(start, end);
-  const words = markdownToPlainText(near);
+  const plainText = markdownToPlainText(near);
   // If the match is in the address of a link, the plain text doesn't contain it, so the Markdown text is used.
-  const text = (containsMatch(words, pattern) ? words : near).replace(/\s+/gu, ' ').trim();
+  const text = (containsMatch(plainText, pattern) ? plainText : near).replace(/\s+/gu, ' ').trim();
   const points = [...text];
   const first = codePoints(text.slice(0, Math.max(0, text.search(pattern))));
   const from = first > LENGTH - LEAD ? first - LEAD : 0;
   const cut = points.slice(from, from + LENGTH).join('');
-  const before = from > 0 || start > 0 ? '…' : '';
-  const after = from + LENGTH < points.length || end < message.length ? '…' : '';
+  const leadingEllipsis = from > 0 || start > 0 ? '…' : '';
+  const trailingEllipsis = from + LENGTH < points.length || end < message.length ? '…' : '';
   const highlights = [...cut.matchAll(pattern)].map((match) => {
-    const start = codePoints(before) + codePoints(cut.slice(0, match.index));
+    const start = codePoints(leadingEllipsis) + codePoints(cut.slice(0, match.index));
     return { start, end: start + codePoints(match[0]) };
   });
-  return { snippet: before + cut + after, highlights };
+  return { snippet: leadingEllipsis + cut + trailingEllipsis, highlights };
 }

@@ -2,29 +2,29 @@ import { randomBytes } from 'node:crypto';
 
 /** Stores values for a limited time. Each gets a random key that can't be guessed. */
 export function createExpiringStore<Value>(lifetimeMs: number, now: () => number) {
-  const held = new Map<string, { value: Value; expiresAt: number }>();
+  const entries = new Map<string, { value: Value; expiresAt: number }>();
 
   function forgetExpired(): void {
-    for (const [key, { expiresAt }] of held) if (expiresAt <= now()) held.delete(key);
+    for (const [key, { expiresAt }] of entries) if (expiresAt <= now()) entries.delete(key);
   }
 
   function read(key: string): Value | null {
     forgetExpired();
-    return held.get(key)?.value ?? null;
+    return entries.get(key)?.value ?? null;
   }
 
   return {
     add(value: Value): string {
       forgetExpired();
       const key = randomBytes(32).toString('base64url');
-      held.set(key, { value, expiresAt: now() + lifetimeMs });
+      entries.set(key, { value, expiresAt: now() + lifetimeMs });
       return key;
     },
     read,
     /** Returns a value and deletes it. */
     take(key: string): Value | null {
       const value = read(key);
-      held.delete(key);
+      entries.delete(key);
       return value;
     },
   };

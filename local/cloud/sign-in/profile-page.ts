@@ -22,13 +22,13 @@ const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" s
 export const renderProfilePage = (
   action: string,
   choices: ProfileChoice[],
-  linking: LoginProvider | null,
+  providerToLink: LoginProvider | null,
 ) =>
   renderServicePage(
-    linking ? `Connect ${PROVIDER_NAMES[linking]}` : 'Choose a profile',
+    providerToLink ? `Connect ${PROVIDER_NAMES[providerToLink]}` : 'Choose a profile',
     html`<p>${
-      linking
-        ? `You can then also sign in to this account with ${PROVIDER_NAMES[linking]}.`
+      providerToLink
+        ? `You can then also sign in to this account with ${PROVIDER_NAMES[providerToLink]}.`
         : 'Choose “Host” for your own work. Use “Collaborator” as a second person to try out working together. Both profiles exist only on this computer.'
     }</p>
       <form method="post" action="${action}">

@@ -98,8 +98,8 @@ export function createSessionManager({ database, key, now, tokensExpiredBefore }
     const digest = digestOf(token);
     const row = readValidToken(digest);
     if (!row) return null;
-    // By using the new refresh token, the client proves that it has received it. Only then does the previous one become
-    // invalid, because a lost response would otherwise sign the user out.
+    // Invalidates the previous refresh token only when the client uses the new one, which proves that it has received
+    // it. Otherwise, a lost response would sign the user out.
     if (row.predecessor) {
       keepOnly(row.session_id, digest);
       forgetPredecessor(digest);
@@ -132,8 +132,8 @@ export function createSessionManager({ database, key, now, tokensExpiredBefore }
   const hasExpired = ({ exp = 0 }: JWTPayload) => exp * 1000 <= now();
 
   async function readClaims(token: string): Promise<JWTPayload> {
-    const known = claims.get(token);
-    if (known && !hasExpired(known)) return known;
+    const cachedClaims = claims.get(token);
+    if (cachedClaims && !hasExpired(cachedClaims)) return cachedClaims;
     const { payload } = await jwtVerify(token, key, {
       algorithms: ['HS256'],
       issuer: ISSUER,

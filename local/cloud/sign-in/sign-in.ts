@@ -180,9 +180,9 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
       });
 
       app.post('/auth/logout', (c) => {
-        const given = readBody(c, refreshSchema).refresh_token;
-        const ended = sessions.end(given ?? readRefreshCookie(c) ?? '');
-        if (ended) options.onSignedOut(ended);
+        const refreshToken = readBody(c, refreshSchema).refresh_token;
+        const endedSessionId = sessions.end(refreshToken ?? readRefreshCookie(c) ?? '');
+        if (endedSessionId) options.onSignedOut(endedSessionId);
         // If the token is unknown, its session has already ended.
         return c.body(null, 204);
       });

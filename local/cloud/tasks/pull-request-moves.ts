@@ -14,7 +14,7 @@ const MOVES: Record<PullRequestState, TaskStatus | null> = {
  */
 export function getTaskStatusForPullRequest(
   state: PullRequestState,
-  movedFor: PullRequestState | null,
+  stateOfLastMove: PullRequestState | null,
 ): TaskStatus | null {
-  return state === movedFor || movedFor === 'merged' ? null : MOVES[state];
+  return state === stateOfLastMove || stateOfLastMove === 'merged' ? null : MOVES[state];
 }

@@ -17,12 +17,12 @@ export function findPullRequestToLink(
   project: ProjectRow,
   givenRepository: string | null,
   number: number,
-  hosted: Pick<PullRequestStore, 'read'>,
+  hostedPullRequests: Pick<PullRequestStore, 'read'>,
 ): NewLink {
-  const own = getHostedRepositoryName(project.id);
-  const repository = givenRepository || repositoryName(project) || own;
-  if (repository === own) {
-    if (!hosted.read(project.id, number)) {
+  const ownRepository = getHostedRepositoryName(project.id);
+  const repository = givenRepository || repositoryName(project) || ownRepository;
+  if (repository === ownRepository) {
+    if (!hostedPullRequests.read(project.id, number)) {
       throw refuse(`This project has no pull request #${number} on Vostrel Git.`);
     }
     return { provider: 'vostrel', repository, number, url: null };

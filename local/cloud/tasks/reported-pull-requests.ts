@@ -49,18 +49,18 @@ export function createPullRequestReportHandler(
   function reconcile(projectId: string, seen: Observation[]): Reconciled[] {
     // Reads the versions of all tasks first. A report may contain several pull requests of the same task, and the first
     // one may change the task's version.
-    const before = new Map(
+    const versionsBefore = new Map(
       seen.map(({ task_id }) => [task_id, store.inProject(task_id, projectId)] as const),
     );
     return seen.map((observation) => {
       const { task_id, repository_full_name, number, url, title } = observation;
-      const known = before.get(task_id);
+      const knownVersion = versionsBefore.get(task_id);
       const link = store
         .linksTo('github', repository_full_name, number)
         .find((candidate) => candidate.task_id === task_id);
-      if (!known || !link) return { observation, outcome: 'not_linked' };
-      if (known.version !== observation.task_version) {
-        return { observation, outcome: 'task_changed', task: known };
+      if (!knownVersion || !link) return { observation, outcome: 'not_linked' };
+      if (knownVersion.version !== observation.task_version) {
+        return { observation, outcome: 'task_changed', task: knownVersion };
       }
       const state = stateIn(observation);
       if (!state) return { observation, outcome: 'unavailable' };

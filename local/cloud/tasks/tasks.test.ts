@@ -72,7 +72,7 @@ describe('the tasks of a project', () => {
     expect(new Set(tasks.map(({ position }) => position.length)).size).toBe(1);
   });
 
-  it('cannot be changed in an outdated version, and every member is notified of changes', async () => {
+  it('cannot be changed by a client with an outdated version, and every member is notified of changes', async () => {
     await newProject('together');
     await addTestProjectMember(host, guest, projectId);
     const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);
@@ -186,7 +186,7 @@ describe('a pull request', () => {
     expect(await statusOf(task)).toBe('in_progress');
   });
 
-  it('in Vostrel Git moves its task automatically, even if that could not be stored at first', async () => {
+  it('in Vostrel Git moves its task automatically, even if storing the move fails at first', async () => {
     const project = await createHostedTestProject(host, 'hosted');
     base = `/projects/${project.id}/tasks`;
     const origin = project.address(await project.mint());

@@ -60,8 +60,8 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
         const { id } = projectOf(c);
         const { id: givenId, status, ...given } = readBody(c, createBody);
         const taskId = `task_${givenId ?? crypto.randomUUID()}`;
-        const known = store.inProject(taskId, id);
-        if (known) return c.json(board.describe(known));
+        const existingTask = store.inProject(taskId, id);
+        if (existingTask) return c.json(board.describe(existingTask));
         const texts = {
           title: '',
           description: null,
@@ -95,9 +95,9 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
         const { repository_full_name, number } = body;
         const link = () => {
           const task = taskOf(c, body);
-          const named = findPullRequestToLink(project, repository_full_name, number, hosted);
-          store.link(task.id, named);
-          const pullRequest = named.provider === 'vostrel' && hosted.read(project.id, number);
+          const newLink = findPullRequestToLink(project, repository_full_name, number, hosted);
+          store.link(task.id, newLink);
+          const pullRequest = newLink.provider === 'vostrel' && hosted.read(project.id, number);
           const moved = pullRequest && takeHosted(pullRequest).find(({ id }) => id === task.id);
           return moved || store.change(task, {});
         };

@@ -7,8 +7,8 @@ import { isRecord } from '../../../base/common/is-record';
 async function ask(socketPath: string, question: object): Promise<Record<string, unknown>> {
   const socket = createConnection(socketPath);
   socket.end(JSON.stringify(question));
-  const answer = await json(socket);
-  return isRecord(answer) ? answer : {};
+  const response = await json(socket);
+  return isRecord(response) ? response : {};
 }
 
 async function main(): Promise<void> {
@@ -18,10 +18,10 @@ async function main(): Promise<void> {
   const lines = (await text(process.stdin)).split('\n');
   const fields = lines.map((line) => [line.split('=', 1)[0], line.slice(line.indexOf('=') + 1)]);
   const { protocol = '', host = '', path = '' } = Object.fromEntries(fields);
-  const answer = await ask(socketPath, { protocol, host, path, operation });
-  if (answer.error) throw new Error(String(answer.error));
+  const response = await ask(socketPath, { protocol, host, path, operation });
+  if (response.error) throw new Error(String(response.error));
   for (const name of ['username', 'password', 'password_expiry_utc']) {
-    if (answer[name] !== undefined) console.log(`${name}=${answer[name]}`);
+    if (response[name] !== undefined) console.log(`${name}=${response[name]}`);
   }
 }
 

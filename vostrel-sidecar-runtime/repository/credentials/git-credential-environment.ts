@@ -19,7 +19,9 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
       return [{ key: `url.${href}.insteadOf`, value: spelling }];
     }
     const secure = getGitHubHttpsAddress(spelling)?.toLowerCase();
-    const same = [href, href.replace(/\.git$/, '')].find((one) => one.toLowerCase() === secure);
+    const same = [href, href.replace(/\.git$/, '')].find(
+      (candidate) => candidate.toLowerCase() === secure,
+    );
     if (same) return [{ key: `url.${same}.insteadOf`, value: spelling }];
   }
   throw invalid('Git destination does not match the canonical repository.');
@@ -40,7 +42,9 @@ export function gitCredentialHelperEnvironment(
     throw invalid('Verified Git authentication is required.');
   }
   const canonical = new URL(canonicalUrl);
-  const others = [...new Set(verifiedSpellings)].filter((spelling) => spelling !== canonicalUrl);
+  const otherSpellings = [...new Set(verifiedSpellings)].filter(
+    (spelling) => spelling !== canonicalUrl,
+  );
   return withGitSettings(
     {
       GIT_CONFIG_PARAMETERS: '',
@@ -56,7 +60,7 @@ export function gitCredentialHelperEnvironment(
       { key: 'http.extraHeader', value: '' },
       { key: `http.${canonicalUrl}.extraHeader`, value: '' },
       { key: 'http.followRedirects', value: 'false' },
-      ...others.flatMap((spelling) => settingsFor(spelling, canonical, helperCommand)),
+      ...otherSpellings.flatMap((spelling) => settingsFor(spelling, canonical, helperCommand)),
     ],
   );
 }

@@ -68,7 +68,7 @@ const askGit = (helper: RepositoryGitCredentialHelper, command: string, url = UR
     input: `url=${url}\nusername=x-access-token\n${command === 'fill' ? '' : 'password=secret\n'}\n`,
   });
 
-it('the credential helper gives git a credential only for its repository, and a new one after a rejection', async () => {
+it('the credential helper gives git credentials only for one repository, and new ones after a rejection', async () => {
   const supply = vi.fn(async () => credentialFor(3600));
   const helper = await start(supply);
   expect((await askGit(helper, 'fill')).stdout.toString()).toContain('password=secret\n');

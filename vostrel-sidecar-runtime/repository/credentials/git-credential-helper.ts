@@ -57,8 +57,8 @@ function canonicalForm(text: string, isGitHub: boolean): URL {
  */
 async function verifiedProgram(path: string): Promise<string> {
   const program = await realpath(path).catch(() => '');
-  const found = program ? await stat(program).catch(() => null) : null;
-  if (basename(program) === HELPER_PROGRAM && found?.isFile() && (found.mode & 0o022) === 0) {
+  const status = program ? await stat(program).catch(() => null) : null;
+  if (basename(program) === HELPER_PROGRAM && status?.isFile() && (status.mode & 0o022) === 0) {
     return program;
   }
   const message = 'The packaged Git credential helper is unavailable.';
@@ -73,8 +73,8 @@ async function folderForSockets(): Promise<string> {
 
 async function makePrivate(folder: string): Promise<void> {
   await chmod(folder, 0o700);
-  const found = await lstat(folder);
-  if (!found.isDirectory() || found.uid !== process.getuid?.()) {
+  const status = await lstat(folder);
+  if (!status.isDirectory() || status.uid !== process.getuid?.()) {
     throw new Error('Invalid Git credential directory');
   }
 }

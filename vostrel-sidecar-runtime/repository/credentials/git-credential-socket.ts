@@ -72,12 +72,12 @@ export class GitCredentialSocket {
       this.served.delete(socket);
     });
     socket.setTimeout(IDLE_MS, () => socket.destroy());
-    const answer = (result: object) => {
+    const respond = (result: object) => {
       if (socket.writable) socket.end(`${JSON.stringify(result)}\n`);
     };
     const isSaturated = this.served.size >= MOST_AT_ONCE || this.retrievals >= MOST_AT_ONCE;
     if (this.isClosed || isSaturated) {
-      answer({ error: this.isClosed ? 'EXECUTION_UNAVAILABLE' : 'RATE_LIMITED' });
+      respond({ error: this.isClosed ? 'EXECUTION_UNAVAILABLE' : 'RATE_LIMITED' });
       socket.resume();
       return;
     }
@@ -91,7 +91,7 @@ export class GitCredentialSocket {
       if (size > LARGEST_REQUEST_BYTES) socket.destroy();
     });
     socket.once('end', async () => {
-      if (size <= LARGEST_REQUEST_BYTES) answer(await this.serve(Buffer.concat(chunks)));
+      if (size <= LARGEST_REQUEST_BYTES) respond(await this.serve(Buffer.concat(chunks)));
     });
   }
 

@@ -33,9 +33,9 @@ export function checkGitHubInvocation(argv: readonly unknown[]): void {
     throw createRefusedCommandFailure('ACCESS_DENIED', message);
   }
   const { host } = githubAddresses(process.env);
-  const hasOtherHost = argv.some((word, place) =>
+  const hasOtherHost = argv.some((word, index) =>
     word === HOSTNAME
-      ? argv[place + 1] !== host
+      ? argv[index + 1] !== host
       : word.startsWith(`${HOSTNAME}=`) && word !== `${HOSTNAME}=${host}`,
   );
   if (hasOtherHost) {

@@ -43,7 +43,7 @@ export class GitHubCliProgram {
   }
 
   private async verify(): Promise<string> {
-    const [root, path, found] = await Promise.all([
+    const [root, path, status] = await Promise.all([
       realpath(this.resourceRoot),
       realpath(this.executablePath),
       lstat(this.executablePath, { bigint: true }),
@@ -51,10 +51,10 @@ export class GitHubCliProgram {
     const isPackaged =
       isPathInsideRoot(root, path) &&
       basename(path) === 'gh' &&
-      found.isFile() &&
-      (found.mode & 0o022n) === 0n;
+      status.isFile() &&
+      (status.mode & 0o022n) === 0n;
     if (!isPackaged) throw new Error('The file is not part of the application.');
-    const { dev, ino, size, mtimeNs, ctimeNs } = found;
+    const { dev, ino, size, mtimeNs, ctimeNs } = status;
     const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
     if (identity !== this.verified) {
       const digest = await this.expectedDigest(root);

@@ -14,11 +14,11 @@ const PIECE_LENGTH = 1024;
 const SAVED = /^[0-9a-f-]{36}\.json$/;
 
 function* partsOf(text: string): Generator<string> {
-  for (let place = 0; place < text.length; ) {
-    const isHalf = /[\uD800-\uDBFF]/.test(text.charAt(place + PIECE_LENGTH - 1));
-    const end = place + PIECE_LENGTH - (isHalf ? 1 : 0);
-    yield text.slice(place, end);
-    place = end;
+  for (let start = 0; start < text.length; ) {
+    const isHalf = /[\uD800-\uDBFF]/.test(text.charAt(start + PIECE_LENGTH - 1));
+    const end = start + PIECE_LENGTH - (isHalf ? 1 : 0);
+    yield text.slice(start, end);
+    start = end;
   }
 }
 
@@ -34,8 +34,8 @@ function* contentOf({ stdout, stderr }: Output): PausableWork<Buffer> {
   ] as const) {
     lines.push(name);
     let comma = '';
-    for (const part of partsOf(text)) {
-      lines.push(`${comma}\n    ${JSON.stringify(part)}`);
+    for (const piece of partsOf(text)) {
+      lines.push(`${comma}\n    ${JSON.stringify(piece)}`);
       comma = ',';
       yield;
     }
@@ -64,7 +64,7 @@ async function makeRoom(folder: string, bytes: number): Promise<void> {
     }),
   );
   let total = files.reduce((sum, { status }) => sum + status.size, bytes);
-  files.sort((one, other) => one.status.mtimeMs - other.status.mtimeMs);
+  files.sort((a, b) => a.status.mtimeMs - b.status.mtimeMs);
   for (const { path, status } of files) {
     if (total <= BUDGET_BYTES) return;
     if (!status.isFile()) continue;

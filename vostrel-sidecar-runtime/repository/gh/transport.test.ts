@@ -55,7 +55,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-it('running gh passes it the given token, but none of the user’s own environment variables', async () => {
+it('gh receives the given token, but none of the user’s own environment variables', async () => {
   vi.stubEnv('GH_PAGER', 'less');
   vi.stubEnv('SECRET', 'mine');
   const { stdout, exit_code } = await run(['env']);
@@ -67,7 +67,7 @@ it('running gh passes it the given token, but none of the user’s own environme
   await expect(access(env.HOME)).rejects.toThrow();
 });
 
-it('long output of gh is saved to a file that git ignores, without the token', async () => {
+it('long output of gh is saved to a file that git ignores, and that does not contain the token', async () => {
   const { stdout, persisted_output_path: path = '', ...result } = await run(['print', '70000']);
   expect(result).toMatchObject({ exit_code: 0, invocation_status: 'completed' });
   expect(stdout).toHaveLength(24_000);
@@ -76,7 +76,7 @@ it('long output of gh is saved to a file that git ignores, without the token', a
   expect(await runGit(['status', '--porcelain'], workspace)).toBe('');
 });
 
-it('a request to GitHub through gh fails if the response is too long, which is not saved either', async () => {
+it('a request to GitHub through gh fails if the response is too long, and the response is not saved', async () => {
   const signal = new AbortController().signal;
   const request = { method: 'GET', headers: { Authorization: `Bearer ${TOKEN}` }, signal };
   const response = transport.fetch('https://api.github.com/repos/ada/shop/pulls', request);
@@ -104,7 +104,7 @@ it('gh is stopped when the signal is aborted', async () => {
   expect(isAlive(pid)).toBe(false);
 });
 
-it('gh is not started if its file was changed, and the error for a missing gh says how to install it', async () => {
+it('gh is started only if its file is unchanged, and the error for a missing gh says how to install it', async () => {
   await run(['env']);
   await appendFile(executablePath, '\n');
   const refusal = { code: 'EXECUTION_UNAVAILABLE', detail: { outcome: 'not_started' } };

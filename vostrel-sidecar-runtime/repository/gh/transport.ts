@@ -78,12 +78,12 @@ export async function sweepExpiredGitHubCliContexts(
 ): Promise<void> {
   const names = (await readdir(folder)).filter((name) => name.startsWith(HOME_PREFIX));
   for (const path of names.map((name) => join(folder, name))) {
-    const found = await lstat(path).catch(() => null);
+    const status = await lstat(path).catch(() => null);
     const isLeftBehind =
-      found?.isDirectory() &&
-      found.uid === process.getuid?.() &&
-      (found.mode & 0o077) === 0 &&
-      now - found.mtimeMs > LEFT_BEHIND_AFTER_MS;
+      status?.isDirectory() &&
+      status.uid === process.getuid?.() &&
+      (status.mode & 0o077) === 0 &&
+      now - status.mtimeMs > LEFT_BEHIND_AFTER_MS;
     if (isLeftBehind) await rm(path, { recursive: true, force: true });
   }
 }
@@ -165,14 +165,15 @@ export function createGitHubCliTransport({
     const path = await program.find();
     const home = await makeHome();
     try {
-      const resolve = (place: string | undefined) => (place ? realpath(place) : undefined);
+      const resolve = (optionalPath: string | undefined) =>
+        optionalPath ? realpath(optionalPath) : undefined;
       const [workspace, git, gitCommonDirectory] = await Promise.all([
         realpath(invocation.workspace),
         resolve(gitPath),
         resolve(invocation.gitCommonDirectory),
       ]);
-      const places = { program: path, home, workspace, git, gitCommonDirectory };
-      const command = await createSandboxedGhCommand(places, argv);
+      const paths = { program: path, home, workspace, git, gitCommonDirectory };
+      const command = await createSandboxedGhCommand(paths, argv);
       if (!command) throw createUnavailableProgramFailure();
       const [first, ...words] = command;
       const env = { ...environmentFor(invocation, home, git), ...guard.environment };

@@ -65,7 +65,7 @@ async function propose(head: string) {
   return { ...data, input, commit };
 }
 
-/** Lets GitHub carry out the next matching request, but returns an error instead of the response. */
+/** Simulates a lost response: GitHub carries out the next matching request, but the caller gets an error. */
 function loseAnswer(lost: RegExp): void {
   github.afterRequest = (request) => {
     if (!lost.test(request)) return undefined;

@@ -49,8 +49,8 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
       const { pr, created } = await createPullRequestOnce(input, {
         findOpen: () => this.findOpen(head, base),
         create: () => this.http.json(path, 'POST', { ...input, draft }),
-        readCreated: async (answer) => {
-          const { pr_number } = normalizeRestPr(answer, 'github', this.http.session.repositoryId);
+        readCreated: async (response) => {
+          const { pr_number } = normalizeRestPr(response, 'github', this.http.session.repositoryId);
           return (await this.readPullRequest(pr_number)).summary;
         },
       });
@@ -101,9 +101,9 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
     validateProductInput(input);
     const { pr_number: number, body } = input;
     const issue = this.http.apiUrl + this.issueOf(number);
-    const read = (answer: unknown) => {
-      const comment = normalizeRestComment(answer);
-      const isOnPullRequest = isSameRepositoryName(string(record(answer).issue_url), issue);
+    const read = (response: unknown) => {
+      const comment = normalizeRestComment(response);
+      const isOnPullRequest = isSameRepositoryName(string(record(response).issue_url), issue);
       if (!isOnPullRequest || comment.body !== body) throw unknownWrite();
       return comment;
     };
@@ -170,8 +170,8 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
   private async findOpen(head: string, base: string): Promise<NormalizedPullRequest | null> {
     const { pull_requests, truncated } = await this.list({ head, base, limit: 200 });
     if (truncated) throw unavailable('The existing PR lookup is incomplete.');
-    const [found = null, ...more] = pull_requests;
-    if (more.length === 0) return found;
+    const [pullRequest = null, ...more] = pull_requests;
+    if (more.length === 0) return pullRequest;
     const message = 'Multiple pull requests match these branches.';
     throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
   }
@@ -200,15 +200,17 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
   }
 
   /**
-   * Runs an operation that changes something. If it fails without a refusal by GitHub, the error says that the change
-   * may have been made.
+   * Runs an operation that changes something. If it fails and GitHub hasn't refused it, the error says that the change
+   * may have been made anyway.
    */
   private async reportUnknownOutcome<Result>(work: () => Promise<Result>): Promise<Result> {
-    const before = this.http.writeCount;
+    const previousCount = this.http.writeCount;
     try {
       return await work();
     } catch (error) {
-      throw this.http.writeCount > before && !isRefusedOperation(error) ? unknownWrite() : error;
+      throw this.http.writeCount > previousCount && !isRefusedOperation(error)
+        ? unknownWrite()
+        : error;
     }
   }
 }

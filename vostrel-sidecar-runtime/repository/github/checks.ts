@@ -104,8 +104,8 @@ function addressOf(value: unknown): string | undefined {
 }
 
 function normalize(node: unknown): { id: string; check: CiCheck } {
-  const found = record(node);
-  const { __typename: type, isRequired: required, detailsUrl, targetUrl } = found;
+  const checkRecord = record(node);
+  const { __typename: type, isRequired: required, detailsUrl, targetUrl } = checkRecord;
   if (type !== 'CheckRun' && type !== 'StatusContext') {
     throw unavailable('The CI check type is unsupported.');
   }
@@ -113,13 +113,17 @@ function normalize(node: unknown): { id: string; check: CiCheck } {
   const url = addressOf(detailsUrl ?? targetUrl);
   const check =
     type === 'CheckRun'
-      ? { name: string(found.name), state: stateOfRun(found), run_id: runIdOf(found) }
+      ? {
+          name: string(checkRecord.name),
+          state: stateOfRun(checkRecord),
+          run_id: runIdOf(checkRecord),
+        }
       : {
-          name: string(found.context),
-          state: STATUS_STATES.get(found.state) ?? ('unknown' as const),
+          name: string(checkRecord.context),
+          state: STATUS_STATES.get(checkRecord.state) ?? ('unknown' as const),
           run_id: null,
         };
-  return { id: string(found.id), check: { ...check, required, ...(url && { url }) } };
+  return { id: string(checkRecord.id), check: { ...check, required, ...(url && { url }) } };
 }
 
 function aggregate(checks: readonly CiCheck[]): CiState {
@@ -136,12 +140,12 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
   const required = checks.filter((check) => check.required);
   const isReported = (name: string) => required.some((check) => check.name === name);
   const missing = [...new Set(names ?? [])].filter((name) => !isReported(name));
-  const found = names ? aggregate(required) : 'unknown';
+  const requiredState = names ? aggregate(required) : 'unknown';
   const isUnclear = names?.length === 0 && required.length > 0;
   const stateOf = (): CiState => {
-    if (found === 'failed' || found === 'unknown') return found;
+    if (requiredState === 'failed' || requiredState === 'unknown') return requiredState;
     if (isUnclear) return 'unknown';
-    return missing.length > 0 ? 'pending' : found;
+    return missing.length > 0 ? 'pending' : requiredState;
   };
   return { state: stateOf(), missing };
 }
@@ -152,8 +156,8 @@ interface Page {
   contexts: ProviderRecord | null;
 }
 
-function readPage(answer: ProviderRecord, repositoryId: string, head: string): Page {
-  const repository = record(answer.repository);
+function readPage(response: ProviderRecord, repositoryId: string, head: string): Page {
+  const repository = record(response.repository);
   const pullRequest = record(repository.pullRequest);
   const commit = record(repository.object);
   if (String(repository.databaseId) !== repositoryId) {
@@ -193,8 +197,8 @@ export async function readGitHubCi(
   let first: { base: string; names: string[] | null } | undefined;
   for (let page = 0; ; page += 1) {
     const variables = { owner, name, pr: number, head, cursor };
-    const answer = await http.graphql(QUERY, variables);
-    const { baseRefName, contexts } = readPage(answer, repositoryId, head);
+    const response = await http.graphql(QUERY, variables);
+    const { baseRefName, contexts } = readPage(response, repositoryId, head);
     first ??= { base: baseRefName, names: await readRequired(baseRefName) };
     if (first.base !== baseRefName) {
       const message = 'The PR base changed during CI inspection.';
@@ -222,14 +226,14 @@ export async function readGitHubCi(
     cursors.add(endCursor);
     cursor = endCursor;
   }
-  const found = [...checks.values()];
-  if (found.length !== total) throw incomplete();
+  const allChecks = [...checks.values()];
+  if (allChecks.length !== total) throw incomplete();
   return {
     pr_number: number,
     head_sha: head,
     checked_at: new Date().toISOString(),
-    required: evaluateRequired(found, first.names),
-    overall: { state: aggregate(found) },
-    checks: found,
+    required: evaluateRequired(allChecks, first.names),
+    overall: { state: aggregate(allChecks) },
+    checks: allChecks,
   };
 }

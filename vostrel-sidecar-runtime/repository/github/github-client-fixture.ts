@@ -17,10 +17,10 @@ export function createGitHubClientWithResponses(
       signal: AbortSignal.timeout(60_000),
     },
     async (url, request) => {
-      const found = getResponse(new URL(url).pathname.replace('/repos/ada/shop', ''), request);
-      return typeof found === 'number'
-        ? Response.json({ message: 'Branch not protected' }, { status: found })
-        : Response.json(found);
+      const response = getResponse(new URL(url).pathname.replace('/repos/ada/shop', ''), request);
+      return typeof response === 'number'
+        ? Response.json({ message: 'Branch not protected' }, { status: response })
+        : Response.json(response);
     },
   );
 }

@@ -34,7 +34,7 @@ interface RequestOptions {
   accept?: string;
   /** Whether a POST request only reads data. */
   isQuery?: boolean;
-  /** An error status that is expected. Its response is returned, instead of throwing an error. */
+  /** An error status that the caller expects. A response with this status is returned instead of throwing an error. */
   alsoTakes?: number;
 }
 
@@ -138,13 +138,13 @@ export class GitHubRepositoryHttp {
       body: { query, variables },
       isQuery: !isMutation,
     });
-    let answer: unknown;
+    let body: unknown;
     try {
-      answer = JSON.parse(await this.boundedText(response));
+      body = JSON.parse(await this.boundedText(response));
     } catch {
       throw refuse('The provider response is incomplete.');
     }
-    if (isRecord(answer) && !('errors' in answer) && isRecord(answer.data)) return answer.data;
+    if (isRecord(body) && !('errors' in body) && isRecord(body.data)) return body.data;
     throw refuse('The provider could not verify repository state.');
   }
 
@@ -152,9 +152,9 @@ export class GitHubRepositoryHttp {
   async classicProtection(branch: string): Promise<ProviderRecord | null> {
     const path = `${this.repositoryPath}/branches/${encodeURIComponent(branch)}/protection`;
     const response = await this.request(path, { alsoTakes: 404 });
-    const answer = record(JSON.parse(await this.boundedText(response)));
-    if (response.status !== 404) return answer;
-    if (answer.message === 'Branch not protected') return null;
+    const body = record(JSON.parse(await this.boundedText(response)));
+    if (response.status !== 404) return body;
+    if (body.message === 'Branch not protected') return null;
     throw new RepositoryFailure('ACCESS_DENIED', 'Classic branch protection is unavailable.');
   }
 

@@ -48,18 +48,18 @@ function requireMembers(value: ProviderRecord, ...names: string[]): void {
   if (!names.every((name) => name in value)) throw createUnclearPolicyFailure();
 }
 
-/** Caches the result of `read` for each branch, even if it fails. */
+/** Caches the result of `read` for each branch, even if `read` fails. */
 function once<Value>(read: (branch: string) => Promise<Value>): (branch: string) => Promise<Value> {
-  const known = new Map<string, Promise<Value>>();
+  const cache = new Map<string, Promise<Value>>();
   return (branch) => {
-    const found = known.get(branch) ?? read(branch);
-    known.set(branch, found);
-    return found;
+    const result = cache.get(branch) ?? read(branch);
+    cache.set(branch, result);
+    return result;
   };
 }
 
-const nullOnError = <Value>(answer: Promise<Value>): Promise<Value | null> =>
-  answer.catch(() => null);
+const nullOnError = <Value>(promise: Promise<Value>): Promise<Value | null> =>
+  promise.catch(() => null);
 
 /**
  * Reads the rules for merges into a repository's branches. Returns null if GitHub's responses are incomplete or
@@ -85,10 +85,10 @@ export class GitHubRepositoryPolicy {
     const rules: ProviderRecord[] = [];
     const path = `${this.http.repositoryPath}/rules/branches/${encodeURIComponent(branch)}`;
     for (let page = 1; page <= MOST_PAGES; page += 1) {
-      const found = list(await this.http.json(`${path}?per_page=${PAGE}&page=${page}`));
-      if (found.length > PAGE) throw createUnclearPolicyFailure();
-      rules.push(...found.map(record));
-      if (found.length < PAGE) return rules;
+      const pageRules = list(await this.http.json(`${path}?per_page=${PAGE}&page=${page}`));
+      if (pageRules.length > PAGE) throw createUnclearPolicyFailure();
+      rules.push(...pageRules.map(record));
+      if (pageRules.length < PAGE) return rules;
     }
     throw createUnclearPolicyFailure();
   }
@@ -125,8 +125,8 @@ export class GitHubRepositoryPolicy {
         addContexts(checks);
       }
     }
-    const found = [...names];
-    if (found.every(hasText)) return found;
+    const checkNames = [...names];
+    if (checkNames.every(hasText)) return checkNames;
     throw createUnclearPolicyFailure();
   }
 
@@ -184,9 +184,10 @@ export class GitHubRepositoryPolicy {
   private async readRole(): Promise<string> {
     const { providerLogin: login } = this.http.session;
     if (!LOGIN.test(login)) throw createUnclearPolicyFailure();
-    const found = await this.read(`/collaborators/${encodeURIComponent(login)}/permission`);
-    const { login: seen } = record(found.user);
-    if (string(seen).toLowerCase() !== login.toLowerCase()) throw createUnclearPolicyFailure();
-    return string(found.role_name);
+    const permission = await this.read(`/collaborators/${encodeURIComponent(login)}/permission`);
+    const { login: permissionLogin } = record(permission.user);
+    if (string(permissionLogin).toLowerCase() !== login.toLowerCase())
+      throw createUnclearPolicyFailure();
+    return string(permission.role_name);
   }
 }

@@ -112,8 +112,8 @@ async function proveMerge(
     more.length === 0;
   if (!isRequestedMerge || !parent) throw unknownWrite();
   if (parent === baseBefore) return commit;
-  // Checks that the merge commit's parent contains the earlier state of the branch. The parent is a newer commit if
-  // other pull requests were merged in the meantime.
+  // If other pull requests were merged in the meantime, the parent of the merge commit is newer than `baseBefore`. In
+  // this case, checks that the parent contains `baseBefore`.
   const path = `${http.repositoryPath}/compare/${baseBefore}...${parent}`;
   const { status, merge_base_commit } = record(await http.json(path));
   if (status === 'ahead' && record(merge_base_commit).sha === baseBefore) return commit;
@@ -126,23 +126,24 @@ export async function mergePullRequestOnGitHub(merge: GitHubMerge): Promise<Merg
   const { raw, summary } = await read();
   if (summary.head_sha !== expectedHead) throw headChanged(summary.head_sha);
   const policy = await readPolicy(summary.base);
-  const found = CHECKS.find(([holds]) => holds({ raw, policy, state: summary.state }));
-  if (!policy || found) throw createMergeBlockedFailure(found?.[1] ?? 'policy_unverifiable');
+  const failedCheck = CHECKS.find(([applies]) => applies({ raw, policy, state: summary.state }));
+  if (!policy || failedCheck)
+    throw createMergeBlockedFailure(failedCheck?.[1] ?? 'policy_unverifiable');
 
-  const { checks: _, pr_number: __, ...seen } = await readCi();
-  const ci: CiObservation = { availability: 'supported', ...seen };
-  if (ciCondition && seen[ciCondition].state !== 'passed') {
+  const { checks: _, pr_number: __, ...ciResult } = await readCi();
+  const ci: CiObservation = { availability: 'supported', ...ciResult };
+  if (ciCondition && ciResult[ciCondition].state !== 'passed') {
     const message = 'The user-required CI condition is not satisfied.';
     const reason = 'ci_condition_unmet';
     throw new RepositoryFailure('MERGE_BLOCKED', message, { reason, ci });
   }
   if (raw.mergeable_state === 'blocked')
-    throw createMergeBlockedFailure(reasonOfBlock(seen, policy));
+    throw createMergeBlockedFailure(reasonOfBlock(ciResult, policy));
   const actor = http.session.providerLogin.toLowerCase();
   if (!actor) throw createMergeBlockedFailure('policy_unverifiable');
   const isActor = (user: unknown) => string(record(user).login).toLowerCase() === actor;
 
-  const after = await writeAndConfirm({
+  const mergedPullRequest = await writeAndConfirm({
     write: () => {
       const body = { sha: expectedHead, merge_method: 'squash' };
       return http.json(`${http.repositoryPath}/pulls/${number}/merge`, 'PUT', body);
@@ -160,7 +161,7 @@ export async function mergePullRequestOnGitHub(merge: GitHubMerge): Promise<Merg
       return new RepositoryFailure('MERGE_BLOCKED', message, { reason, outcome, ci });
     },
   });
-  if (!isActor(after.raw.merged_by)) throw unknownWrite();
+  if (!isActor(mergedPullRequest.raw.merged_by)) throw unknownWrite();
   return {
     pr_number: number,
     head_sha: expectedHead,

@@ -94,9 +94,9 @@ export class GitHubRepositoryReader {
   async listPullRequests(
     input: ListPullRequests,
   ): Promise<RepositoryOperationResult<{ pull_requests: NormalizedPullRequest[] }>> {
-    const asked = { state: 'open', limit: PAGE, ...input };
-    validateProductInput(asked);
-    const { truncated, ...data } = await this.list(asked);
+    const query = { state: 'open', limit: PAGE, ...input };
+    validateProductInput(query);
+    const { truncated, ...data } = await this.list(query);
     return { data, truncated };
   }
 
@@ -172,10 +172,10 @@ export class GitHubRepositoryReader {
     const [owner, name] = fullName.split('/');
     const first = Math.min(limit + 1, LARGEST_LIST_PAGE);
     const states = state === 'all' ? ['OPEN', 'CLOSED', 'MERGED'] : [state.toUpperCase()];
-    const found: NormalizedPullRequest[] = [];
+    const pullRequests: NormalizedPullRequest[] = [];
     let after: string | null = null;
     let isWhole = false;
-    for (let page = 0; page < MOST_LIST_PAGES && found.length <= limit; page += 1) {
+    for (let page = 0; page < MOST_LIST_PAGES && pullRequests.length <= limit; page += 1) {
       const variables = { owner, name, first, after, states, head, base };
       const repository = record((await this.http.graphql(LIST, variables)).repository);
       if (String(repository.databaseId) !== repositoryId) {
@@ -187,14 +187,20 @@ export class GitHubRepositoryReader {
       if (!Array.isArray(nodes) || nodes.length > first || typeof hasNextPage !== 'boolean') {
         throw unavailable('The provider list is incomplete.');
       }
-      const seen = nodes.map((node) => readListed(node, repositoryId)).filter((pr) => pr !== null);
-      if (state !== 'all' && seen.some((pr) => pr.state !== state)) {
+      const pagePullRequests = nodes
+        .map((node) => readListed(node, repositoryId))
+        .filter((pr) => pr !== null);
+      if (state !== 'all' && pagePullRequests.some((pr) => pr.state !== state)) {
         throw unavailable('The provider returned an unrelated PR state.');
       }
-      if (seen.some((pr) => pr.head !== (head ?? pr.head) || pr.base !== (base ?? pr.base))) {
+      if (
+        pagePullRequests.some(
+          (pr) => pr.head !== (head ?? pr.head) || pr.base !== (base ?? pr.base),
+        )
+      ) {
         throw unavailable('The provider returned an unrelated PR filter.');
       }
-      found.push(...seen);
+      pullRequests.push(...pagePullRequests);
       isWhole = !hasNextPage;
       if (isWhole) break;
       if (typeof endCursor !== 'string' || !endCursor || endCursor === after) {
@@ -202,8 +208,11 @@ export class GitHubRepositoryReader {
       }
       after = endCursor;
     }
-    const { items, truncated } = boundedItems(found.slice(0, limit));
-    return { pull_requests: items, truncated: truncated || !isWhole || found.length > limit };
+    const { items, truncated } = boundedItems(pullRequests.slice(0, limit));
+    return {
+      pull_requests: items,
+      truncated: truncated || !isWhole || pullRequests.length > limit,
+    };
   }
 
   private async walkFiles<Item>(
@@ -214,10 +223,10 @@ export class GitHubRepositoryReader {
     let items: Item[] = [];
     for (let page = 1; page <= MOST_FILE_PAGES; page += 1) {
       const path = `${this.pathOf(number)}/files?per_page=${PAGE}&page=${page}`;
-      const found = await this.readPage(path, 'The changed-files response is incomplete.');
-      const bounded = boundedItems([...items, ...read(found)]);
+      const pageItems = await this.readPage(path, 'The changed-files response is incomplete.');
+      const bounded = boundedItems([...items, ...read(pageItems)]);
       items = bounded.items;
-      if (bounded.truncated || found.length < PAGE) return bounded;
+      if (bounded.truncated || pageItems.length < PAGE) return bounded;
     }
     return { items, truncated: true };
   }
@@ -226,18 +235,18 @@ export class GitHubRepositoryReader {
     const comments: NormalizedComment[] = [];
     for (let page = 1; page <= MOST_COMMENT_PAGES; page += 1) {
       const path = `${this.issueOf(number)}/comments?per_page=${PAGE}&page=${page}`;
-      const found = await this.readPage(path, 'The discussion response is incomplete.');
-      const all = [...comments, ...found.map((comment) => normalizeRestComment(comment))];
+      const pageComments = await this.readPage(path, 'The discussion response is incomplete.');
+      const all = [...comments, ...pageComments.map((comment) => normalizeRestComment(comment))];
       const { items, truncated } = boundedItems(all, reserved);
       comments.splice(0, comments.length, ...items);
-      if (truncated || found.length < PAGE) return { comments, truncated };
+      if (truncated || pageComments.length < PAGE) return { comments, truncated };
     }
     return { comments, truncated: true };
   }
 
   private async readPage(path: string, refusal: string): Promise<ProviderRecord[]> {
-    const found = await this.http.json(path);
-    if (Array.isArray(found) && found.length <= PAGE) return found;
+    const pageItems = await this.http.json(path);
+    if (Array.isArray(pageItems) && pageItems.length <= PAGE) return pageItems;
     throw unavailable(refusal);
   }
 }

@@ -141,7 +141,7 @@ describe('createPullRequest', () => {
     expect(host.sent).toEqual(['find', 'create', 'find']);
   });
 
-  it('throws an error if the request was lost or refused, and finds a pull request that exists anyway', async () => {
+  it('throws an error if the request was lost or refused, unless the pull request exists anyway', async () => {
     host.faults.create = { before: lost };
     expect(await codeOf(create())).toBe('OUTCOME_UNKNOWN');
     host.faults.create = { before: refused };
@@ -195,7 +195,7 @@ describe('mergePullRequest', () => {
     expect(host.sent).not.toContain('merge');
   });
 
-  it("throws the host's refusal, or an error about the changed head if that is the cause", async () => {
+  it("throws the git host's error if the merge is refused, or a clearer one if the head commit has changed", async () => {
     host.faults.merge = { before: refused };
     await expect(merge()).rejects.toBe(refused);
     host.faults.merge = { before: refused, meanwhile: () => movePr(host) };
@@ -218,7 +218,7 @@ function movePr({ pr }: Host) {
   Object.assign((pr as { head: Fields }).head, { sha: MOVED });
 }
 
-it('updates and comments succeed only if the new text can be read back', async () => {
+it('changing a pull request or posting a comment succeeds only if the new text can be read back', async () => {
   host.open();
   const edit = { pr_number: 7, title: 'B', body: 'c' };
   host.faults.edit = { after: lost };
@@ -244,7 +244,7 @@ it('writeFindings replaces only comments that contain findings', async () => {
   expect(await codeOf(host.adapter.writeFindings(7, marked, 2))).toBe('done');
 });
 
-it('getPullRequest throws an error for comments that are too long, and for another repository', async () => {
+it('getPullRequest throws an error if a comment is too long, or if the pull request is in another repository', async () => {
   host.open({ head: 'shop' });
   const read = () => host.adapter.getPullRequest({ pr_number: 7, include_comments: true });
   host.comments = [{ id: 1, body: 'x'.repeat(800_000), user: { login: 'a' } }];

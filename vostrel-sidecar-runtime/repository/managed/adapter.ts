@@ -38,8 +38,8 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     const { created } = await createPullRequestOnce(input, {
       findOpen: () => this.findOpen(head, base),
       create: () => this.session.call({ action: 'create', ...input }),
-      readCreated: async (answer) =>
-        (await this.readPullRequest(this.parsePullRequest(answer).summary.pr_number)).summary,
+      readCreated: async (response) =>
+        (await this.readPullRequest(this.parsePullRequest(response).summary.pr_number)).summary,
     });
     return createUntruncatedResult(created);
   }
@@ -68,22 +68,22 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
     await this.readPullRequest(number);
     const comment = await writeAndConfirm({
       write: async () => {
-        const answer = await this.session.call({ action: 'comments.create', number, body });
-        return normalizeRestComment(answer, true);
+        const response = await this.session.call({ action: 'comments.create', number, body });
+        return normalizeRestComment(response, true);
       },
       readBack: async (posted) => {
         // Throws an error if the response with the comment's ID was lost. Without the ID, another comment with the same
         // text could be mistaken for this one.
         if (!posted) throw unknownWrite();
         const { comment_id } = posted;
-        const answer = await this.session.call({ action: 'comments.get', number, comment_id });
-        return { posted, ...normalizeRestComment(answer, true) };
+        const response = await this.session.call({ action: 'comments.get', number, comment_id });
+        return { posted, ...normalizeRestComment(response, true) };
       },
       isDone: ({ posted, ...now }) =>
         now.comment_id === posted.comment_id && now.body === body && now.author === posted.author,
     });
-    const { posted: _, ...seen } = comment;
-    return createUntruncatedResult({ pr_number: number, comment: seen });
+    const { posted: _, ...postedComment } = comment;
+    return createUntruncatedResult({ pr_number: number, comment: postedComment });
   }
 
   /** Posts a comment with the findings of Vostrel's code review, or replaces the earlier one. */
@@ -104,8 +104,8 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
           body,
           ...(comment_id !== undefined && { comment_id }),
         }),
-      readBack: async (answer) => answer,
-      isDone: (answer) => answer !== undefined,
+      readBack: async (response) => response,
+      isDone: (response) => response !== undefined,
     });
   }
 
@@ -124,11 +124,11 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
 
   /** Returns the open pull request between these branches, or null. Throws an error if there are several. */
   private async findOpen(head: string, base: string): Promise<NormalizedPullRequest | null> {
-    const answer = await this.session.call({ action: 'find', head, base, state: 'open' });
-    if (!Array.isArray(answer) || answer.length > 1) {
+    const response = await this.session.call({ action: 'find', head, base, state: 'open' });
+    if (!Array.isArray(response) || response.length > 1) {
       const message = 'The matching PR lookup is incomplete or ambiguous.';
       throw new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
     }
-    return answer.length === 0 ? null : this.parsePullRequest(answer[0]).summary;
+    return response.length === 0 ? null : this.parsePullRequest(response[0]).summary;
   }
 }

@@ -23,8 +23,8 @@ class Arguments {
 
   /** Returns the values of the given options, without those that are missing. */
   texts<Name extends string>(...options: Name[]): Partial<Record<Name, string>> {
-    const given = options.filter((option) => this.text(option) !== undefined);
-    return Object.fromEntries(given.map((option) => [option, this.text(option)])) as Partial<
+    const givenOptions = options.filter((option) => this.text(option) !== undefined);
+    return Object.fromEntries(givenOptions.map((option) => [option, this.text(option)])) as Partial<
       Record<Name, string>
     >;
   }
@@ -154,8 +154,8 @@ function usageFor(argv: readonly string[]): string | null {
     argv.includes('--help') ||
     (first === 'pr' && argv.length === 1);
   if (!isAsked) return null;
-  const one = commandNamed(second);
-  const lines = (one ? [one] : Object.values(COMMANDS)).map(({ usage }) => usage);
+  const command = commandNamed(second);
+  const lines = (command ? [command] : Object.values(COMMANDS)).map(({ usage }) => usage);
   return `${lines.join('\n')}\n`;
 }
 

@@ -84,8 +84,8 @@ export async function mergePullRequestOnVostrelGit({
   ciCondition,
   read,
 }: ManagedMerge): Promise<MergedPullRequest> {
-  const before = await read();
-  const { state, head_sha } = before.summary;
+  const pullRequest = await read();
+  const { state, head_sha } = pullRequest.summary;
   const ci: CiObservation = {
     availability: 'unsupported',
     reason: 'ci_not_supported',
@@ -97,10 +97,10 @@ export async function mergePullRequestOnVostrelGit({
   }
   if (head_sha !== expectedHead) throw headChanged(head_sha);
   if (state !== 'open') throw blocked('The PR is closed.', 'closed');
-  const answer = await session.call({ action: 'merge.policy', number });
-  const policy = checkPolicy(record(answer), before, expectedHead);
+  const policyResponse = await session.call({ action: 'merge.policy', number });
+  const policy = checkPolicy(record(policyResponse), pullRequest, expectedHead);
 
-  const after = await writeAndConfirm({
+  const mergedPullRequest = await writeAndConfirm({
     write: () =>
       session.call({ action: 'merge', number, method: 'squash', expected_head: expectedHead }),
     readBack: read,
@@ -110,7 +110,7 @@ export async function mergePullRequestOnVostrelGit({
   });
   try {
     const proof = record(await session.call({ action: 'merge.result', number }));
-    if (!isProven(proof, after, policy, expectedHead)) throw unknownWrite();
+    if (!isProven(proof, mergedPullRequest, policy, expectedHead)) throw unknownWrite();
     return {
       pr_number: number,
       head_sha: expectedHead,

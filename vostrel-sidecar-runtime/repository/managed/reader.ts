@@ -30,8 +30,8 @@ interface ItemPage {
 const MOST_COMMENTS = 200;
 const PAGE_TOO_LARGE = 'Page exceeds the output limit; reduce --limit.';
 
-function pageOf(answer: unknown, refusal: string, most = Number.POSITIVE_INFINITY): ItemPage {
-  const { items, truncated, next_page } = record(answer);
+function pageOf(response: unknown, refusal: string, most = Number.POSITIVE_INFINITY): ItemPage {
+  const { items, truncated, next_page } = record(response);
   if (Array.isArray(items) && items.length <= most && typeof truncated === 'boolean') {
     return { items, truncated, next_page };
   }
@@ -47,8 +47,8 @@ export class ManagedRepositoryReader {
     }
   }
 
-  protected parsePullRequest(answer: unknown): FetchedPullRequest {
-    const raw = record(answer);
+  protected parsePullRequest(response: unknown): FetchedPullRequest {
+    const raw = record(response);
     const names = [raw.head, raw.base].map((side) => record(record(side).repo).full_name);
     if (names.some((name) => name !== this.session.repository)) {
       const message = 'The pull request belongs to a different managed repository.';
@@ -59,18 +59,18 @@ export class ManagedRepositoryReader {
   }
 
   async readPullRequest(number: number): Promise<FetchedPullRequest> {
-    const seen = this.parsePullRequest(await this.session.call({ action: 'get', number }));
-    if (seen.summary.pr_number === number) return seen;
+    const pullRequest = this.parsePullRequest(await this.session.call({ action: 'get', number }));
+    if (pullRequest.summary.pr_number === number) return pullRequest;
     throw new RepositoryFailure('ACCESS_DENIED', 'The requested pull request is unavailable.');
   }
 
   async readFiles(number: number, { page, limit }: Page = {}) {
     await this.readPullRequest(number);
     const paging = page === undefined ? {} : { page, limit };
-    const answer = await this.session.call({ action: 'files.list', number, ...paging });
-    const { warning } = record(answer);
+    const response = await this.session.call({ action: 'files.list', number, ...paging });
+    const { warning } = record(response);
     return {
-      ...pageOf(answer, 'The managed file list is incomplete.'),
+      ...pageOf(response, 'The managed file list is incomplete.'),
       ...(typeof warning === 'string' && { warning }),
     };
   }
@@ -78,12 +78,12 @@ export class ManagedRepositoryReader {
   async listPullRequests(
     input: ListPullRequests & Page = {},
   ): Promise<RepositoryOperationResult<{ pull_requests: NormalizedPullRequest[] }>> {
-    const asked = { state: 'open', limit: 100, ...input };
-    validateProductInput(asked);
-    const answer = await this.session.call({ action: 'list', ...asked });
-    const { items, truncated, next_page } = pageOf(answer, 'The managed PR list is incomplete.');
-    const { state, head, base, limit } = asked;
-    const found = items
+    const query = { state: 'open', limit: 100, ...input };
+    validateProductInput(query);
+    const response = await this.session.call({ action: 'list', ...query });
+    const { items, truncated, next_page } = pageOf(response, 'The managed PR list is incomplete.');
+    const { state, head, base, limit } = query;
+    const matches = items
       .map((item) => this.parsePullRequest(item).summary)
       .filter(
         (pr) =>
@@ -92,8 +92,8 @@ export class ManagedRepositoryReader {
           (base === undefined || pr.base === base),
       );
     return {
-      data: { pull_requests: found.slice(0, limit) },
-      truncated: truncated || found.length > limit,
+      data: { pull_requests: matches.slice(0, limit) },
+      truncated: truncated || matches.length > limit,
       next_page,
     };
   }
@@ -113,14 +113,14 @@ export class ManagedRepositoryReader {
     if (!include_comments) return { data, truncated: false };
 
     const limit = input.limit ?? (page === undefined ? MOST_COMMENTS : 50);
-    const answer = await this.session.call({
+    const response = await this.session.call({
       action: 'comments.list',
       number,
       limit,
       ...(page !== undefined && { page }),
     });
     const refusal = 'The managed discussion is incomplete.';
-    const { items, truncated, next_page } = pageOf(answer, refusal, MOST_COMMENTS);
+    const { items, truncated, next_page } = pageOf(response, refusal, MOST_COMMENTS);
     const comments = items.map((item) => normalizeRestComment(item, true));
     if (boundedItems(comments, getJsonSize(data)).truncated) throw unavailable(PAGE_TOO_LARGE);
     return { data: { ...data, comments, comments_truncated: truncated }, truncated, next_page };

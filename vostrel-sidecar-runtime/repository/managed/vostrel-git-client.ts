@@ -27,9 +27,9 @@ const CODES: Readonly<Record<number, RepositoryFailureCode>> = {
  * Converts an error response to an error that includes the host's message. For some statuses, it isn't known whether
  * the request has changed anything.
  */
-function toFailure(status: number, answer: unknown): RepositoryFailure {
+function toFailure(status: number, responseBody: unknown): RepositoryFailure {
   const isDefinite = status >= 400 && status < 500 && status !== 408;
-  const detail = isRecord(answer) && isRecord(answer.detail) ? answer.detail : {};
+  const detail = isRecord(responseBody) && isRecord(responseBody.detail) ? responseBody.detail : {};
   const messages = ['The managed repository rejected this request.', nonEmptyText(detail.message)];
   return new RepositoryFailure(
     CODES[status] ?? 'SERVICE_UNAVAILABLE',
@@ -63,7 +63,7 @@ export const createVostrelGitClient =
           return;
         }
         if (statusCode === 401) onUnauthorized?.();
-        const refuse = (answer?: unknown) => reject(toFailure(statusCode, answer));
+        const refuse = (responseBody?: unknown) => reject(toFailure(statusCode, responseBody));
         json(response).then(refuse, () => refuse());
       });
       sent.end(JSON.stringify(action));

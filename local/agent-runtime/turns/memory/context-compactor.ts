@@ -63,11 +63,11 @@ export class ContextCompactor {
   constructor(options: ContextCompactorOptions) {
     this.#options = options;
     const { entries } = options.memory;
-    const last = entries.findLastIndex((entry) => entry.type === 'said' && entry.tokens);
-    const counted = entries[last];
+    const lastCounted = entries.findLastIndex((entry) => entry.type === 'said' && entry.tokens);
+    const counted = entries[lastCounted];
     this.#counted =
       counted?.type === 'said' && counted.tokens
-        ? { tokens: counted.tokens, characters: countCharacters(entries.slice(0, last + 1)) }
+        ? { tokens: counted.tokens, characters: countCharacters(entries.slice(0, lastCounted + 1)) }
         : { tokens: countCharacters(options.overhead) / CHARACTERS_PER_TOKEN, characters: 0 };
   }
 
@@ -108,30 +108,34 @@ export class ContextCompactor {
     const { memory, onCompacted } = this.#options;
     const size = (entries: readonly MemoryEntry[]) => this.#tokens(countCharacters(entries));
     const window = this.#window;
-    const begin = findFirstUnreadEntry(memory.entries);
-    const unread = memory.entries.slice(begin);
+    const firstUnread = findFirstUnreadEntry(memory.entries);
+    const unread = memory.entries.slice(firstUnread);
     // Shortens older entries first to make room for new ones that the model hasn't read, but keeps at least the part
     // `KEPT`.
     const forNew = countCharacters(unread) / CHARACTERS_PER_TOKEN;
     const forRead = Math.max(Math.min(ROOMY * window, FULL * window - forNew), KEPT * window);
-    const excess = size(memory.entries.slice(0, begin)) - forRead;
-    let read = removeOldResults(memory.entries, excess * CHARACTERS_PER_TOKEN).slice(0, begin);
-    if (size(read) > forRead) read = await this.#withoutOldTurns(read);
-    let entries = [...read, ...unread];
-    const left = (FULL * window - size(read)) * CHARACTERS_PER_TOKEN;
-    if (countCharacters(unread) > left) entries = removeOversizedResults(entries, left);
+    const excess = size(memory.entries.slice(0, firstUnread)) - forRead;
+    let readEntries = removeOldResults(memory.entries, excess * CHARACTERS_PER_TOKEN).slice(
+      0,
+      firstUnread,
+    );
+    if (size(readEntries) > forRead) readEntries = await this.#withoutOldTurns(readEntries);
+    let entries = [...readEntries, ...unread];
+    const remainingCharacters = (FULL * window - size(readEntries)) * CHARACTERS_PER_TOKEN;
+    if (countCharacters(unread) > remainingCharacters)
+      entries = removeOversizedResults(entries, remainingCharacters);
     await memory.replace(entries.map(withoutCount));
     onCompacted(Math.round(size(entries)));
   }
 
   async #withoutOldTurns(entries: MemoryEntry[]): Promise<MemoryEntry[]> {
-    const kept = KEPT * this.#window * CHARACTERS_PER_TOKEN;
-    const begin = findStartOfNewestSteps(entries, kept);
-    const older = entries.slice(0, begin);
+    const keptCharacters = KEPT * this.#window * CHARACTERS_PER_TOKEN;
+    const firstKept = findStartOfNewestSteps(entries, keptCharacters);
+    const older = entries.slice(0, firstKept);
     // Without any answers or tool calls, a summary wouldn't be shorter than the prompts themselves.
     if (older.every(({ type }) => type === 'heard' || type === 'rules')) return entries;
-    const summary = await this.#sumUp(createTranscriptPieces(older, 2 * kept));
-    return replaceWithSummary(entries, begin, this.#options.turnId, summary);
+    const summary = await this.#sumUp(createTranscriptPieces(older, 2 * keptCharacters));
+    return replaceWithSummary(entries, firstKept, this.#options.turnId, summary);
   }
 
   async #sumUp(pieces: string[]): Promise<string> {

@@ -74,11 +74,10 @@ export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[
   let count = sizes.flat().length;
   let characters = sum(sizes.flat());
   if (count <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
-  // Removes half of the files at once, because after each removal, the provider has to process the conversation again
-  // instead of using its cache.
-  const last = findFirstUnreadEntry(entries);
+  // Removes half of the files at once. After each removal, the provider can't use its cache for the conversation.
+  const firstUnread = findFirstUnreadEntry(entries);
   let end = 0;
-  while (end < last && (count > MOST_FILES / 2 || characters > MOST_CHARACTERS / 2)) {
+  while (end < firstUnread && (count > MOST_FILES / 2 || characters > MOST_CHARACTERS / 2)) {
     count -= sizes[end]?.length ?? 0;
     characters -= sum(sizes[end] ?? []);
     end++;

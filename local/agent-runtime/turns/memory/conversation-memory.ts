@@ -94,9 +94,9 @@ export class ConversationMemory {
    * already contains the given prompt, it is too late to add anything before it.
    */
   async addMissingTurns(history: PastTurn[], prompt = ''): Promise<void> {
-    const known = new Set(this.#entries.flatMap(getCommandIds));
-    if (known.has(prompt)) return;
-    const missing = history.filter(({ command_id }) => !known.has(command_id));
+    const knownIds = new Set(this.#entries.flatMap(getCommandIds));
+    if (knownIds.has(prompt)) return;
+    const missing = history.filter(({ command_id }) => !knownIds.has(command_id));
     await this.add(...missing.map((turn) => ({ type: 'told' as const, ...turn })));
   }
 
@@ -105,10 +105,10 @@ export class ConversationMemory {
    * completed the turn without reporting it, returns its answer. Otherwise, returns null.
    */
   async addPrompt(prompt: RecordedPrompt, rules: string | null = null): Promise<string | null> {
-    const last = this.#entries.findLast((entry) => entry.type === 'heard');
-    if (last?.command_id === prompt.command_id) return findFinalAnswer(this.#entries);
-    const known = this.#entries.findLast((entry) => entry.type === 'rules')?.text ?? '';
-    if (rules !== null && rules !== known) await this.add({ type: 'rules', text: rules });
+    const lastPrompt = this.#entries.findLast((entry) => entry.type === 'heard');
+    if (lastPrompt?.command_id === prompt.command_id) return findFinalAnswer(this.#entries);
+    const knownRules = this.#entries.findLast((entry) => entry.type === 'rules')?.text ?? '';
+    if (rules !== null && rules !== knownRules) await this.add({ type: 'rules', text: rules });
     await this.add({ type: 'heard', ...prompt });
     return null;
   }

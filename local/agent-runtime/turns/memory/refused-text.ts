@@ -37,12 +37,12 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
  * next request as well, removes one more turn each time.
  */
 export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[] {
-  const begin = findFirstUnreadEntry(entries);
-  const isFirstRefusal = !entries.slice(begin).some(isLeftOut);
+  const firstUnread = findFirstUnreadEntry(entries);
+  const isFirstRefusal = !entries.slice(firstUnread).some(isLeftOut);
   const turnBefore = entries
-    .slice(0, begin)
+    .slice(0, firstUnread)
     .findLastIndex((entry) => ['heard', 'told'].includes(entry.type) && !isLeftOut(entry));
-  const from = isFirstRefusal ? begin : Math.max(0, turnBefore);
+  const from = isFirstRefusal ? firstUnread : Math.max(0, turnBefore);
   return entries.flatMap((entry, index) =>
     index < from ? entry : removeText(entry, isFirstRefusal),
   );

@@ -137,8 +137,8 @@ function formatMessage({ role, content }: ModelMessage): string[] {
       case 'tool-result': {
         const { output } = part;
         const text = 'value' in output ? output.value : '';
-        const shown = typeof text === 'string' ? text : JSON.stringify(text);
-        return `result of ${part.toolName}: ${shortenMiddle(shown, SHOWN_RESULT)}`;
+        const resultText = typeof text === 'string' ? text : JSON.stringify(text);
+        return `result of ${part.toolName}: ${shortenMiddle(resultText, SHOWN_RESULT)}`;
       }
       default:
         return [];
@@ -152,12 +152,12 @@ export function createTranscriptPieces(
   maxPieceLength: number,
 ): string[] {
   const pieces = [''];
-  const told = entries.filter((entry) => !isRules(entry));
-  for (const line of createModelMessages(told).flatMap(formatMessage)) {
+  const entriesToSummarize = entries.filter((entry) => !isRules(entry));
+  for (const line of createModelMessages(entriesToSummarize).flatMap(formatMessage)) {
     const text = shortenMiddle(line, maxPieceLength);
-    const last = pieces.at(-1) ?? '';
-    if (last && last.length + text.length > maxPieceLength) pieces.push(text);
-    else pieces[pieces.length - 1] = last ? `${last}\n\n${text}` : text;
+    const lastPiece = pieces.at(-1) ?? '';
+    if (lastPiece && lastPiece.length + text.length > maxPieceLength) pieces.push(text);
+    else pieces[pieces.length - 1] = lastPiece ? `${lastPiece}\n\n${text}` : text;
   }
   return pieces;
 }

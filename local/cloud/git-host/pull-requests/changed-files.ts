@@ -29,11 +29,11 @@ interface Entry {
 function readEntries(output: string): Entry[] {
   const fields = output.split('\0');
   const entries: Entry[] = [];
-  let place = 0;
-  while (fields[place]?.startsWith(':')) {
-    const letter = fields[place]?.split(' ')[4]?.[0] ?? '';
+  let index = 0;
+  while (fields[index]?.startsWith(':')) {
+    const letter = fields[index]?.split(' ')[4]?.[0] ?? '';
     const hasTwoNames = letter === 'R' || letter === 'C';
-    const [first = '', second = ''] = fields.slice(place + 1, place + 3);
+    const [first = '', second = ''] = fields.slice(index + 1, index + 3);
     entries.push({
       file: {
         filename: hasTwoNames ? second : first,
@@ -44,14 +44,14 @@ function readEntries(output: string): Entry[] {
       },
       isTwofold: letter === 'T',
     });
-    place += hasTwoNames ? 3 : 2;
+    index += hasTwoNames ? 3 : 2;
   }
   for (const { file } of entries) {
     // For binary files, both counts are "-".
-    const [additions, deletions] = (fields[place] ?? '').split('\t');
+    const [additions, deletions] = (fields[index] ?? '').split('\t');
     file.additions = Number(additions) || 0;
     file.deletions = Number(deletions) || 0;
-    place += file.previous_filename === undefined ? 1 : 3;
+    index += file.previous_filename === undefined ? 1 : 3;
   }
   return entries;
 }
@@ -68,11 +68,11 @@ function extractPatch(part: string): string | undefined {
  */
 export function parseChangedFiles(fileList: string, diff = ''): ChangedFile[] {
   const parts = diff.split(/^(?=diff --git )/m);
-  let place = 0;
+  let index = 0;
   return readEntries(fileList).map(({ file, isTwofold }) => {
-    const own = parts.slice(place, place + (isTwofold ? 2 : 1));
-    place += own.length;
-    const patch = own.map(extractPatch).filter(Boolean).join('\n');
+    const ownParts = parts.slice(index, index + (isTwofold ? 2 : 1));
+    index += ownParts.length;
+    const patch = ownParts.map(extractPatch).filter(Boolean).join('\n');
     return patch ? { ...file, patch } : file;
   });
 }

@@ -10,8 +10,8 @@ export class CommitCache<Answer> {
     find: () => Promise<Answer>,
   ): Promise<Answer> {
     const key = [projectId, ...commits].join();
-    const known = this.answers.get(key);
-    if (known !== undefined) return known;
+    const cached = this.answers.get(key);
+    if (cached !== undefined) return cached;
     const answer = await find();
     const [oldest] = this.answers.keys();
     if (oldest !== undefined && this.answers.size >= MOST_KEPT) this.answers.delete(oldest);

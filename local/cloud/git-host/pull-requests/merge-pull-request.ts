@@ -71,9 +71,13 @@ export function createPullRequestMerger({
     const { project_id, state } = found.pullRequest;
     if (state !== 'open') return false;
     const { base, head } = found.commits;
-    const known = findMergedHead(found);
-    return triedMerges.getOrFind(project_id, [base, head, known], async () => {
-      const merged = await mergeTrees(repositories.forMerge(project_id), { base, head, known });
+    const mergedHead = findMergedHead(found);
+    return triedMerges.getOrFind(project_id, [base, head, mergedHead], async () => {
+      const merged = await mergeTrees(repositories.forMerge(project_id), {
+        base,
+        head,
+        known: mergedHead,
+      });
       return 'tree' in merged;
     });
   }

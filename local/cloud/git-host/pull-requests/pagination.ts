@@ -4,8 +4,8 @@ interface Page {
 }
 
 /**
- * Creates a page of a list from its items. `items` begins with the first item of this page. If there is another page,
- * it must also include at least one of its items.
+ * Creates a page of a list from its items. `items` begins with the first item of this page. If there is a next page,
+ * `items` must also contain at least one item of that page.
  */
 export function createPage<Item>(items: Item[], { page, limit }: Page) {
   const truncated = items.length > limit;

@@ -18,9 +18,9 @@ const sizeOf = (patch = '') => Buffer.byteLength(JSON.stringify(patch));
 function withoutLargePatches(files: ChangedFile[]): ChangedFile[] {
   let size = 0;
   return files.map((file) => {
-    const own = sizeOf(file.patch);
-    if (size + own <= LARGEST_PATCHES) {
-      size += own;
+    const patchSize = sizeOf(file.patch);
+    if (size + patchSize <= LARGEST_PATCHES) {
+      size += patchSize;
       return file;
     }
     const { patch: _, ...rest } = file;
@@ -65,9 +65,9 @@ export function createPullRequestDiffReader({ git, commonCommit }: RepositorySto
         [...DIFF, '--patch', start, commits.head],
         UNLIMITED_OUTPUT,
       ).catch(() => null);
-      const all = parseChangedFiles(list, patch ?? '');
-      const files = withoutLargePatches(all);
-      const isWhole = patch !== null && files.every((file, place) => file === all[place]);
+      const changedFiles = parseChangedFiles(list, patch ?? '');
+      const files = withoutLargePatches(changedFiles);
+      const isWhole = patch !== null && files.every((file, place) => file === changedFiles[place]);
       return { files, warning: isWhole ? undefined : TOO_LARGE };
     },
 
@@ -78,12 +78,12 @@ export function createPullRequestDiffReader({ git, commonCommit }: RepositorySto
         ['rev-list', '--reverse', head, `^${base}`],
         UNLIMITED_OUTPUT,
       );
-      const all = list.split('\n').filter(Boolean);
-      const shown = all.slice(0, COMMITS_SHOWN);
+      const lines = list.split('\n').filter(Boolean);
+      const shownLines = lines.slice(0, COMMITS_SHOWN);
       const format = ['-z', '--no-walk=unsorted', '--format=%H%n%an%n%ae%n%aI%n%B'];
       const log =
-        shown.length > 0
-          ? await git(projectId, ['log', ...format, ...shown], UNLIMITED_OUTPUT)
+        shownLines.length > 0
+          ? await git(projectId, ['log', ...format, ...shownLines], UNLIMITED_OUTPUT)
           : '';
       const commits = log
         .split('\0')
@@ -94,7 +94,7 @@ export function createPullRequestDiffReader({ git, commonCommit }: RepositorySto
           const written = { author, authorEmail, avatarUrl: null, createdAt };
           return { sha, ...written, message: message.join('\n').trim() };
         });
-      return { commits, commitsHasMore: all.length > shown.length };
+      return { commits, commitsHasMore: lines.length > shownLines.length };
     },
   };
 }

@@ -58,17 +58,17 @@ export function createPullRequestReader(store: PullRequestStore, keeper: PullReq
       .filter((entry) => (!head || entry.head === head) && (!base || entry.base === base));
     if (stored.length === 0) return [];
     const references = await keeper.references(projectId);
-    const found: CurrentPullRequest[] = [];
+    const pullRequests: CurrentPullRequest[] = [];
     for (const entry of stored) {
       try {
-        found.push(await follow(entry, references));
+        pullRequests.push(await follow(entry, references));
       } catch (error) {
         if (error instanceof GitUnanswered || isDiskFullError(error)) throw error;
         // A pull request whose commits can't be read must not block the others, or a push.
         console.error(`[git-host] pull request ${entry.number} of ${projectId}:`, error);
       }
     }
-    return found.filter(({ pullRequest }) => matchesState(state, pullRequest.state));
+    return pullRequests.filter(({ pullRequest }) => matchesState(state, pullRequest.state));
   }
 
   return {

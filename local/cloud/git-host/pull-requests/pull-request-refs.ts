@@ -78,9 +78,9 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
       const { project_id, number, merge_commit } = pullRequest;
       const head = known.get(getBranchRef(pullRequest.head));
       const base = known.get(getBranchRef(pullRequest.base));
-      const kept = known.get(headOf(pullRequest)) ?? head;
-      if (!base || !kept) return 'closed';
-      const state = [head, base, kept].join();
+      const lastKnownHead = known.get(headOf(pullRequest)) ?? head;
+      if (!base || !lastKnownHead) return 'closed';
+      const state = [head, base, lastKnownHead].join();
       const key = `${project_id}/${number}`;
       if (checkedCommits.get(key) === state) return 'open';
 
@@ -89,14 +89,14 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
         (await commitExists(project_id, merge_commit)) &&
         (await has(project_id, merge_commit, base));
       if (isMerged) return 'merged';
-      const isReached = await has(project_id, head ?? kept, base);
-      if (isReached && (await has(project_id, kept, base))) return 'reached';
+      const isReached = await has(project_id, head ?? lastKnownHead, base);
+      if (isReached && (await has(project_id, lastKnownHead, base))) return 'reached';
       if (!head) return 'closed';
       if (!isReached) {
         await keep(pullRequest, { head, base });
         known.set(headOf(pullRequest), head).set(baseOf(pullRequest), base);
       }
-      checkedCommits.set(key, [head, base, isReached ? kept : head].join());
+      checkedCommits.set(key, [head, base, isReached ? lastKnownHead : head].join());
       return 'open';
     },
   };

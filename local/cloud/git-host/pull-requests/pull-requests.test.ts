@@ -259,7 +259,7 @@ describe('a pull request', () => {
     ['after', true],
     ['before', false],
   ])(
-    'shows correctly whether it is merged if recording the merge fails %s the base branch moves',
+    'shows whether it is merged, even if recording the merge fails %s the base branch moves',
     async (_, hasMoved) => {
       const name = `killed-${hasMoved}`;
       const head = await pushBranch(name);

@@ -72,20 +72,23 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
     }
     if (wanted.action === 'list' || wanted.action === 'find') {
       const state = wanted.action === 'find' && wanted.state === 'closed' ? 'ended' : wanted.state;
-      const found = await followed.list(projectId, { ...wanted, state });
-      const records = await Promise.all(found.map(summary));
+      const matchingPullRequests = await followed.list(projectId, { ...wanted, state });
+      const records = await Promise.all(matchingPullRequests.map(summary));
       return wanted.action === 'find' ? records : createPageFromAll(records, wanted);
     }
 
     const { number } = wanted;
-    const found = await followed.read(projectId, number);
-    const { pullRequest, commits } = found;
+    const currentPullRequest = await followed.read(projectId, number);
+    const { pullRequest, commits } = currentPullRequest;
     switch (wanted.action) {
       case 'get':
-        return details(found);
+        return details(currentPullRequest);
       case 'edit': {
         const { title = pullRequest.title, body = pullRequest.body } = wanted;
-        return details({ ...found, pullRequest: store.change(pullRequest, { title, body }) });
+        return details({
+          ...currentPullRequest,
+          pullRequest: store.change(pullRequest, { title, body }),
+        });
       }
       case 'files.list': {
         const { files, warning } = await reader.changes(projectId, commits);
@@ -104,15 +107,15 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
       case 'comments.upsert':
         return comments.write(caller, projectId, wanted);
       case 'merge.policy':
-        return merging.policy(caller, found);
+        return merging.policy(caller, currentPullRequest);
       case 'merge':
-        await merging.merge(caller, found, wanted.expected_head).catch((error) => {
+        await merging.merge(caller, currentPullRequest, wanted.expected_head).catch((error) => {
           // Converts the error to a response with status 409, whose message clients show to the user.
           throw isDiskFullError(error) ? createDiskFullError() : error;
         });
         return details(await followed.read(projectId, number));
       case 'merge.result':
-        return merging.result(caller, found);
+        return merging.result(caller, currentPullRequest);
     }
   }
 
