@@ -149,9 +149,13 @@ export function createActorStore(database: Database.Database) {
       } else if (changed.some((record) => record.snapshot && isFinished(record.state))) {
         noteMessage(now, state.conversationId);
       }
-      const isTakenBack = ({ command, state: reached, execution_sequence }: CommandRecord) =>
-        reached === 'canceled' && execution_sequence === null && isUserPrompt(command);
-      if (changed.some(isTakenBack)) noteEarlierPrompt(state.conversationId, state.conversationId);
+      const wasPromptCanceled = changed.some(
+        (record) =>
+          record.state === 'canceled' &&
+          record.execution_sequence === null &&
+          isUserPrompt(record.command),
+      );
+      if (wasPromptCanceled) noteEarlierPrompt(state.conversationId, state.conversationId);
     },
 
     command: (conversationId: string, commandId: string) => readCommand(conversationId, commandId),

@@ -125,8 +125,10 @@ export function getActorControl(state: ActorState): ActorControl {
  */
 export function compareWaitingCommands(a: CommandRecord, b: CommandRecord): number {
   if (a.interrupt_reserved !== b.interrupt_reserved) return a.interrupt_reserved ? -1 : 1;
-  const since = (record: CommandRecord) => record.steers?.since ?? Number.POSITIVE_INFINITY;
-  if (since(a) !== since(b)) return since(a) < since(b) ? -1 : 1;
+  const steeringPositionA = a.steers?.since ?? Number.POSITIVE_INFINITY;
+  const steeringPositionB = b.steers?.since ?? Number.POSITIVE_INFINITY;
+  if (steeringPositionA !== steeringPositionB)
+    return steeringPositionA < steeringPositionB ? -1 : 1;
   return a.actor_sequence - b.actor_sequence;
 }
 
@@ -220,28 +222,27 @@ class Step {
 
   finish(): ActorStep {
     this.startNextCommand();
-    const control =
+    const changed = [...this.changed.values()];
+    const hasQueueChanged =
       this.active?.command.command_id !== this.before.active?.command.command_id ||
       this.stopping !== this.before.stopping ||
       this.waiting !== this.before.waiting;
-    const published = [...this.changed.values()].some(
-      (record) => !isControlCommand(record.command),
-    );
+    const hasPromptChanged = changed.some((record) => !isControlCommand(record.command));
+    const acceptedId = this.accepted?.command.command_id;
     return {
       state: {
         conversationId: this.before.conversationId,
-        revision: control || published ? this.revision : this.before.revision,
+        revision: hasQueueChanged || hasPromptChanged ? this.revision : this.before.revision,
         lastActorSequence: this.lastActorSequence,
         lastExecutionSequence: this.lastExecutionSequence,
         active: this.active,
         stopping: this.stopping,
         waiting: this.waiting,
       },
-      changed: [...this.changed.values()],
+      changed,
       orders: this.orders,
-      accepted: this.accepted
-        ? (this.changed.get(this.accepted.command.command_id) ?? this.accepted)
-        : null,
+      // The record may have changed since the command was accepted, for example because its turn has started.
+      accepted: (acceptedId && this.changed.get(acceptedId)) || this.accepted,
     };
   }
 
@@ -282,13 +283,17 @@ class Step {
    * change.
    */
   showStopProgress(): void {
-    const held = this.active?.snapshot;
-    if (!this.active || !held || !this.stopping) return;
-    const metadata = { ...withoutStopProgress(held.metadata), ...stopProgress(this.conditions) };
-    this.active = this.save({
-      ...this.active,
-      snapshot: { ...held, ...this.snapshot(this.active, held.message_revision), metadata },
-    });
+    const turn = this.active;
+    if (!turn?.snapshot || !this.stopping) return;
+    const snapshot: ActorSnapshot = {
+      ...turn.snapshot,
+      ...this.createSnapshotHeader(turn, turn.snapshot.message_revision),
+      metadata: {
+        ...withoutStopProgress(turn.snapshot.metadata),
+        ...stopProgress(this.conditions),
+      },
+    };
+    this.active = this.save({ ...turn, snapshot });
   }
 
   endTurn(state: CommandState, snapshot: ActorSnapshot | null): void {
@@ -318,26 +323,24 @@ class Step {
   endAbandonedTurn(status: 'canceled' | 'failed', error: TurnError = OWNER_LOST): void {
     const turn = this.active;
     if (!turn) return;
-    const failure = status === 'failed' ? { type: 'error', data: { ...error } } : null;
-    const currentSnapshot = turn.snapshot;
-    this.endTurn(
-      FINAL_STATES[status],
-      currentSnapshot || failure
-        ? {
-            ...this.snapshot(turn, currentSnapshot?.message_revision ?? 0),
-            status,
-            units: [
-              ...endRunningUnits(currentSnapshot?.units ?? [], status, this.time),
-              ...(failure ? [failure] : []),
-            ],
-            error: failure ? error.message : null,
-            metadata: withoutStopProgress(currentSnapshot?.metadata),
-          }
-        : null,
-    );
+    const hasFailed = status === 'failed';
+    if (!turn.snapshot && !hasFailed) {
+      this.endTurn(FINAL_STATES[status], null);
+      return;
+    }
+    const units = endRunningUnits(turn.snapshot?.units ?? [], status, this.time);
+    if (hasFailed) units.push({ type: 'error', data: { ...error } });
+    this.endTurn(FINAL_STATES[status], {
+      ...this.createSnapshotHeader(turn, turn.snapshot?.message_revision ?? 0),
+      status,
+      units,
+      error: hasFailed ? error.message : null,
+      metadata: withoutStopProgress(turn.snapshot?.metadata),
+    });
   }
 
-  snapshot(
+  /** Creates the part of a turn's snapshot that doesn't depend on the agent's answer. */
+  createSnapshotHeader(
     record: CommandRecord,
     messageRevision: number,
   ): Omit<ActorSnapshot, 'status' | 'units' | 'error' | 'metadata'> {
@@ -354,11 +357,12 @@ class Step {
   }
 }
 
-function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' }>): void {
+type CommandEvent = Extract<ActorEvent, { type: 'command' }>;
+
+function createCommandRecord(event: CommandEvent, sequence: number): CommandRecord {
   const { command } = event;
-  const sequence = ++step.lastActorSequence;
   const isControl = isControlCommand(command);
-  const record: CommandRecord = {
+  return {
     command,
     actor_sequence: sequence,
     execution_sequence: null,
@@ -378,49 +382,69 @@ function acceptCommand(step: Step, event: Extract<ActorEvent, { type: 'command' 
         : null,
     promotion_applied: null,
   };
+}
+
+function acceptCommand(step: Step, event: CommandEvent): void {
+  const record = createCommandRecord(event, ++step.lastActorSequence);
   step.accepted = record;
-  if (!isControl) {
+  if (record.command.kind === 'promote_interrupt') {
+    promoteToSteering(step, record);
+  } else if (record.command.kind === 'cancel') {
+    step.save(record);
+    cancelTarget(step, event);
+  } else {
     step.wait(record);
-    return;
   }
-  const targetId = command.target_command_id;
-  const target = step.waiting.find((waiting) => waiting.command.command_id === targetId);
-  if (command.kind === 'promote_interrupt') {
-    const turnId = step.active?.command.command_id;
-    const applied =
-      target !== undefined &&
-      !target.interrupt_reserved &&
-      !step.stopping &&
-      turnId !== undefined &&
-      turnId === command.expected_active_command_id;
-    step.accepted = step.save({ ...record, promotion_applied: applied });
-    if (!target) return;
-    const outcome = { applied, actor_sequence: sequence };
-    step.wait({
-      ...target,
-      latest_promotion_outcome: outcome,
-      steers: applied ? { command_id: turnId, since: sequence } : target.steers,
-    });
-    return;
-  }
-  step.save(record);
-  if (target) {
+}
+
+const findWaitingTarget = (step: Step, { target_command_id }: ConversationCommand) =>
+  step.waiting.find((record) => record.command.command_id === target_command_id);
+
+/** Turns a waiting prompt into a steering message for the running turn, if that is still possible. */
+function promoteToSteering(step: Step, record: CommandRecord): void {
+  const sequence = record.actor_sequence;
+  const target = findWaitingTarget(step, record.command);
+  const turnId = step.active?.command.command_id;
+  const isExpectedTurn =
+    turnId !== undefined && turnId === record.command.expected_active_command_id;
+  const canPromote =
+    isExpectedTurn && !step.stopping && target !== undefined && !target.interrupt_reserved;
+  step.accepted = step.save({ ...record, promotion_applied: canPromote });
+  if (!target) return;
+  step.wait({
+    ...target,
+    latest_promotion_outcome: { applied: canPromote, actor_sequence: sequence },
+    steers: canPromote ? { command_id: turnId, since: sequence } : target.steers,
+  });
+}
+
+/** Removes a waiting prompt from the queue, or stops the running turn. */
+function cancelTarget(step: Step, { command, target: storedTarget }: CommandEvent): void {
+  const waitingTarget = findWaitingTarget(step, command);
+  if (waitingTarget) {
     // This steering message can't be canceled any more. It was already sent to the agent, which may have read it.
-    if (target.interrupt_reserved) return;
-    step.leaveQueue(target.command.command_id);
-    step.save({ ...target, state: 'canceled', canceled_by: command.author_id });
-  } else if (step.active && step.active.command.command_id === targetId && !step.stopping) {
+    if (waitingTarget.interrupt_reserved) return;
+    step.leaveQueue(waitingTarget.command.command_id);
+    step.save({ ...waitingTarget, state: 'canceled', canceled_by: command.author_id });
+    return;
+  }
+
+  const turnId = step.active?.command.command_id;
+  if (turnId !== undefined && turnId === command.target_command_id && !step.stopping) {
     if (step.conditions.hostReachable) {
       step.stopping = true;
       step.showStopProgress();
-      step.orders.push({ type: 'stop', turnId: targetId });
+      step.orders.push({ type: 'stop', turnId });
     } else {
       step.endAbandonedTurn('canceled');
     }
-  } else if (event.target && wasRemovedFromQueue(command.author_id, event.target)) {
+    return;
+  }
+
+  if (storedTarget && wasRemovedFromQueue(command.author_id, storedTarget)) {
     // Another person had removed this prompt from the queue, and its author now confirms that. The author's other
     // computers then no longer offer to restore it.
-    step.save({ ...event.target, canceled_by: command.author_id });
+    step.save({ ...storedTarget, canceled_by: command.author_id });
   }
 }
 
@@ -431,30 +455,36 @@ const wasRemovedFromQueue = (authorId: string, record: CommandRecord): boolean =
   record.command.author_id === authorId &&
   record.canceled_by !== authorId;
 
-function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>): void {
-  const { report } = event;
-  const running = step.active?.command.command_id === report.command_id ? step.active : null;
-  const record = running ?? event.finished;
-  if (!record || report.revision <= (record.snapshot?.message_revision ?? 0)) return;
-  for (const id of report.steering_command_ids ?? []) assignToTurn(step, report.command_id, id);
-  const units =
-    report.error && !report.units.some((unit) => unit.type === 'error')
-      ? [...report.units, { type: 'error', data: { ...report.error } }]
-      : report.units;
-  const snapshot: ActorSnapshot = {
-    ...step.snapshot(record, report.revision),
-    status: report.status,
+function createSnapshot(step: Step, record: CommandRecord, report: TurnReport): ActorSnapshot {
+  const { revision, status, error, metadata } = report;
+  const units = [...report.units];
+  const containsError = units.some((unit) => unit.type === 'error');
+  if (error && !containsError) units.push({ type: 'error', data: { ...error } });
+  return {
+    ...step.createSnapshotHeader(record, revision),
+    status,
     units,
-    error: report.error?.message ?? null,
-    metadata: report.metadata,
+    error: error?.message ?? null,
+    metadata,
   };
-  if (!running) {
+}
+
+function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>): void {
+  const { report, finished } = event;
+  const runningTurn = step.active?.command.command_id === report.command_id ? step.active : null;
+  const turn = runningTurn ?? finished;
+  if (!turn) return;
+  const lastRevision = turn.snapshot?.message_revision ?? 0;
+  if (report.revision <= lastRevision) return;
+
+  for (const id of report.steering_command_ids ?? []) assignToTurn(step, report.command_id, id);
+  const snapshot = createSnapshot(step, turn, report);
+  if (!runningTurn) {
     // Ignores late reports about a turn that has ended, except for one that adds suggestions.
-    if (isFinished(record.state) && record.snapshot?.status === report.status) {
-      step.save({ ...record, snapshot });
-    }
+    const hasSameStatus = turn.snapshot?.status === report.status;
+    if (isFinished(turn.state) && hasSameStatus) step.save({ ...turn, snapshot });
   } else if (report.status === 'streaming') {
-    step.active = step.save({ ...running, snapshot });
+    step.active = step.save({ ...runningTurn, snapshot });
     step.showStopProgress();
   } else {
     step.endTurn(FINAL_STATES[report.status], snapshot);
@@ -476,20 +506,29 @@ function assignToTurn(step: Step, turnId: string, steeringId: string): void {
   });
 }
 
+/** Repeats the last orders, because they may have been lost with the connection. The runtime ignores repeated ones. */
+function repeatLastOrders(step: Step, turnId: string): void {
+  if (step.stopping) {
+    step.orders.push({ type: 'stop', turnId });
+    step.showStopProgress();
+  }
+  const sentSteering = step.waiting.find((record) => record.interrupt_reserved);
+  if (sentSteering) step.steer(sentSteering.command);
+}
+
+/**
+ * Continues after the host's runtime has connected again. `running` contains the turns that it is still running, each
+ * with the steering messages that its agent has already read.
+ */
 function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string[]>): void {
-  for (const [turnId, read] of running) for (const id of read) assignToTurn(step, turnId, id);
+  for (const [turnId, steeringIds] of running) {
+    for (const steeringId of steeringIds) assignToTurn(step, turnId, steeringId);
+  }
   const turn = step.active;
   if (!turn) return;
   const turnId = turn.command.command_id;
   if (running.has(turnId)) {
-    // Repeats the last orders, which may have been lost with the connection. The runtime ignores those that it has
-    // already received.
-    if (step.stopping) {
-      step.orders.push({ type: 'stop', turnId });
-      step.showStopProgress();
-    }
-    const reserved = step.waiting.find((record) => record.interrupt_reserved);
-    if (reserved) step.steer(reserved.command);
+    repeatLastOrders(step, turnId);
   } else if (step.stopping) {
     step.endAbandonedTurn('canceled');
   } else if (turn.snapshot) {
@@ -501,8 +540,10 @@ function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string
 }
 
 function cancelWithdrawn(step: Step, authorId: string | null): void {
+  const isEverythingWithdrawn = authorId === null;
   const isAffected = (record: CommandRecord) =>
-    authorId === null || record.command.author_id === authorId;
+    isEverythingWithdrawn || record.command.author_id === authorId;
+
   for (const record of step.waiting.filter(isAffected)) {
     step.leaveQueue(record.command.command_id);
     step.save({
@@ -512,12 +553,15 @@ function cancelWithdrawn(step: Step, authorId: string | null): void {
       interrupt_deferred: false,
     });
   }
+
   const turn = step.active;
   if (!turn || !isAffected(turn)) return;
   const { hostReachable } = step.conditions;
-  // The runtime hasn't reported this turn yet, so it may start the turn as soon as it reconnects.
-  const mayBegin = !hostReachable && !turn.snapshot;
-  if (authorId !== null && !mayBegin) return;
+  // If a disconnected runtime hasn't reported the turn yet, it may start the turn as soon as it reconnects.
+  const mayStartLater = !hostReachable && turn.snapshot === null;
+  // The turn of a single author may continue if it has already started.
+  const mustEnd = isEverythingWithdrawn || mayStartLater;
+  if (!mustEnd) return;
   if (hostReachable) step.orders.push({ type: 'stop', turnId: turn.command.command_id });
   step.endAbandonedTurn('canceled');
 }

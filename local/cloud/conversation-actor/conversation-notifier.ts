@@ -20,6 +20,16 @@ export interface ConversationChange {
   changed: ReadonlyMap<string, CommandRecord>;
 }
 
+/** Combines two successive changes of a conversation. */
+const mergeChanges = (
+  earlier: ConversationChange,
+  later: ConversationChange,
+): ConversationChange => ({
+  before: earlier.before,
+  state: later.state,
+  changed: new Map([...earlier.changed, ...later.changed]),
+});
+
 /** Returns whether only the running turn has made progress, and nothing else has changed. */
 function isProgress({ before, state, changed }: ConversationChange): boolean {
   const turnId = state.active?.command.command_id;
@@ -72,20 +82,13 @@ export function createConversationNotifier(
   function sendOrDelayFrame(change: ConversationChange): void {
     const { conversationId } = change.state;
     const pause = pauses.get(conversationId);
-    const delayedChange = pause?.kept;
-    const whole = delayedChange
-      ? {
-          ...change,
-          before: delayedChange.before,
-          changed: new Map([...delayedChange.changed, ...change.changed]),
-        }
-      : change;
+    const unsentChange = pause?.kept ? mergeChanges(pause.kept, change) : change;
     if (pause && isProgress(change)) {
-      pause.kept = whole;
+      pause.kept = unsentChange;
       return;
     }
     endPause(conversationId);
-    sendFrame(whole);
+    sendFrame(unsentChange);
   }
 
   return {

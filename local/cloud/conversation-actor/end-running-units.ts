@@ -17,12 +17,20 @@ export function endRunningUnits(
     return { ...rest, status };
   };
   return units.map(({ type, data }) => {
-    if (type !== 'timeline_block' || data.status !== 'running') return { type, data };
-    const groups = records(data.groups).map((group) => ({
-      ...group,
-      tool_calls: records(group.tool_calls).map(endCall),
-    }));
-    const endedState = { status, completed_at: time, revision: Number(data.revision) + 1 };
-    return { type, data: { ...data, ...endedState, ...(data.groups ? { groups } : {}) } };
+    const isRunning = type === 'timeline_block' && data.status === 'running';
+    if (!isRunning) return { type, data };
+    const endedData: Fields = {
+      ...data,
+      status,
+      completed_at: time,
+      revision: Number(data.revision) + 1,
+    };
+    if (data.groups) {
+      endedData.groups = records(data.groups).map((group) => ({
+        ...group,
+        tool_calls: records(group.tool_calls).map(endCall),
+      }));
+    }
+    return { type, data: endedData };
   });
 }

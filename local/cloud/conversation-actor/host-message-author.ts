@@ -2,6 +2,7 @@ import { convertToSentPrompt } from '../../../base/common/sent-prompt-text';
 import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import { TRANSCRIPT_END } from './projections';
+import type { StoredCommand } from './transcript';
 import { getTurnAuthorId } from './turn-author';
 
 /**
@@ -17,15 +18,34 @@ const PRESSED_SUGGESTION_ID = /^next-step:([^:]+):/;
 /** How many of the latest turns are searched for a suggestion. The user can still click it after further turns. */
 const SEARCHED_TURNS = 3;
 
-function suggests(snapshot: string | null, text: string): boolean {
+/** Returns whether an answer suggests a prompt with this text. */
+function containsSuggestion(snapshot: string | null, text: string): boolean {
   if (!snapshot?.includes('"prompt":')) return false;
-  let isSuggested = false;
+  let isFound = false;
+  // `JSON.parse` calls this function for all properties, also for those of nested objects.
   JSON.parse(snapshot, (key, value) => {
-    isSuggested ||=
-      key === 'prompt' && typeof value === 'string' && convertToSentPrompt(value) === text;
+    const isSuggestion = key === 'prompt' && typeof value === 'string';
+    if (isSuggestion && convertToSentPrompt(value) === text) isFound = true;
     return value;
   });
-  return isSuggested;
+  return isFound;
+}
+
+/** Returns the ID of the turn whose suggestion the host has sent as a prompt, or null if it wasn't a suggestion. */
+function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): string | null {
+  const latestTurns = store.turnsBefore(prompt.conversation_id, TRANSCRIPT_END, SEARCHED_TURNS);
+  const getTurnId = (turn: StoredCommand) => parseStoredCommand(turn).command.command_id;
+
+  const endOfTurnId = PRESSED_SUGGESTION_ID.exec(prompt.command_id)?.[1];
+  if (endOfTurnId) {
+    const turn = latestTurns.findLast((turn) => getTurnId(turn).split(':').at(-1) === endOfTurnId);
+    if (turn) return getTurnId(turn);
+  }
+
+  // The user can also copy a suggestion into the prompt field and send it from there.
+  const text = convertToSentPrompt(prompt.content);
+  const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
+  return turn ? getTurnId(turn) : null;
 }
 
 /**
@@ -34,23 +54,14 @@ function suggests(snapshot: string | null, text: string): boolean {
  */
 export function findAuthorOfHostMessage(
   store: ActorStore,
-  { conversation_id: id, command_id, content }: ConversationCommand,
+  message: ConversationCommand,
   hostId: string,
 ): string {
-  const findSuggestingTurn = () => {
-    const turns = store.turnsBefore(id, TRANSCRIPT_END, SEARCHED_TURNS);
-    const idOf = (turn: (typeof turns)[number]) => parseStoredCommand(turn).command.command_id;
-    const [, idEnd] = PRESSED_SUGGESTION_ID.exec(command_id) ?? [];
-    const text = convertToSentPrompt(content);
-    // Also finds suggestions by their text, because the user can copy one into the prompt field and send it from there.
-    const turn =
-      turns.findLast((one) => idEnd && idOf(one).split(':').at(-1) === idEnd) ??
-      turns.findLast(({ snapshot }) => suggests(snapshot, text));
-    return turn ? idOf(turn) : null;
-  };
+  const { conversation_id, command_id } = message;
   // The request for values may come from a subagent, but the window shows it in the chat of the agent that started it.
   const turnId = VALUES_ENTERED_ID.test(command_id)
-    ? store.lastTurnWith(id, 'request_env_values', 'delegate_task')
-    : findSuggestingTurn();
-  return turnId ? getTurnAuthorId(store.authorsOf(id, turnId), hostId) : hostId;
+    ? store.lastTurnWith(conversation_id, 'request_env_values', 'delegate_task')
+    : findSuggestingTurnId(store, message);
+  if (!turnId) return hostId;
+  return getTurnAuthorId(store.authorsOf(conversation_id, turnId), hostId);
 }

@@ -40,13 +40,11 @@ export function registerMessageRoutes(
     const { id } = requireParticipant(context, c);
     const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
     const messageId = c.req.query('before_message_id');
-    const from = messageId ? store.byMessage(id, messageId) : null;
-    if (messageId && !from) throw messageNotFound();
-    const turns = store.turnsBefore(
-      id,
-      from?.execution_sequence ?? TRANSCRIPT_END,
-      Math.ceil(limit / 2),
-    );
+    const turnOfMessage = messageId ? store.byMessage(id, messageId) : null;
+    if (messageId && !turnOfMessage) throw messageNotFound();
+    const endPosition = turnOfMessage?.execution_sequence ?? TRANSCRIPT_END;
+    // Each turn has two messages: the prompt and the answer.
+    const turns = store.turnsBefore(id, endPosition, Math.ceil(limit / 2));
     const hasMore = store.hasBefore(id, turns[0]?.execution_sequence ?? 0);
     const messages = turns.map(parseStoredCommand).flatMap(messagesOf);
     return c.json({ messages, has_more: hasMore });

@@ -13,6 +13,12 @@ const MAX_FRAME_SIZE = 256 * 1024;
 /** A position after the end of the transcript. */
 export const TRANSCRIPT_END = Number.MAX_SAFE_INTEGER;
 
+/** Adds a property to the JSON text of an object that isn't empty. The value is JSON, too, and isn't parsed. */
+function addJsonProperty(objectJson: string, name: string, valueJson: string): string {
+  const withoutClosingBrace = objectJson.slice(0, -1);
+  return `${withoutClosingBrace},"${name}":${valueJson}}`;
+}
+
 /**
  * Returns the JSON text of an `ActorProjection`. The commands are inserted as they are stored, without parsing them.
  */
@@ -29,10 +35,10 @@ function serializeProjection(
     has_more: hasMore,
     control: getActorControl(state),
   };
-  const texts = commands.map(
-    ({ record, snapshot }) => `${record.slice(0, -1)},"snapshot":${snapshot ?? 'null'}}`,
+  const commandTexts = commands.map(({ record, snapshot }) =>
+    addJsonProperty(record, 'snapshot', snapshot ?? 'null'),
   );
-  return `${JSON.stringify(frame).slice(0, -1)},"commands":[${texts.join(',')}]}`;
+  return addJsonProperty(JSON.stringify(frame), 'commands', `[${commandTexts.join(',')}]`);
 }
 
 /**
@@ -49,10 +55,12 @@ export function checkpoint(
   const { conversationId } = state;
   const turns = store.turnsBefore(conversationId, before, limit);
   const hasMore = store.hasBefore(conversationId, turns[0]?.execution_sequence ?? 0);
-  if (before !== TRANSCRIPT_END) return serializeProjection(state, 'checkpoint', turns, hasMore);
-  const since = hasMore ? (turns[0]?.actor_sequence ?? 0) : 0;
-  const others = store.neverRunSince(conversationId, since);
-  return serializeProjection(state, 'checkpoint', [...turns, ...others], hasMore);
+  const isNewestPage = before === TRANSCRIPT_END;
+  if (!isNewestPage) return serializeProjection(state, 'checkpoint', turns, hasMore);
+  const firstSequence = hasMore ? (turns[0]?.actor_sequence ?? 0) : 0;
+  const commandsThatNeverRan = store.neverRunSince(conversationId, firstSequence);
+  const commands = [...turns, ...commandsThatNeverRan];
+  return serializeProjection(state, 'checkpoint', commands, hasMore);
 }
 
 export function serializeSelectedCommands(
@@ -73,20 +81,25 @@ export function serializeTurnsAroundMessage(
   messageId: string,
   counts: { before: number; after: number },
 ): string | null {
-  const target = store.byMessage(state.conversationId, messageId);
+  const { conversationId } = state;
+  const target = store.byMessage(conversationId, messageId);
   if (!target) return null;
-  const execution = target.execution_sequence ?? 0;
+  const targetPosition = target.execution_sequence ?? 0;
   // Each turn has two messages: the prompt and the answer.
-  const turnsBefore = Math.ceil(counts.before / 2);
-  const turnsAfter = Math.ceil(counts.after / 2);
-  const older = store.turnsBefore(state.conversationId, execution, turnsBefore);
-  const newer = store.after(state.conversationId, execution, turnsAfter + 1);
-  const firstExecution = older[0]?.execution_sequence ?? execution;
-  const hasBefore = store.hasBefore(state.conversationId, firstExecution);
-  const slice = [...older, target, ...newer.slice(0, turnsAfter)];
-  const more = { has_more_before: hasBefore, has_more_after: newer.length > turnsAfter };
-  const text = serializeProjection(state, 'checkpoint', slice, hasBefore);
-  return `${JSON.stringify(more).slice(0, -1)},"projection":${text}}`;
+  const olderCount = Math.ceil(counts.before / 2);
+  const newerCount = Math.ceil(counts.after / 2);
+
+  const older = store.turnsBefore(conversationId, targetPosition, olderCount);
+  const firstPosition = older[0]?.execution_sequence ?? targetPosition;
+  const hasMoreBefore = store.hasBefore(conversationId, firstPosition);
+  // Reads one more turn than requested, to find out whether there are more.
+  const newer = store.after(conversationId, targetPosition, newerCount + 1);
+  const hasMoreAfter = newer.length > newerCount;
+
+  const turns = [...older, target, ...newer.slice(0, newerCount)];
+  const projection = serializeProjection(state, 'checkpoint', turns, hasMoreBefore);
+  const window = { has_more_before: hasMoreBefore, has_more_after: hasMoreAfter };
+  return addJsonProperty(JSON.stringify(window), 'projection', projection);
 }
 
 /** Creates the message that tells subscribers what has changed in a conversation since a revision. */

@@ -49,24 +49,26 @@ export async function storeReceivedCommand(
   command: ConversationCommand,
   create?: () => () => void,
 ): Promise<CommandReceipt> {
-  const find = (commandId: string) => {
-    const stored = store.command(command.conversation_id, commandId);
+  const { conversation_id, command_id, kind, target_command_id } = command;
+  const findRecord = (commandId: string) => {
+    const stored = store.command(conversation_id, commandId);
     return stored && parseStoredCommand(stored);
   };
-  const result = await steps.submit(command.conversation_id, ({ host }) => {
+  const result = await steps.submit(conversation_id, ({ host }) => {
     // The conversation may have been deleted after access to it was checked.
     if (!host && !create) throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
-    const stored = find(command.command_id);
-    if (!stored && store.isCanceled(command.conversation_id, command.command_id)) {
+    const knownRecord = findRecord(command_id);
+    if (!knownRecord && store.isCanceled(conversation_id, command_id)) {
       throw new CloudError(
         409,
         'runtime_admission_cancelled',
         'This message was canceled before it was delivered.',
       );
     }
-    const { kind, target_command_id } = command;
-    const target = kind === 'cancel' && target_command_id ? find(target_command_id) : null;
-    return decideCommand(command, stored, target, stored ? undefined : create?.());
+    const isCancelCommand = kind === 'cancel' && target_command_id !== undefined;
+    const target = isCancelCommand ? findRecord(target_command_id) : null;
+    const storeConversation = knownRecord ? undefined : create?.();
+    return decideCommand(command, knownRecord, target, storeConversation);
   });
   if ('known' in result) return { duplicate: true, record: result.known };
   if (!result.step.accepted) throw new Error('The chat did not accept the message.');

@@ -16,14 +16,16 @@ export interface RetriedTurn {
  */
 export function createRetryCommand(
   command: ConversationCommand,
-  { command: original, authorIds }: RetriedTurn,
+  retriedTurn: RetriedTurn,
   hostId: string,
 ): ConversationCommand {
-  const author_id =
-    command.author_id === hostId ? getTurnAuthorId(authorIds, hostId) : command.author_id;
+  const isFromHost = command.author_id === hostId;
+  const author_id = isFromHost ? getTurnAuthorId(retriedTurn.authorIds, hostId) : command.author_id;
+  const original = retriedTurn.command;
   if (isUserPrompt(original)) return { ...command, author_id };
-  const { model_selection = original.metadata.model_selection, retry_of_command_id } =
-    command.metadata;
-  const metadata = { ...original.metadata, model_selection, retry_of_command_id };
+
+  const { model_selection, retry_of_command_id } = command.metadata;
+  const metadata: ConversationCommand['metadata'] = { ...original.metadata, retry_of_command_id };
+  if (model_selection !== undefined) metadata.model_selection = model_selection;
   return { ...command, author_id, content: original.content, metadata };
 }

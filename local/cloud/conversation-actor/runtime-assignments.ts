@@ -66,9 +66,11 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
   function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
     // A chat that isn't bound to a computer stays on its current one, or runs on the host's only connected computer.
-    const connected = runtimes.of(host.userId);
-    const currentRuntime = connected.find((runtime) => runtime === serving.get(conversationId));
-    return currentRuntime ?? (connected.length === 1 ? (connected[0] ?? null) : null);
+    const connectedRuntimes = runtimes.of(host.userId);
+    const currentRuntime = serving.get(conversationId);
+    if (currentRuntime && connectedRuntimes.includes(currentRuntime)) return currentRuntime;
+    const [onlyRuntime] = connectedRuntimes.length === 1 ? connectedRuntimes : [];
+    return onlyRuntime ?? null;
   }
 
   function runtimeOf(conversationId: string): ConnectedRuntime | null {

@@ -23,26 +23,23 @@ export function createRuntimeMessageHandler(
 
   function takeReport(runtime: ConnectedRuntime, { report }: Message<'turn.report'>): void {
     const { conversation_id, command_id, revision } = report;
-    const stored = () =>
+    const confirmReport = () =>
       runtime.send({ type: 'turn.stored', conversation_id, command_id, revision });
     // This runtime is no longer responsible for the conversation. Ignores the report, but confirms it, so that the
     // runtime can delete the turn.
     if (!serves(runtime, conversation_id)) {
-      stored();
+      confirmReport();
       return;
     }
     const submission = steps.submitFor(runtime, conversation_id, ({ state }) => {
-      const running = state.active?.command.command_id === command_id;
-      const endedCommand = running ? null : store.command(conversation_id, command_id);
-      return {
-        event: {
-          type: 'report',
-          report,
-          finished: endedCommand && parseStoredCommand(endedCommand),
-        },
-      };
+      const isRunning = state.active?.command.command_id === command_id;
+      const endedCommand = isRunning ? null : store.command(conversation_id, command_id);
+      const finished = endedCommand && parseStoredCommand(endedCommand);
+      return { event: { type: 'report', report, finished } };
     });
-    submission.then((isStored) => isStored && stored());
+    submission.then((isStored) => {
+      if (isStored) confirmReport();
+    });
   }
 
   function takeSteered(runtime: ConnectedRuntime, message: Message<'turn.steered'>): void {

@@ -47,6 +47,21 @@ export interface StoredBatch {
   answers: (() => void)[];
 }
 
+type ComputedJob =
+  { known: CommandRecord } | { step: ActorStep; alongside?: (() => void) | undefined };
+
+/** Decides what a job does, and computes the actor's step without storing it. */
+function computeJob(job: StepJob, outcome: BatchOutcome, time: number): ComputedJob {
+  const decision = job.decide(outcome);
+  if ('known' in decision) return decision;
+  const step = applyActorEvent(outcome.state, decision.event, {
+    now: time,
+    hostReachable: outcome.hostReachable,
+    isArchived: outcome.host?.isArchived ?? false,
+  });
+  return { step, alongside: decision.alongside };
+}
+
 /**
  * Runs the steps of a batch one after the other, and stores all of them in one transaction. If that fails, it throws an
  * error, and nothing is stored.
@@ -68,28 +83,22 @@ export function runAndStoreBatch(
   function runJob(job: StepJob): void {
     const outcome = outcomes.get(job.conversationId) ?? createOutcome(job.conversationId);
     const time = now();
-    let step: ActorStep;
-    let alongside: (() => void) | undefined;
+    let computed: ComputedJob;
     try {
-      const decision = job.decide(outcome);
-      if ('known' in decision) {
-        answers.push(() => job.resolve(decision));
-        return;
-      }
-      ({ alongside } = decision);
-      const { hostReachable, host } = outcome;
-      const isArchived = host?.isArchived ?? false;
-      step = applyActorEvent(outcome.state, decision.event, {
-        now: time,
-        hostReachable,
-        isArchived,
-      });
+      computed = computeJob(job, outcome, time);
     } catch (error) {
       answers.push(() => job.reject(error));
       return;
     }
+    if ('known' in computed) {
+      const { known } = computed;
+      answers.push(() => job.resolve({ known }));
+      return;
+    }
+    const { step, alongside } = computed;
     alongside?.();
-    if (step.changed.length > 0 || step.state.revision !== outcome.state.revision) {
+    const hasChanged = step.changed.length > 0 || step.state.revision !== outcome.state.revision;
+    if (hasChanged) {
       store.save(step, new Date(time).toISOString());
     }
     outcome.state = step.state;

@@ -4,29 +4,41 @@ import type { Exchange } from './transcript';
 /** The maximum number of characters in an agent's history. The oldest turns are left out. */
 const MAX_HISTORY_LENGTH = 200_000;
 
+const createPastTurn = (exchange: Exchange): PastTurn => ({
+  command_id: exchange.command_id,
+  author_ids: [exchange.author_id],
+  prompt: exchange.prompt,
+  answer: exchange.answer ?? '',
+  ...(exchange.actor_origin && { is_result: true }),
+});
+
+/** Creates one entry for each turn. Steering messages become a part of the prompt of the turn that has read them. */
+function groupByTurn(exchanges: Exchange[]): PastTurn[] {
+  const turns = new Map<string, PastTurn>();
+  for (const exchange of exchanges) {
+    const steeredTurnId = exchange.delivered_to;
+    if (!steeredTurnId) {
+      turns.set(exchange.command_id, createPastTurn(exchange));
+      continue;
+    }
+    const steeredTurn = turns.get(steeredTurnId);
+    if (!steeredTurn) continue;
+    steeredTurn.prompt += `\n\n${exchange.prompt}`;
+    steeredTurn.author_ids?.push(exchange.author_id);
+  }
+  return [...turns.values()];
+}
+
 /**
  * Converts a conversation's prompts and answers to the history that an agent gets. They must be in chronological order.
  */
 export function buildTurnHistory(exchanges: Exchange[]): PastTurn[] {
-  const turns = new Map<string, PastTurn>();
-  for (const exchange of exchanges) {
-    const { command_id, delivered_to, author_id, prompt, answer } = exchange;
-    const turn = delivered_to ? turns.get(delivered_to) : undefined;
-    if (turn) {
-      turn.prompt += `\n\n${prompt}`;
-      turn.author_ids?.push(author_id);
-    } else if (!delivered_to) {
-      const author_ids = [author_id];
-      const turn = { command_id, author_ids, prompt, answer: answer ?? '' };
-      turns.set(command_id, exchange.actor_origin ? { ...turn, is_result: true } : turn);
-    }
-  }
-  const remembered: PastTurn[] = [];
+  const history: PastTurn[] = [];
   let length = 0;
-  for (const turn of [...turns.values()].reverse()) {
+  for (const turn of groupByTurn(exchanges).reverse()) {
     length += turn.prompt.length + turn.answer.length;
     if (length > MAX_HISTORY_LENGTH) break;
-    remembered.unshift(turn);
+    history.unshift(turn);
   }
-  return remembered;
+  return history;
 }
