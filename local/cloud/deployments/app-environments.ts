@@ -64,12 +64,13 @@ export function createAppEnvironments(options: EnvironmentOptions) {
   /** Returns the former version's values, except for variables that the app no longer declares. */
   function getKeptValues(former: Deployment | null, declared: readonly string[]): AppValues {
     if (!former) return {};
-    const formerly = getDeclaredVariables(former).map(({ name }) => name);
-    const keptNames = [...declared, ...known.addedNames(former.project_id)];
-    const keptValues = Object.entries(decryptValues(former)).filter(
-      ([name]) => keptNames.includes(name) || !formerly.includes(name),
-    );
-    return Object.fromEntries(keptValues);
+    const currentNames = [...declared, ...known.addedNames(former.project_id)];
+    const formerNames = getDeclaredVariables(former).map(({ name }) => name);
+    const values = decryptValues(former);
+    for (const name of formerNames) {
+      if (!currentNames.includes(name)) delete values[name];
+    }
+    return values;
   }
 
   /**
@@ -150,11 +151,12 @@ export function createAppEnvironments(options: EnvironmentOptions) {
       // The deployment was deleted with its project.
       if (!run) return null;
       const formerVersion = known.lastLive(run.project_id);
-      const givenValues = decryptValues(run);
-      const names = declared.map(({ name }) => name);
-      const values = { ...getKeptValues(formerVersion, names), ...givenValues };
+      const declaredNames = declared.map(({ name }) => name);
+      const enteredValues = decryptValues(run);
+      const values = { ...getKeptValues(formerVersion, declaredNames), ...enteredValues };
       const allValues = { ...(await getAddressVariables(run)), ...values };
       const missing = declared.filter(({ name, isRequired }) => isRequired && !(name in allValues));
+
       const count = Object.keys(values).length + missing.length;
       if (count > MAX_SECRETS) {
         throw new Error(
@@ -166,10 +168,11 @@ export function createAppEnvironments(options: EnvironmentOptions) {
         await retryWhileLocked(() => store.change(runId, { awaited_names, attempts: 0 }));
         return null;
       }
-      const highest = known.highestVersion(run.project_id);
-      const isSame =
-        formerVersion?.environment_version === highest && Object.keys(givenValues).length === 0;
-      const environment_version = isSame ? highest : highest + 1;
+
+      const highestVersion = known.highestVersion(run.project_id);
+      const hasNewValues = Object.keys(enteredValues).length > 0;
+      const canKeepVersion = formerVersion?.environment_version === highestVersion && !hasNewValues;
+      const environment_version = canKeepVersion ? highestVersion : highestVersion + 1;
       const environment = seal(runId, values);
       const settled = await retryWhileLocked(() =>
         store.change(runId, {
@@ -187,9 +190,11 @@ export function createAppEnvironments(options: EnvironmentOptions) {
         ? await readDeclaredVariables(join(versions, live.id))
         : getDeclaredVariables(live);
       const values = decryptValues(live);
-      const others = new Set([...Object.keys(values), ...known.addedNames(live.project_id)]);
-      for (const { name } of declared) others.delete(name);
-      const added = [...others].sort().map((name) => ({ name, isRequired: false, fallback: null }));
+      const addedNames = new Set([...Object.keys(values), ...known.addedNames(live.project_id)]);
+      for (const { name } of declared) addedNames.delete(name);
+      const added = [...addedNames]
+        .sort()
+        .map((name) => ({ name, isRequired: false, fallback: null }));
       const variables = [...declared, ...added].map(({ name, isRequired, fallback }) => ({
         name,
         required: isRequired,

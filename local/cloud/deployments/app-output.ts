@@ -17,16 +17,22 @@ export function createAppOutput(getVersionFolder: (id: string) => string) {
 
   function open(id: string): RunLog {
     const file = join(getVersionFolder(id), FILE);
-    let size = 0;
-    let written = Promise.resolve();
+    let fileLength = 0;
+    let pendingWrites = Promise.resolve();
+
+    async function writeToFile(text: string): Promise<void> {
+      fileLength += text.length;
+      if (fileLength < MAX_FILE_LENGTH) {
+        await appendFile(file, text, { mode: 0o600 });
+        return;
+      }
+      fileLength = 0;
+      await writeFile(file, log.text, { mode: 0o600 });
+    }
+
     const log = new RunLog((text) => {
-      written = written
-        .then(() => {
-          size += text.length;
-          if (size < MAX_FILE_LENGTH) return appendFile(file, text, { mode: 0o600 });
-          size = 0;
-          return writeFile(file, log.text, { mode: 0o600 });
-        })
+      pendingWrites = pendingWrites
+        .then(() => writeToFile(text))
         // The version may have been deleted, and a full disk must not end the app.
         .catch(() => {});
     });

@@ -23,30 +23,33 @@ interface BuildOptions {
  */
 const MAX_BUILD_MS = 30 * 60_000;
 
+/** Runs a command, and throws an error if it fails or takes too long. */
 async function runUntilEnd(script: string, env: NodeJS.ProcessEnv, options: BuildOptions) {
   const { folder, startCommand, log, signal, limitMs = MAX_BUILD_MS } = options;
   signal.throwIfAborted();
   log.heading(script);
-  const begin = log.text.length;
+  const outputStart = log.text.length;
   const command = startCommand({ script, folder, env, onOutput: log.append });
-  const cancel = () => void command.end();
-  signal.addEventListener('abort', cancel, { once: true });
-  const limit = AbortSignal.timeout(limitMs);
-  limit.addEventListener('abort', cancel, { once: true });
-  const code = await command.ended;
+
+  const stopCommand = () => void command.end();
+  const timeLimit = AbortSignal.timeout(limitMs);
+  signal.addEventListener('abort', stopCommand, { once: true });
+  timeLimit.addEventListener('abort', stopCommand, { once: true });
+  const exitCode = await command.ended;
+  signal.removeEventListener('abort', stopCommand);
+  timeLimit.removeEventListener('abort', stopCommand);
+
   log.endLine();
-  signal.removeEventListener('abort', cancel);
-  limit.removeEventListener('abort', cancel);
   signal.throwIfAborted();
-  if (code === 0) return;
-  if (limit.aborted) {
+  if (exitCode === 0) return;
+  if (timeLimit.aborted) {
     const minutes = Math.round(limitMs / 60_000);
     throw new Error(
       `${script} did not finish within ${minutes} minutes. A build must not watch files or wait for input.`,
     );
   }
-  const reason = findErrorReason(log.text.slice(begin))?.replaceAll(`${folder}/`, '');
-  const ending = code === null ? 'was stopped' : `ended with exit code ${code}`;
+  const reason = findErrorReason(log.text.slice(outputStart))?.replaceAll(`${folder}/`, '');
+  const ending = exitCode === null ? 'was stopped' : `ended with exit code ${exitCode}`;
   throw new Error(`${script} ${ending}${reason ? `: ${reason}` : '.'}`);
 }
 

@@ -49,23 +49,27 @@ const BUILT_CODE =
  */
 export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
   // Git writes this file at the end of a checkout.
-  const checkout = await lstat(join(folder, '.git/HEAD')).catch(() => null);
+  const endOfCheckout = await lstat(join(folder, '.git/HEAD')).catch(() => null);
+  const checkedOutAt = endOfCheckout?.ctimeMs ?? Number.NEGATIVE_INFINITY;
   const builtFiles: BuiltFiles = new Map();
-  async function look(place: string): Promise<void> {
+
+  async function searchFolder(subfolder: string): Promise<void> {
     // Some folders can't be read, and a running app may delete folders at any time.
-    const entries = await readdir(join(folder, place), { withFileTypes: true }).catch(() => []);
+    const entries = await readdir(join(folder, subfolder), { withFileTypes: true }).catch(() => []);
     for (const entry of entries) {
-      const path = join(place, entry.name);
+      const path = join(subfolder, entry.name);
       if (entry.isDirectory()) {
-        if (!PACKAGE_FOLDERS.includes(entry.name)) await look(path);
+        if (!PACKAGE_FOLDERS.includes(entry.name)) await searchFolder(path);
         continue;
       }
-      const file = await lstat(join(folder, path)).catch(() => null);
-      if (!file || (checkout && file.ctimeMs <= checkout.ctimeMs)) continue;
-      builtFiles.set(path, { size: file.size, modified: file.mtimeMs });
+      const status = await lstat(join(folder, path)).catch(() => null);
+      if (status && status.ctimeMs > checkedOutAt) {
+        builtFiles.set(path, { size: status.size, modified: status.mtimeMs });
+      }
     }
   }
-  await look('');
+
+  await searchFolder('');
   return builtFiles;
 }
 
@@ -90,10 +94,18 @@ export async function recordBuiltFiles(
 ): Promise<void> {
   const built = await findBuiltFiles(folder);
   for (const [path, { size, modified }] of filesBeforeBuild) {
-    const now = built.get(path);
-    if (now?.size === size && now.modified === modified) now.isBrought = true;
+    const file = built.get(path);
+    const isUnchanged = file?.size === size && file.modified === modified;
+    if (isUnchanged) file.isBrought = true;
   }
   await writeRecord(folder, built);
+}
+
+async function hasSameContent(folder: string, formerFolder: string, path: string, size: number) {
+  const formerStatus = await lstat(join(formerFolder, path)).catch(() => null);
+  if (formerStatus?.size !== size) return false;
+  const digest = await digestOf(folder, path);
+  return digest !== undefined && digest === (await digestOf(formerFolder, path));
 }
 
 /**
@@ -104,20 +116,24 @@ export async function recordFilesOfFirstStart(
   folder: string,
   formerFolder: string | null,
 ): Promise<void> {
-  const [noted, found] = await Promise.all([readOrFindBuiltFiles(folder), findBuiltFiles(folder)]);
-  const isSameAsBefore = async (path: string, { size }: BuiltFile) => {
-    const formerStatus = formerFolder && (await lstat(join(formerFolder, path)).catch(() => null));
-    if (!formerStatus || formerStatus.size !== size) return false;
-    const digest = await digestOf(folder, path);
-    return digest !== undefined && digest === (await digestOf(formerFolder, path));
-  };
-  for (const [path, file] of found) {
-    const recordedFile = noted.get(path);
-    if (recordedFile?.modified === file.modified) continue;
-    if (!BUILT_CODE.test(path) && !(await isSameAsBefore(path, file))) continue;
-    noted.set(path, { ...file, isBrought: recordedFile ? recordedFile.isBrought : true });
+  const [recordedFiles, currentFiles] = await Promise.all([
+    readOrFindBuiltFiles(folder),
+    findBuiltFiles(folder),
+  ]);
+  for (const [path, file] of currentFiles) {
+    const recordedFile = recordedFiles.get(path);
+    const hasChanged = recordedFile?.modified !== file.modified;
+    if (!hasChanged) continue;
+
+    const isBuiltCode = BUILT_CODE.test(path);
+    const isSameAsBefore =
+      !isBuiltCode &&
+      formerFolder !== null &&
+      (await hasSameContent(folder, formerFolder, path, file.size));
+    if (!isBuiltCode && !isSameAsBefore) continue;
+    recordedFiles.set(path, { ...file, isBrought: recordedFile ? recordedFile.isBrought : true });
   }
-  await writeRecord(folder, noted);
+  await writeRecord(folder, recordedFiles);
 }
 
 /** Returns whether a file still has the content that was recorded for it. */

@@ -21,6 +21,8 @@ async function findRepository(folder: string): Promise<string | null> {
   return gitFolder && canonicalPathKey(await resolveCommonGitFolder(gitFolder));
 }
 
+const tryFindRepository = (folder: string) => findRepository(folder).catch(() => null);
+
 /** Returns a function that finds the repository with the commit of a deployment. */
 export function createRepositoryFinder(
   dataFolder: string,
@@ -36,20 +38,27 @@ export function createRepositoryFinder(
    * Leaves out folders in repositories of this computer's owner, including submodules. Other users could register any
    * folder as their own.
    */
-  async function leaveOutHostFolders(named: readonly string[]): Promise<string[]> {
-    const ofHost = projects
+  async function leaveOutHostFolders(folders: readonly string[]): Promise<string[]> {
+    const hostFolders = projects
       .projectsOf(hostAccountId)
       .flatMap(({ id }) => foldersOf(id, hostAccountId));
-    const find = (folder: string) => findRepository(folder).catch(() => null);
-    const hostRepositories = await Promise.all(ofHost.map(find));
-    const folders = named.map((folder) => getCheckoutRoot(canonicalFolder(folder)));
-    const repositories = await Promise.all(folders.map(find));
-    return folders.filter((_, place) => {
-      const repository = repositories[place];
-      return (
-        repository && !hostRepositories.some((one) => one && isPathInsideRoot(one, repository))
-      );
-    });
+    const hostRepositories: string[] = [];
+    for (const repository of await Promise.all(hostFolders.map(tryFindRepository))) {
+      if (repository) hostRepositories.push(repository);
+    }
+
+    const checkouts = await Promise.all(
+      folders.map(async (folder) => {
+        const root = getCheckoutRoot(canonicalFolder(folder));
+        return { root, repository: await tryFindRepository(root) };
+      }),
+    );
+    const otherCheckouts = checkouts.filter(
+      ({ repository }) =>
+        repository !== null &&
+        !hostRepositories.some((hostRepository) => isPathInsideRoot(hostRepository, repository)),
+    );
+    return otherCheckouts.map(({ root }) => root);
   }
 
   return async (run: Deployment): Promise<CommitSource> => {

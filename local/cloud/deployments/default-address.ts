@@ -3,7 +3,7 @@ import { getHostGitPath } from '../git-host/host-git';
 
 /** A port or local address that applies if a variable isn't set, such as `process.env.PORT ?? 3000`. */
 const DEFAULT = String.raw`env(\.|\[.)[A-Z][A-Z0-9_]*(.\])? *(\?\?|\|\|) *['"]?(http://localhost:)?[0-9]+`;
-const PARTS = /([A-Z][A-Z\d_]*)\W+(http:\/\/localhost:)?(\d+)$/;
+const PARTS = /(?<name>[A-Z][A-Z\d_]*)\W+(?<addressStart>http:\/\/localhost:)?(?<port>\d+)$/;
 /** Leaves out tests and settings of development tools, because they don't run with the published app. */
 const OTHERS = ['test', 'spec', 'e2e', '.config.'].map((name) => `:!*${name}*`);
 
@@ -18,14 +18,18 @@ export async function adviseOnDefaultAddress(
 ): Promise<string | null> {
   const args = ['grep', '-hoIE', DEFAULT, '--', '*.js', '*.mjs', '*.cjs', '*.ts', ...OTHERS];
   const { stdout } = await runCommand(getHostGitPath(), args, folder);
-  const defaults = stdout.split('\n').flatMap((line) => {
-    const [, name = '', start = '', port = ''] = PARTS.exec(line) ?? [];
-    return name ? [{ name, start, port }] : [];
-  });
-  const ownPorts = defaults.filter(({ name }) => name === 'PORT').map(({ port }) => port);
-  const unsetVariable = defaults.find(
-    ({ name, start, port }) => start && ownPorts.includes(port) && !variables[name],
+  const ownPorts: string[] = [];
+  const defaultAddresses: { variable: string; port: string }[] = [];
+  for (const line of stdout.split('\n')) {
+    const { name, addressStart, port } = PARTS.exec(line)?.groups ?? {};
+    if (!name || !port) continue;
+    if (addressStart) defaultAddresses.push({ variable: name, port });
+    if (name === 'PORT') ownPorts.push(port);
+  }
+
+  const ownAddress = defaultAddresses.find(
+    ({ variable, port }) => ownPorts.includes(port) && !variables[variable],
   );
-  if (!unsetVariable) return null;
-  return `The app uses ${unsetVariable.start}${unsetVariable.port} as its own address. Add the variable ${unsetVariable.name} with the value ${address}, and publish again.`;
+  if (!ownAddress) return null;
+  return `The app uses http://localhost:${ownAddress.port} as its own address. Add the variable ${ownAddress.variable} with the value ${address}, and publish again.`;
 }

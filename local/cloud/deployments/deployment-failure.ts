@@ -33,17 +33,45 @@ function findMissingProgram(message: string, log: string): string | null {
 
 /** Advises the user to install a newer Node.js, unless the live version works although it would need the same one. */
 async function adviseOnNodeVersion({ folder, log, live }: FailedVersion): Promise<string | null> {
-  const needed = await adviseOnNewerNode(folder, log);
-  return needed && live && (await adviseOnNewerNode(live.folder, live.log)) === needed
-    ? null
-    : needed;
+  const advice = await adviseOnNewerNode(folder, log);
+  if (!advice || !live) return advice;
+  const adviceForLiveVersion = await adviseOnNewerNode(live.folder, live.log);
+  return advice === adviceForLiveVersion ? null : advice;
 }
+
+/** Adds a period at the end of a sentence, unless it already ends with a punctuation mark. */
+const endSentence = (text: string) => text.replace(/(?<![.!?])$/, '.');
 
 /** Returns the error in the output of the last command. */
 function findErrorOfLastCommand(folder: string, log: string): string | null {
   const lastCommandStart = `\n${log}`.lastIndexOf('\n$ ');
-  const reason = lastCommandStart < 0 ? null : findErrorReason(log.slice(lastCommandStart));
-  return reason && `${reason.replaceAll(`${folder}/`, '')}.`.replace(/(?<=[.!?])\.$/, '');
+  if (lastCommandStart < 0) return null;
+  const reason = findErrorReason(log.slice(lastCommandStart));
+  return reason && endSentence(reason.replaceAll(`${folder}/`, ''));
+}
+
+/** If a message only refers to the log, replaces the reference by the error in the log. */
+function includeErrorFromLog(message: string, folder: string, log: string): string {
+  if (!message.endsWith(REASON_IN_LOG)) return message;
+  const reason = findErrorOfLastCommand(folder, log);
+  return reason ? message.replace(REASON_IN_LOG, () => reason) : message;
+}
+
+async function findAdvice(
+  message: string,
+  endOfLog: string,
+  failed: FailedVersion,
+): Promise<string | null> {
+  const { folder, given } = failed;
+  if (message.startsWith(EMPTY_PAGE)) return adviseOnMissingValues(folder, message, given);
+  const mayLogContainReason = PROGRAM_ENDED.test(message) && !TYPE_ERROR.test(message);
+  if (!mayLogContainReason) return null;
+  return (
+    (await adviseOnMissingBuild(folder, endOfLog)) ??
+    (await adviseOnNodeVersion(failed)) ??
+    (await adviseOnMissingFile(folder, endOfLog)) ??
+    (await adviseOnMissingValues(folder, endOfLog, given))
+  );
 }
 
 /** Explains to the user why a deployment failed, and what would help. */
@@ -51,21 +79,15 @@ export async function describeDeploymentFailure(
   error: unknown,
   failed: FailedVersion,
 ): Promise<string> {
-  const { folder, log, given } = failed;
-  const said = messageOf(error) || 'The publish stopped before it became live.';
-  const reason = said.endsWith(REASON_IN_LOG) && findErrorOfLastCommand(folder, log);
-  const message = reason ? said.replace(REASON_IN_LOG, () => reason) : said;
+  const { folder, log } = failed;
+  const errorMessage = messageOf(error) || 'The publish stopped before it became live.';
+  const message = includeErrorFromLog(errorMessage, folder, log);
   const endOfLog = log.slice(-4096);
   if (isDiskFullMessage(message) || isDiskFullMessage(endOfLog)) return DISK_FULL;
-  const program = findMissingProgram(message, endOfLog);
-  if (program) return `${program} is not installed. Install it, then publish again.`;
-  const isEmptyPage = message.startsWith(EMPTY_PAGE);
-  if (!isEmptyPage && (!PROGRAM_ENDED.test(message) || TYPE_ERROR.test(message))) return message;
-  const advice = isEmptyPage
-    ? await adviseOnMissingValues(folder, message, given)
-    : ((await adviseOnMissingBuild(folder, endOfLog)) ??
-      (await adviseOnNodeVersion(failed)) ??
-      (await adviseOnMissingFile(folder, endOfLog)) ??
-      (await adviseOnMissingValues(folder, endOfLog, given)));
-  return advice ? `${message.replace(/(?<![.!?])$/, '.')} ${advice}` : message;
+
+  const missingProgram = findMissingProgram(message, endOfLog);
+  if (missingProgram) return `${missingProgram} is not installed. Install it, then publish again.`;
+
+  const advice = await findAdvice(message, endOfLog, failed);
+  return advice ? `${endSentence(message)} ${advice}` : message;
 }

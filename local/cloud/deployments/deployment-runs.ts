@@ -120,6 +120,20 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     const former = store.deployedOf(run.project_id);
     let missing: string | null = null;
     let currentLog = log;
+
+    async function checkVersion(site: Site, limit: AbortSignal): Promise<void> {
+      await enterStage('verifying');
+      await recordFilesOfFirstStart(version, former && folders.of(former.id));
+      const files = getProjectFiles(version);
+      const remarks = [
+        await firstPage.check(site, files, limit),
+        await adviseOnLostSessions(version),
+        await adviseOnDefaultAddress(version, started.variables, `http://${host}`),
+        await adviseOnUnstartedServer(site, files, await getFilesOfBuild(version)),
+      ];
+      missing = remarks.filter(Boolean).join(' ') || null;
+    }
+
     await replaceVersion(sites, former, {
       signal,
       log,
@@ -129,18 +143,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
           onTextOfStart(...text);
         };
         const site = await startVersion({ ...started, signal: limit, onOutput });
-        return endSiteOnError(site, async () => {
-          await enterStage('verifying');
-          await recordFilesOfFirstStart(version, former && folders.of(former.id));
-          const files = getProjectFiles(version);
-          const remarks = [
-            await firstPage.check(site, files, limit),
-            await adviseOnLostSessions(version),
-            await adviseOnDefaultAddress(version, environment.variables, `http://${host}`),
-            await adviseOnUnstartedServer(site, files, await getFilesOfBuild(version)),
-          ];
-          missing = remarks.filter(Boolean).join(' ') || null;
-        });
+        return endSiteOnError(site, () => checkVersion(site, limit));
       },
       async goLive(site) {
         await endSiteOnError(site, () =>
@@ -165,6 +168,17 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       output.forget(id);
     });
 
+  function explainFailure(run: Deployment, log: RunLog, error: unknown): Promise<string> {
+    const latestRun = store.read(run.id);
+    const liveVersion = store.deployedOf(run.project_id);
+    return describeDeploymentFailure(error, {
+      folder: folders.of(run.id),
+      log: log.text,
+      given: latestRun ? environments.givenNames(latestRun) : [],
+      live: liveVersion && { folder: folders.of(liveVersion.id), log: liveVersion.log },
+    });
+  }
+
   async function runDeployment(run: Deployment, running: RunUnderWay): Promise<void> {
     const { log, controller } = running;
     try {
@@ -176,13 +190,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       if (isClosed) return;
       log.endLine();
       const isCancelled = controller.signal.aborted;
-      const settled = store.read(run.id);
-      const stage = settled?.status as Stage | undefined;
-      const givenNames = settled ? environments.givenNames(settled) : [];
-      const liveVersion = store.deployedOf(run.project_id);
-      const live = liveVersion && { folder: folders.of(liveVersion.id), log: liveVersion.log };
-      const failed = { folder: folders.of(run.id), log: log.text, given: givenNames, live };
-      const reason = isCancelled ? null : await describeDeploymentFailure(error, failed);
+      const stage = store.read(run.id)?.status as Stage | undefined;
+      const reason = isCancelled ? null : await explainFailure(run, log, error);
       await removeVersion(run.id);
       const ending = {
         status: isCancelled ? 'cancelled' : 'failed',

@@ -103,14 +103,18 @@ export function addEnvironmentRoutes(
    * be too many values.
    */
   async function requireKnown(live: Deployment, given: AppValues, added: string[]): Promise<void> {
-    const declared = (await environments.describe(live)).map((one) => one.name);
-    const repeated = added.find((one) => declared.includes(one));
-    if (repeated)
-      throw new CloudError(409, 'name_declared', `The app already has a variable ${repeated}.`);
-    const unknown = Object.keys(given).find((one) => ![...declared, ...added].includes(one));
-    if (unknown) throw refuse('unknown_name', `The app has no variable ${unknown}.`);
-    const names = new Set([...environments.givenNames(live), ...Object.keys(given)]);
-    if (names.size > MAX_SECRETS) {
+    const givenNames = Object.keys(given);
+    const existingNames = (await environments.describe(live)).map(({ name }) => name);
+    const repeatedName = added.find((name) => existingNames.includes(name));
+    if (repeatedName)
+      throw new CloudError(409, 'name_declared', `The app already has a variable ${repeatedName}.`);
+
+    const knownNames = [...existingNames, ...added];
+    const unknownName = givenNames.find((name) => !knownNames.includes(name));
+    if (unknownName) throw refuse('unknown_name', `The app has no variable ${unknownName}.`);
+
+    const namesWithValue = new Set([...environments.givenNames(live), ...givenNames]);
+    if (namesWithValue.size > MAX_SECRETS) {
       throw refuse(
         'too_many_values',
         `An app can have at most ${MAX_SECRETS} environment variables.`,
@@ -189,11 +193,11 @@ export function addEnvironmentRoutes(
         'This publish is no longer waiting for values.',
       );
     }
-    const missing = awaited.find((one) => !(one in given));
-    if (missing) throw refuse('value_missing', `Enter a value for ${missing}.`);
-    const awaitedValues = Object.entries(given).filter(([one]) => awaited.includes(one));
-    const going = environments.give(run.id, Object.fromEntries(awaitedValues));
+    const missingName = awaited.find((name) => !(name in given));
+    if (missingName) throw refuse('value_missing', `Enter a value for ${missingName}.`);
+    const awaitedValues = Object.entries(given).filter(([name]) => awaited.includes(name));
+    const continuedRun = environments.give(run.id, Object.fromEntries(awaitedValues));
     wake();
-    return c.json(describe(going ?? run));
+    return c.json(describe(continuedRun ?? run));
   });
 }

@@ -58,11 +58,18 @@ export class FailedStartDetector {
     const now = performance.now();
     if (now - this.lookedAt < CHECK_INTERVAL_MS) return null;
     this.lookedAt = now;
-    const sign = this.hasCrashed ? HAS_CRASHED : await this.describeWrongPort();
-    this.lostSince = sign ? (this.lostSince ?? now) : null;
     const { patienceMs } = this.app;
-    if (this.lostSince !== null) return now - this.lostSince >= patienceMs ? sign : null;
-    return (await this.idleTime.isIdleFor(patienceMs)) ? IS_IDLE : null;
+
+    const likelyReason = this.hasCrashed ? HAS_CRASHED : await this.describeWrongPort();
+    if (likelyReason) {
+      this.lostSince ??= now;
+      const isCertain = now - this.lostSince >= patienceMs;
+      return isCertain ? likelyReason : null;
+    }
+    this.lostSince = null;
+
+    const isIdle = await this.idleTime.isIdleFor(patienceMs);
+    return isIdle ? IS_IDLE : null;
   }
 
   private async describeWrongPort(): Promise<string | null> {

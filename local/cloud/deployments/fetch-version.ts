@@ -14,6 +14,9 @@ import { getHostGitPath } from '../git-host/host-git';
 import { checkOutCommit, hasCommit } from './fetch-commit';
 
 const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1';
+const LFS_OBJECT_ID = /^oid sha256:([0-9a-f]{64})$/m;
+/** Matches the submodules in the output of `git ls-tree`. */
+const SUBMODULE = /^160000 commit (?<commit>[0-9a-f]+)\t(?<path>.+)$/s;
 
 /** Lists a project's folders on this computer, and all their worktrees. */
 async function withWorktrees(folders: readonly string[]): Promise<string[]> {
@@ -38,6 +41,15 @@ async function listPointers(version: string): Promise<string[]> {
   return rules.length > 0 ? search(LFS_POINTER) : [];
 }
 
+/** Returns the path of a file in the folders in which Git LFS stores the files that the user has fetched. */
+async function findLargeFile(stores: Iterable<string>, id: string): Promise<string | null> {
+  for (const store of stores) {
+    const file = join(store, id.slice(0, 2), id.slice(2, 4), id);
+    if (await pathExists(file)) return file;
+  }
+  return null;
+}
+
 /**
  * Replaces the pointers that Git LFS stores in a commit by the large files themselves, as far as the user has fetched
  * them.
@@ -52,15 +64,18 @@ async function copyLargeFiles(version: string, checkouts: readonly string[]): Pr
   );
   for (const path of pointers) {
     const text = await readFile(join(version, path), 'utf8');
-    const [, id = ''] = /^oid sha256:([0-9a-f]{64})$/m.exec(text) ?? [];
-    if (!id || !text.startsWith(LFS_POINTER)) continue;
-    for (const store of new Set(stores)) {
-      const file = join(store, id.slice(0, 2), id.slice(2, 4), id);
-      if (!(await pathExists(file))) continue;
-      await copyFile(file, join(version, path), constants.COPYFILE_FICLONE);
-      break;
-    }
+    const id = text.startsWith(LFS_POINTER) ? LFS_OBJECT_ID.exec(text)?.[1] : undefined;
+    const largeFile = id && (await findLargeFile(new Set(stores), id));
+    if (largeFile) await copyFile(largeFile, join(version, path), constants.COPYFILE_FICLONE);
   }
+}
+
+async function listSubmodules(checkout: string): Promise<{ path: string; commit: string }[]> {
+  const entries = await listWithGit(['ls-tree', '-r', '-z', 'HEAD'], checkout);
+  return entries.flatMap((entry) => {
+    const { path, commit } = SUBMODULE.exec(entry)?.groups ?? {};
+    return path && commit ? [{ path, commit }] : [];
+  });
 }
 
 /**
@@ -77,26 +92,26 @@ export async function checkOutCommitWithSubmodules(
   await checkOutCommit(repository, commit, folder, signal);
   const checkouts = await withWorktrees(projectFolders);
   await copyLargeFiles(folder, checkouts);
-  for (const entry of await listWithGit(['ls-tree', '-r', '-z', 'HEAD'], folder)) {
-    const [, inner = '', path = ''] = /^160000 commit ([0-9a-f]+)\t(.+)$/s.exec(entry) ?? [];
-    if (!path) continue;
-    const fetched = checkouts.map((checkout) => join(checkout, path)).filter(hasGitEntry);
-    const containsCommit = await Promise.all(
-      fetched.map((place) => hasCommit(place, inner, false)),
+  for (const submodule of await listSubmodules(folder)) {
+    const { path } = submodule;
+    const fetchedFolders = checkouts.map((checkout) => join(checkout, path)).filter(hasGitEntry);
+    if (fetchedFolders.length === 0) continue;
+
+    const containCommit = await Promise.all(
+      fetchedFolders.map((fetchedFolder) => hasCommit(fetchedFolder, submodule.commit, false)),
     );
-    const source = fetched[containsCommit.indexOf(true)];
-    if (source)
-      await checkOutCommitWithSubmodules(
-        await realpath(source),
-        inner,
-        join(folder, path),
-        fetched,
-        signal,
-      );
-    else if (fetched.length > 0) {
+    const source = fetchedFolders[containCommit.indexOf(true)];
+    if (!source) {
       throw new Error(
         `The submodule ${path} is outdated in the project folder. Run “git submodule update” there, then publish again.`,
       );
     }
+    await checkOutCommitWithSubmodules(
+      await realpath(source),
+      submodule.commit,
+      join(folder, path),
+      fetchedFolders,
+      signal,
+    );
   }
 }

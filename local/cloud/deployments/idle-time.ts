@@ -6,25 +6,25 @@ const WAITING_SHARE = 0.005;
 
 /** Measures how long a program and its child processes have neither printed anything nor used the processor. */
 export class IdleTimer {
-  private since = performance.now();
+  private idleSince = performance.now();
   private processorMs = Number.NaN;
 
   constructor(private readonly pid: number | undefined) {}
 
   noteOutput(): void {
-    this.since = performance.now();
+    this.idleSince = performance.now();
   }
 
   /** Returns whether the program has been idle for this time. */
   async isIdleFor(milliseconds: number): Promise<boolean> {
     const processes = await listProcesses().catch(() => null);
     const tree = processes && this.pid ? getProcessTree(this.pid, processes) : [];
-    const processorMs = tree.reduce((sum, one) => sum + one.processorMs, 0);
+    const processorMs = tree.reduce((sum, process) => sum + process.processorMs, 0);
     // Uses the absolute difference, because the sum decreases when a process ends and its time isn't added to that of
     // its parent.
     const isWaiting = Math.abs(processorMs - this.processorMs) <= milliseconds * WAITING_SHARE;
-    if (tree.length > 0 && isWaiting) return performance.now() - this.since >= milliseconds;
-    this.since = performance.now();
+    if (tree.length > 0 && isWaiting) return performance.now() - this.idleSince >= milliseconds;
+    this.idleSince = performance.now();
     this.processorMs = processorMs;
     return false;
   }

@@ -13,25 +13,31 @@ const IN_EXAMPLE = /^(?:# *)?PORT=["']?(\d+)/gm;
 const LOCAL_ADDRESS =
   /\b(http|ws)s?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\]):(\d+)(?!\d)/gi;
 
+/** Returns the ports in a text. The first group of the pattern must match the port. */
+const findPorts = (text: string, pattern: RegExp) =>
+  Array.from(text.matchAll(pattern), (match) => match[1]);
+
 /**
  * Returns a function that replaces the address of the app's development server by its live address. It keeps the
  * addresses of other programs on this computer.
  */
 export async function createLiveAddressReplacer(folder: string, liveAddress: string) {
   const files = getProjectFiles(folder);
-  const parts = (await readMonorepoPackages(files)).map(({ manifest }) => manifest);
-  const manifests = [await readPackageManifest(files), ...parts];
-  const scripts = manifests.flatMap((manifest) => Object.values(recordOrEmpty(manifest?.scripts)));
-  const example = await readFile(join(folder, '.env.example'), 'utf8').catch(() => '');
-  const declaredPorts = [
-    ...scripts.filter(hasText).flatMap((script) => [...script.matchAll(IN_SCRIPT)]),
-    ...example.matchAll(IN_EXAMPLE),
-  ].map(([, port]) => port);
-  const ports = new Set([...DEFAULT_PORTS, ...declaredPorts]);
-  const { host } = new URL(liveAddress);
+  const packages = await readMonorepoPackages(files);
+  const manifests = [await readPackageManifest(files), ...packages.map((part) => part.manifest)];
+  const scripts = manifests
+    .flatMap((manifest) => Object.values(recordOrEmpty(manifest?.scripts)))
+    .filter(hasText);
+  const envExample = await readFile(join(folder, '.env.example'), 'utf8').catch(() => '');
+  const developmentPorts = new Set([
+    ...DEFAULT_PORTS,
+    ...scripts.flatMap((script) => findPorts(script, IN_SCRIPT)),
+    ...findPorts(envExample, IN_EXAMPLE),
+  ]);
 
+  const { host } = new URL(liveAddress);
   return (value: string): string =>
     value.replace(LOCAL_ADDRESS, (address, scheme: string, port: string) =>
-      ports.has(port) ? `${scheme}://${host}` : address,
+      developmentPorts.has(port) ? `${scheme}://${host}` : address,
     );
 }

@@ -24,7 +24,7 @@ const START_FILE_NOT_FOUND = /Cannot find module '([^'\n]+)'\n(?:.*\n)*?\s*requi
  * folder.
  */
 export async function adviseOnMissingBuild(folder: string, log: string): Promise<string | null> {
-  const [, program] = START_FILE_NOT_FOUND.exec(log) ?? [];
+  const program = START_FILE_NOT_FOUND.exec(log)?.[1];
   if (!program) return null;
   const path = relative(await realpath(folder), program);
   // AdonisJS builds the app into this folder, where it also has to be started.
@@ -32,29 +32,40 @@ export async function adviseOnMissingBuild(folder: string, log: string): Promise
     return `The build writes “${path}” to the folder “build”. In package.json, change the "start" script to "cd build && node ${path}".`;
   }
   const manifest = await readPackageManifest(getProjectFiles(folder));
-  return getDependencyNames(manifest).includes('typescript') &&
-    !hasText(recordOrEmpty(manifest?.scripts).build)
-    ? `“${path}” must be built first. Add "build": "tsc" to the scripts in package.json.`
-    : null;
+  const usesTypeScript = getDependencyNames(manifest).includes('typescript');
+  const hasBuildScript = hasText(recordOrEmpty(manifest?.scripts).build);
+  if (!usesTypeScript || hasBuildScript) return null;
+  return `“${path}” must be built first. Add "build": "tsc" to the scripts in package.json.`;
+}
+
+/** Returns the part of a path up to the first folder or file that doesn't exist, or null if all of them exist. */
+async function findMissingPart(root: string, path: string): Promise<string | null> {
+  let existingPart = '';
+  for (const name of path.split(sep)) {
+    const part = existingPart ? `${existingPart}/${name}` : name;
+    if (!(await readFileStatus(resolve(root, part)))) return part;
+    existingPart = part;
+  }
+  return null;
 }
 
 /** Advises the user if an app ended because it needs a file or folder that wasn't published. */
 export async function adviseOnMissingFile(folder: string, log: string): Promise<string | null> {
-  const [, environment] = ENVIRONMENT_FILE_NOT_FOUND.exec(log) ?? [];
-  if (environment) {
-    return `The file ${environment} is not published. Remove it from the "start" script, and add its variables without their values to .env.example. Vostrel then asks for the values when you publish again.`;
+  const environmentFile = ENVIRONMENT_FILE_NOT_FOUND.exec(log)?.[1];
+  if (environmentFile) {
+    return `The file ${environmentFile} is not published. Remove it from the "start" script, and add its variables without their values to .env.example. Vostrel then asks for the values when you publish again.`;
   }
-  const missingPath = [...log.matchAll(FILE_NOT_FOUND)].at(-1)?.[1];
-  if (!missingPath) return null;
+
+  const lastError = [...log.matchAll(FILE_NOT_FOUND)].at(-1);
+  const pathInError = lastError?.[1];
+  if (!pathInError) return null;
   const root = await realpath(folder);
-  const path = resolve(root, missingPath);
-  if (!isPathInsideRoot(root, path)) return null;
-  const names = relative(root, path).split(sep);
-  if (names.includes('node_modules')) return null;
-  for (const [index] of names.entries()) {
-    const partialPath = names.slice(0, index + 1).join('/');
-    if (await readFileStatus(resolve(root, partialPath))) continue;
-    return `The app needs “${partialPath}”, which was not published, because it is an empty folder or listed in .gitignore. Create it when the app starts, or add a file such as .gitkeep to the folder.`;
-  }
-  return null;
+  const fullPath = resolve(root, pathInError);
+  if (!isPathInsideRoot(root, fullPath)) return null;
+  const path = relative(root, fullPath);
+  if (path.split(sep).includes('node_modules')) return null;
+
+  const missingPart = await findMissingPart(root, path);
+  if (!missingPart) return null;
+  return `The app needs “${missingPart}”, which was not published, because it is an empty folder or listed in .gitignore. Create it when the app starts, or add a file such as .gitkeep to the folder.`;
 }

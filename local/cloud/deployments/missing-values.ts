@@ -19,21 +19,25 @@ async function findNamesInCode(folder: string): Promise<string[]> {
 
 /** Returns the environment variables whose absence probably made a version fail, according to its log and its code. */
 async function findMissingNames(folder: string, log: string, givenNames: readonly string[]) {
-  const lines = log.split('\n').filter((line) => IS_MISSING.test(line) && !FRAME.test(line));
-  const isLacking = (name: string) => ![...SERVICE_VARIABLES, ...givenNames].includes(name);
-  const read = (await findNamesInCode(folder)).filter(isLacking);
-  const variableNames = lines.flatMap((line) => {
-    const isOfEnvironment = /environment|\benv\b/i.test(line);
-    const names = (line.match(VARIABLE) ?? []).filter(
-      (name) => read.includes(name) || (isOfEnvironment && isLacking(name)),
+  const namesWithValue = [...SERVICE_VARIABLES, ...givenNames];
+  const hasNoValue = (name: string) => !namesWithValue.includes(name);
+  const namesInCode = (await findNamesInCode(folder)).filter(hasNoValue);
+  const errors = log.split('\n').filter((line) => IS_MISSING.test(line) && !FRAME.test(line));
+
+  const namesInErrors = errors.flatMap((error) => {
+    const isAboutEnvironment = /environment|\benv\b/i.test(error);
+    const names = (error.match(VARIABLE) ?? []).filter(
+      (name) => namesInCode.includes(name) || (isAboutEnvironment && hasNoValue(name)),
     );
-    // The message names alternatives, of which one is enough.
-    return / or\b/.test(line) ? names.slice(0, 1) : names;
+    // If the error lists alternatives, one of them is enough.
+    const listsAlternatives = / or\b/.test(error);
+    return listsAlternatives ? names.slice(0, 1) : names;
   });
-  const guessed = lines.some((line) => NEEDS_VALUE.test(line))
-    ? read.filter((name) => SECRET_OR_URL_NAME.test(name))
-    : [];
-  return [...new Set(variableNames.length > 0 ? variableNames : guessed)];
+  if (namesInErrors.length > 0) return [...new Set(namesInErrors)];
+
+  const needsSecretOrUrl = errors.some((error) => NEEDS_VALUE.test(error));
+  if (!needsSecretOrUrl) return [];
+  return [...new Set(namesInCode.filter((name) => SECRET_OR_URL_NAME.test(name)))];
 }
 
 /**
@@ -47,5 +51,7 @@ export async function adviseOnMissingValues(
   const names = await findMissingNames(folder, log, givenNames);
   if (names.length === 0) return null;
   const lines = names.map((name) => `“${name}=”`).join(' and ');
-  return `The app seems to need ${names.length > 1 ? 'environment variables' : 'an environment variable'}. Add ${lines} to the file .env.example${names.length > 1 ? ', each on its own line' : ''}. Vostrel then asks for the ${names.length > 1 ? 'values' : 'value'} when you publish again.`;
+  return names.length === 1
+    ? `The app seems to need an environment variable. Add ${lines} to the file .env.example. Vostrel then asks for the value when you publish again.`
+    : `The app seems to need environment variables. Add ${lines} to the file .env.example, each on its own line. Vostrel then asks for the values when you publish again.`;
 }

@@ -11,10 +11,22 @@ const REQUIRED_VERSION = [
 ];
 
 /** Errors that occur if Node.js lacks a feature, and the first version that has it. */
-const MISSING_FEATURES: readonly (readonly [RegExp, string])[] = [
-  [/No such built-in module: node:sqlite/, '>=22.13'],
-  [/Unknown file extension "\.[cm]?ts"|^\/.*\.[cm]?ts:\d+\n.*\n.*\^\n\nSyntaxError: /m, '>=22.18'],
+const MISSING_FEATURES: readonly { error: RegExp; range: string }[] = [
+  { error: /No such built-in module: node:sqlite/, range: '>=22.13' },
+  {
+    error: /Unknown file extension "\.[cm]?ts"|^\/.*\.[cm]?ts:\d+\n.*\n.*\^\n\nSyntaxError: /m,
+    range: '>=22.18',
+  },
 ];
+
+/** Returns the versions of Node.js that the errors in a log ask for, as ranges such as “>=22.13”. */
+function findRangesInLog(log: string): string[] {
+  const printedRanges = REQUIRED_VERSION.flatMap((pattern) =>
+    Array.from(log.matchAll(pattern), (match) => match[1] ?? ''),
+  );
+  const missingFeatures = MISSING_FEATURES.filter(({ error }) => error.test(log));
+  return [...printedRanges, ...missingFeatures.map(({ range }) => range)];
+}
 
 /** Advises the user to install a newer Node.js if a version that failed requires it. */
 export async function adviseOnNewerNode(folder: string, log: string): Promise<string | null> {
@@ -22,21 +34,18 @@ export async function adviseOnNewerNode(folder: string, log: string): Promise<st
   const { stdout } = await runCommand('node', ['--version'], folder);
   const installed = semver.clean(stdout);
   if (!installed) return null;
-  const { engines } = (await readPackageManifest(getProjectFiles(folder))) ?? {};
-  const printed = REQUIRED_VERSION.flatMap((form) =>
-    Array.from(log.matchAll(form), ([, one]) => one),
-  );
-  const lacking = MISSING_FEATURES.flatMap(([form, range]) => (form.test(log) ? range : []));
-  const requiredVersions = [recordOrEmpty(engines).node, ...printed, ...lacking].flatMap(
-    (range) => {
-      if (typeof range !== 'string' || !semver.validRange(range)) return [];
-      if (semver.satisfies(installed, range)) return [];
-      const least = range.split('||').flatMap((one) => semver.minVersion(one) ?? []);
-      return semver.sort(least.filter((one) => semver.gt(one, installed)))[0] ?? [];
-    },
-  );
-  const newest = semver.rsort(requiredVersions)[0]?.version.replace(/(?:\.0)+$/, '');
-  return newest
-    ? `The app requires Node.js ${newest} or newer, but version ${installed} is installed. Install a newer version, restart Vostrel, then publish again.`
-    : null;
+  const manifest = await readPackageManifest(getProjectFiles(folder));
+  const requiredRanges = [recordOrEmpty(manifest?.engines).node, ...findRangesInLog(log)];
+
+  const oldestVersions = requiredRanges.flatMap((range) => {
+    if (typeof range !== 'string' || !semver.validRange(range)) return [];
+    if (semver.satisfies(installed, range)) return [];
+    const alternatives = range.split('||').flatMap((part) => semver.minVersion(part) ?? []);
+    const newerAlternatives = alternatives.filter((version) => semver.gt(version, installed));
+    return semver.sort(newerAlternatives).slice(0, 1);
+  });
+  const [requiredVersion] = semver.rsort(oldestVersions);
+  if (!requiredVersion) return null;
+  const shortVersion = requiredVersion.version.replace(/(?:\.0)+$/, '');
+  return `The app requires Node.js ${shortVersion} or newer, but version ${installed} is installed. Install a newer version, restart Vostrel, then publish again.`;
 }

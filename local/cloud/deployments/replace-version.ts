@@ -26,6 +26,17 @@ const TOO_SLOW =
 const FORMER_ENDS_FIRST =
   'The new version seems to need the live version’s port or database. Stopping the live version, then restarting the new one.\n';
 
+/** Starts the new version while visitors have to wait. Throws an error if this takes too long. */
+async function startDuringInterruption({ start, signal }: NewVersion): Promise<Site> {
+  const timeLimit = AbortSignal.timeout(MAX_INTERRUPTION_MS);
+  try {
+    return await start(() => {}, AbortSignal.any([signal, timeLimit]));
+  } catch (error) {
+    const wasTooSlow = timeLimit.aborted && !signal.aborted;
+    throw wasTooSlow ? new Error(TOO_SLOW) : error;
+  }
+}
+
 /** Waits until the app listens on as many other ports as the former version. Returns false if this takes too long. */
 async function waitForPorts(site: Site, count: number, isOver: () => boolean): Promise<boolean> {
   const deadline = performance.now() + OTHER_SERVERS_MS;
@@ -43,35 +54,38 @@ async function waitForPorts(site: Site, count: number, isOver: () => boolean): P
 export async function replaceVersion(
   appRunner: AppRunner,
   formerVersion: Deployment | null,
-  { start, goLive, signal, log }: NewVersion,
+  newVersion: NewVersion,
 ): Promise<void> {
+  const { start, goLive, signal, log } = newVersion;
   if (!formerVersion) return goLive(await start(() => {}, signal));
-  await appRunner.succeed(formerVersion, async (takeTurn) => {
+
+  await appRunner.succeed(formerVersion, async (endFormerVersion) => {
     const conflict = new ResourceConflict();
-    let failure: unknown;
+    let startError: unknown;
     const newSite = await start(conflict.readOutput, signal).catch((error) => {
-      failure = error;
+      startError = error;
       return null;
     });
-    const running = await appRunner.running(formerVersion.id);
-    const ports = (await running?.otherPorts()) ?? [];
-    const needsFormerToEnd = () => running !== null && conflict.mayBeCausedByPorts(ports);
-    const isOver = () => signal.aborted || needsFormerToEnd();
+
+    const formerSite = await appRunner.running(formerVersion.id);
+    const formerPorts = (await formerSite?.otherPorts()) ?? [];
+    const hasConflict = () => formerSite !== null && conflict.mayBeCausedByPorts(formerPorts);
     // Waits for the ports of all servers, because some servers don't report that their port is taken.
-    const hasAllServers = !newSite || (await waitForPorts(newSite, ports.length, isOver));
-    if (signal.aborted || (hasAllServers && !needsFormerToEnd())) {
-      if (!newSite) throw failure;
+    const isOver = () => signal.aborted || hasConflict();
+    const hasAllServers = !newSite || (await waitForPorts(newSite, formerPorts.length, isOver));
+
+    const canRunTogether = hasAllServers && !hasConflict();
+    if (canRunTogether || signal.aborted) {
+      if (!newSite) throw startError;
       return goLive(newSite);
     }
+
     await newSite?.end();
     log.endLine();
     log.append(FORMER_ENDS_FIRST);
-    await takeTurn();
-    const limit = AbortSignal.timeout(MAX_INTERRUPTION_MS);
-    const site = await start(() => {}, AbortSignal.any([signal, limit])).catch((error) => {
-      throw limit.aborted && !signal.aborted ? new Error(TOO_SLOW) : error;
-    });
-    await waitForPorts(site, ports.length, () => signal.aborted);
-    await goLive(site);
+    await endFormerVersion();
+    const restartedSite = await startDuringInterruption(newVersion);
+    await waitForPorts(restartedSite, formerPorts.length, () => signal.aborted);
+    await goLive(restartedSite);
   });
 }

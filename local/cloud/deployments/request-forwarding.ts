@@ -42,8 +42,12 @@ function requestWholeFile(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
   return { ...rest, 'accept-encoding': 'identity' };
 }
 
-/** Sends an app's response to the visitor. `read` is the part of it that was already read. */
-function sendResponse(answer: IncomingMessage, response: ServerResponse, read?: Buffer): void {
+/** Sends an app's response to the visitor. `firstPart` is the part of its content that was already read. */
+function sendResponse(
+  answer: IncomingMessage,
+  response: ServerResponse,
+  firstPart: Buffer = Buffer.alloc(0),
+): void {
   // Sends a short response in one piece. `response.cork` isn't used, because Node.js 22 would then end the response too
   // early.
   const { socket } = response;
@@ -54,7 +58,7 @@ function sendResponse(answer: IncomingMessage, response: ServerResponse, read?: 
     answer.statusMessage,
     removeConnectionHeaders(answer.headers),
   );
-  if (read?.length) response.write(read);
+  if (firstPart.length > 0) response.write(firstPart);
   if (answer.readableEnded) response.end();
   else answer.pipe(response);
 }
@@ -64,8 +68,11 @@ async function sendUnlessPrivate(
   response: ServerResponse,
   check: ResponseCheck,
 ): Promise<void> {
-  const read = await check(answer);
-  if (read) return sendResponse(answer, response, read);
+  const firstPart = await check(answer);
+  if (firstPart) {
+    sendResponse(answer, response, firstPart);
+    return;
+  }
   response.writeHead(404).end('Not found.\n');
   // Reads the rest of a complete response, so that its connection can be used for the next request.
   if (answer.complete) answer.resume();
@@ -104,12 +111,12 @@ export function forwardRequest(
       },
     );
     forwarded.once('error', (error) => {
-      const isRead = request.method === 'GET' || request.method === 'HEAD';
+      const isReadOnly = request.method === 'GET' || request.method === 'HEAD';
+      // The app may have closed an idle connection. Requests that only read can safely be repeated.
+      const canRepeat = forwarded.reusedSocket && isReadOnly;
       if (response.headersSent) response.destroy();
-      // The app has closed this connection in the meantime. Requests that only read can safely be repeated.
-      else if (forwarded.reusedSocket && isRead) {
-        forwardRequest(app, request, response, check).then(resolve, reject);
-      } else reject(error);
+      else if (canRepeat) forwardRequest(app, request, response, check).then(resolve, reject);
+      else reject(error);
     });
     response.once('close', () => {
       // Keeps the connection after a complete response, so that the next request can use it.

@@ -8,21 +8,21 @@ const DATABASE_LOCKED =
 
 /** Finds out from an app's output whether it failed because another program uses its port or database. */
 export class ResourceConflict {
-  private port: string | null = null;
-  private isDatabase = false;
+  private portMessage: string | null = null;
+  private isDatabaseLocked = false;
 
   readOutput = (text: string): void => {
-    this.port = PORT_TAKEN.exec(text)?.[0] ?? this.port;
-    this.isDatabase ||= DATABASE_LOCKED.test(text);
+    this.portMessage = PORT_TAKEN.exec(text)?.[0] ?? this.portMessage;
+    this.isDatabaseLocked ||= DATABASE_LOCKED.test(text);
   };
 
   /** Returns whether a program that listens on these ports may be the reason for the failure. */
   mayBeCausedByPorts(ports: readonly number[]): boolean {
-    if (this.isDatabase) return true;
-    if (this.port === null) return false;
-    const portsInMessage = [...this.port.matchAll(PORT_NUMBER)].map(([, port]) => Number(port));
-    return portsInMessage.length > 0
-      ? portsInMessage.some((port) => ports.includes(port))
-      : ports.length > 0;
+    if (this.isDatabaseLocked) return true;
+    if (this.portMessage === null) return false;
+    const matches = [...this.portMessage.matchAll(PORT_NUMBER)];
+    // The message doesn't say which port is taken, so it can be any.
+    if (matches.length === 0) return ports.length > 0;
+    return matches.some((match) => ports.includes(Number(match[1])));
   }
 }

@@ -6,6 +6,7 @@ import { findApp } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { createHostGitEnvironment, getHostGitPath } from '../git-host/host-git';
 import {
+  type BuiltFiles,
   CACHE_FOLDERS,
   getFilesOfBuild,
   hasRecordedContent,
@@ -25,8 +26,9 @@ const getFirstFolder = (path: string): string | null => /^[^/]+(?=\/)/.exec(path
 /** Lists the files of a version, except packages, caches, and files with process IDs. */
 async function listFiles(versionFolder: string): Promise<string[]> {
   const files: string[] = [];
-  async function look(place: string): Promise<void> {
-    const entries = await readdir(join(versionFolder, place), { withFileTypes: true }).catch(
+
+  async function searchFolder(subfolder: string): Promise<void> {
+    const entries = await readdir(join(versionFolder, subfolder), { withFileTypes: true }).catch(
       (error) => {
         // The running app may have deleted the folder.
         if (isNotFoundError(error)) return [];
@@ -34,15 +36,17 @@ async function listFiles(versionFolder: string): Promise<string[]> {
       },
     );
     // Skips virtual environments of Python, which can have any name.
-    if (place && entries.some(({ name }) => name === 'pyvenv.cfg')) return;
+    const isPythonEnvironment = entries.some(({ name }) => name === 'pyvenv.cfg');
+    if (isPythonEnvironment && subfolder !== '') return;
     for (const entry of entries) {
-      const path = join(place, entry.name);
+      const path = join(subfolder, entry.name);
       if (PROCESS_FILE.test(entry.name)) continue;
       if (!entry.isDirectory()) files.push(path);
-      else if (!SKIPPED_FOLDERS.includes(entry.name)) await look(path);
+      else if (!SKIPPED_FOLDERS.includes(entry.name)) await searchFolder(path);
     }
   }
-  await look('');
+
+  await searchFolder('');
   return files;
 }
 
@@ -53,13 +57,31 @@ async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
     listWithGit([...args, '-z'], versionFolder, { gitPath: getHostGitPath(), env }).catch(
       returnOnGitError([]),
     );
-  const [all, changed] = await Promise.all([
+  const [allFiles, changedFiles] = await Promise.all([
     list('ls-files'),
     list('diff', '--name-only', '--no-ext-diff', '--no-textconv', '--ignore-submodules', 'HEAD'),
   ]);
-  const committed = new Set(all);
-  for (const path of changed) committed.delete(path);
-  return committed;
+  const unchangedFiles = new Set(allFiles);
+  for (const path of changedFiles) unchangedFiles.delete(path);
+  return unchangedFiles;
+}
+
+/** Returns the files that aren't in the build's record or a commit with their current content. */
+async function findWrittenFiles(
+  versionFolder: string,
+  files: readonly string[],
+  buildRecord: BuiltFiles | null,
+  unchangedCommittedFiles: ReadonlySet<string>,
+): Promise<Set<string>> {
+  const writtenFiles = new Set<string>();
+  for (const path of files) {
+    const builtFile = buildRecord?.get(path);
+    const isUnchanged = builtFile
+      ? await hasRecordedContent(versionFolder, path, builtFile)
+      : unchangedCommittedFiles.has(path);
+    if (!isUnchanged) writtenFiles.add(path);
+  }
+  return writtenFiles;
 }
 
 /**
@@ -73,29 +95,29 @@ export async function findSavedFiles(versionFolder: string): Promise<string[]> {
   ).catch(() => null);
   // An app that consists only of static pages doesn't write files.
   if (app && 'pages' in app) return [];
-  const [files, built, committed] = await Promise.all([
+  const [files, buildRecord, unchangedCommittedFiles] = await Promise.all([
     listFiles(versionFolder),
     readBuildRecord(versionFolder),
     findUnchangedFiles(versionFolder),
   ]);
-  const writtenPaths = new Set<string>();
-  for (const path of files) {
-    const builtFile = built?.get(path);
-    if (builtFile ? await hasRecordedContent(versionFolder, path, builtFile) : committed.has(path))
-      continue;
-    writtenPaths.add(path);
-  }
-  // Adds unchanged files that belong to the changed ones: databases with a journal, and files in the same top folder.
-  const places = new Set([...writtenPaths].map(getFirstFolder));
-  places.delete(null);
-  const journals = new Set([...writtenPaths].map((path) => path.replace(JOURNAL, '')));
-  const related = files.filter(
-    (path) =>
-      !writtenPaths.has(path) &&
-      (journals.has(path) || (places.has(getFirstFolder(path)) && !committed.has(path))),
+  const writtenFiles = await findWrittenFiles(
+    versionFolder,
+    files,
+    buildRecord,
+    unchangedCommittedFiles,
   );
+
+  // Adds unchanged files that belong to the changed ones: databases with a journal, and files in the same top folder.
+  const databases = new Set([...writtenFiles].map((path) => path.replace(JOURNAL, '')));
+  const writtenFolders = new Set([...writtenFiles].map(getFirstFolder));
+  writtenFolders.delete(null);
+  const relatedFiles = files.filter((path) => {
+    if (writtenFiles.has(path)) return false;
+    const isInWrittenFolder = writtenFolders.has(getFirstFolder(path));
+    return databases.has(path) || (isInWrittenFolder && !unchangedCommittedFiles.has(path));
+  });
   // The changed files come last. If moving the files is interrupted, they are needed to find the others again.
-  return [...related, ...writtenPaths];
+  return [...relatedFiles, ...writtenFiles];
 }
 
 /** Shortens paths to the file or folder at the top of the project, which users know. */

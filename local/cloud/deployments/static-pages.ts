@@ -30,12 +30,8 @@ async function findFileAt(pagesFolder: string, path: string): Promise<PageFile |
     const file = await realpath(join(root, path));
     // A symbolic link in the project could lead to any file on this computer.
     if (file !== root && !file.startsWith(root + sep)) return null;
-    const { size, mtime, isFile } = await stat(file).then((found) => ({
-      size: found.size,
-      mtime: found.mtime,
-      isFile: found.isFile(),
-    }));
-    return isFile ? { path: file, size, modified: mtime } : null;
+    const status = await stat(file);
+    return status.isFile() ? { path: file, size: status.size, modified: status.mtime } : null;
   } catch {
     return null;
   }
@@ -60,10 +56,12 @@ async function findFile(pagesFolder: string, path: string, wantsPage: boolean) {
 
 /** Parses the header with which media players request a part of a file. */
 function parseRange(header: string | undefined, size: number) {
-  const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+  const { from, to } = /^bytes=(?<from>\d*)-(?<to>\d*)$/.exec(header ?? '')?.groups ?? {};
   if (!from && !to) return null;
+  const lastByte = size - 1;
+  // Without a start, as in “bytes=-500”, the number is the length of the requested end of the file.
   const start = from ? Number(from) : Math.max(0, size - Number(to));
-  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
+  const end = from && to ? Math.min(Number(to), lastByte) : lastByte;
   return start <= end ? { start, end } : null;
 }
 
@@ -88,9 +86,10 @@ export async function respondWithFile(
     sendText(response, 404, 'Not found.');
     return;
   }
-  const isFolder =
-    !path.endsWith('/') && (await findFileAt(pagesFolder, `${path}/index.html`)) !== null;
-  if (isFolder) {
+  const folderPage = path.endsWith('/')
+    ? null
+    : await findFileAt(pagesFolder, `${path}/index.html`);
+  if (folderPage) {
     // Adds a slash at the end, because relative links in the page would lead to the parent folder otherwise. More than
     // one slash at the beginning would lead to another host.
     const redirectPath = encodeURI(path.replace(/^\/+/, '/'));
@@ -99,7 +98,8 @@ export async function respondWithFile(
   }
   const wantsPage = (request.headers.accept ?? '').includes('text/html');
   const pageFile = await findFile(pagesFolder, path, wantsPage);
-  if (!pageFile || (await isPrivate(relative(await realpath(pagesFolder), pageFile.file.path)))) {
+  const filePath = pageFile && relative(await realpath(pagesFolder), pageFile.file.path);
+  if (!filePath || (await isPrivate(filePath))) {
     sendText(response, 404, 'Not found.');
     return;
   }
