@@ -21,16 +21,16 @@ export function wrapJsonText(text: string): object {
 
 /** Works like `JSON.stringify`, but uses the cached texts of values. */
 export function stringifyWithCache(value: unknown): string {
-  const written: string[] = [];
-  const around = JSON.stringify(value, (_name, member) => {
-    const text = typeof member === 'object' && member !== null ? texts.get(member) : undefined;
-    if (text === undefined) return member;
-    written.push(text);
+  // Writes a placeholder for each value with a cached text, and then replaces the placeholders by these texts.
+  const cachedTexts: string[] = [];
+  const json = JSON.stringify(value, (_name, member) => {
+    const isObject = typeof member === 'object' && member !== null;
+    const cachedText = isObject ? texts.get(member) : undefined;
+    if (cachedText === undefined) return member;
+    cachedTexts.push(cachedText);
     return PLACEHOLDER;
   });
-  if (written.length === 0) return around;
-  return around
-    .split(`"${PLACEHOLDER}"`)
-    .map((part, index) => part + (written[index] ?? ''))
-    .join('');
+  if (cachedTexts.length === 0) return json;
+  const partsBetween = json.split(`"${PLACEHOLDER}"`);
+  return partsBetween.map((part, index) => part + (cachedTexts[index] ?? '')).join('');
 }

@@ -47,9 +47,10 @@ export function delayWritesWhileLocked(
   maxWaitMs = REQUEST_WAITS_MS,
 ): MiddlewareHandler {
   database.pragma(`busy_timeout = ${WRITE_WAITS_MS}`);
-  const waiting = new ForcedSingleFlight<void>();
+  /** All delayed requests wait for the same check. */
+  const unlocking = new ForcedSingleFlight<void>();
 
-  function isFree(): boolean {
+  function isUnlocked(): boolean {
     try {
       database.exec('BEGIN IMMEDIATE');
       database.exec('ROLLBACK');
@@ -60,16 +61,17 @@ export function delayWritesWhileLocked(
     }
   }
 
-  async function untilFree(): Promise<void> {
+  async function waitUntilUnlocked(): Promise<void> {
     const deadline = performance.now() + maxWaitMs;
-    while (!isFree()) {
+    while (!isUnlocked()) {
       if (performance.now() > deadline) throw createDatabaseLockedError();
       await delay(PAUSE_MS);
     }
   }
 
   return async (c, next) => {
-    if (!READS.includes(c.req.method)) await waiting.run(false, untilFree);
+    const mayWrite = !READS.includes(c.req.method);
+    if (mayWrite) await unlocking.run(false, waitUntilUnlocked);
     await next();
   };
 }

@@ -106,17 +106,30 @@ async function findRunningService(dataFolder: string): Promise<RunningService | 
 async function requestReplacement(
   dataFolder: string,
   address: string,
-  condition: '' | '/unless-used',
+  condition: 'always' | 'unless-used',
 ): Promise<boolean> {
   const proof = await createOwnerProof(dataFolder);
-  return fetch(`${address}/make-way${condition}`, {
-    method: 'POST',
-    headers: { 'X-Vostrel-Owner': proof ?? '' },
-  }).then(
-    (response) => response.ok,
+  const path = condition === 'always' ? '/make-way' : '/make-way/unless-used';
+  try {
+    const response = await fetch(address + path, {
+      method: 'POST',
+      headers: { 'X-Vostrel-Owner': proof ?? '' },
+    });
+    return response.ok;
+  } catch {
     // There was no response, so the service may already be ending. The next attempt to start will show this.
-    () => true,
-  );
+    return true;
+  }
+}
+
+/** Returns whether this service should replace the running one, and if so, whether only while nobody uses that one. */
+function getReplacementCondition(
+  running: RunningService,
+  own: { runMode: RunMode; build: string; githubAppId: string | undefined },
+): 'always' | 'unless-used' | null {
+  if (own.runMode === 'development' && running.runMode === 'production') return 'always';
+  const lacksGitHubApp = own.githubAppId !== undefined && running.githubApp !== own.githubAppId;
+  return running.build !== own.build || lacksGitHubApp ? 'unless-used' : null;
 }
 
 const buildOf = async (program = '') =>
@@ -154,9 +167,9 @@ async function run() {
   // service that crashes at every start isn't restarted forever.
   const startPortKeeper = () => {
     if (!service) return;
-    const again = process.argv.filter((argument) => !argument.startsWith('--sockets='));
+    const ownCommand = process.argv.filter((argument) => !argument.startsWith('--sockets='));
     releasePort ??= restartAfterCrash(service.listening, (count) => [
-      ...again,
+      ...ownCommand,
       `--sockets=${count}`,
     ]);
   };
@@ -183,31 +196,27 @@ async function run() {
         onReplaced: end,
       });
     } catch (error) {
-      const isServed = error instanceof DataFolderInUse;
-      const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
-      const patience = isServed ? OTHER_START_MS : isTaken ? PORT_RELEASE_MS : 0;
-      if (Date.now() - startedAt >= patience) {
+      const isFolderInUse = error instanceof DataFolderInUse;
+      const isPortTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
+      let retryForMs = 0;
+      if (isFolderInUse) retryForMs = OTHER_START_MS;
+      else if (isPortTaken) retryForMs = PORT_RELEASE_MS;
+      if (Date.now() - startedAt >= retryForMs) {
         const isAwaited = options.inherited && (await refuseConnections(options.inherited));
         // Ends with an exit code that requests another attempt, because an application is waiting for the service.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
       }
       // Another process of the service is already using this data folder.
-      const running = isServed ? await findRunningService(options.dataFolder) : null;
+      const running = isFolderInUse ? await findRunningService(options.dataFolder) : null;
       if (running) {
-        const lacks = options.runMode === 'development' && running.runMode === 'production';
-        const isOther =
-          running.build !== build ||
-          (githubApp !== null && running.githubApp !== githubApp.clientId);
-        const makesWay =
-          (lacks || isOther) &&
-          (await requestReplacement(
-            options.dataFolder,
-            running.address,
-            lacks ? '' : '/unless-used',
-          ));
-        if (!makesWay) {
-          announce(options.dataFolder, running.address, true);
+        const { runMode, dataFolder } = options;
+        const own = { runMode, build, githubAppId: githubApp?.clientId };
+        const condition = getReplacementCondition(running, own);
+        const isEnding =
+          condition !== null && (await requestReplacement(dataFolder, running.address, condition));
+        if (!isEnding) {
+          announce(dataFolder, running.address, true);
           return;
         }
       }

@@ -36,15 +36,21 @@ async function waitForPeerOwner(
   pid?: number,
 ): Promise<PeerOwner | null> {
   const deadline = performance.now() + patienceMs;
-  for (let pause = LOOK_EVERY_MS; ; pause = Math.min(pause * 2, LONGEST_PAUSE_MS)) {
+  let pauseMs = LOOK_EVERY_MS;
+  for (;;) {
     const owner = await findPeerOwner(socket);
-    if (owner !== 'nobody' && owner !== 'away') return owner;
-    // Tries again if the operating system's list doesn't contain the connection, because it may be too new.
-    await wait(pause);
+    const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
+    if (isOwnerKnown) return owner;
+
+    // Waits, because the operating system's list may not contain a new connection yet.
+    await wait(pauseMs);
+    pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
     if (socket.destroyed || performance.now() > deadline) return null;
     if (owner === 'away') return owner;
-    // Bun accepts a connection only when the first data arrives, or after a second.
-    if (pid && (await ownsPort(pid, Number(socket.remotePort)))) return 'self';
+
+    // Bun accepts a connection only when the first data arrives, or after a second. Until then, checks who listens.
+    const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
+    if (isExpectedProgram) return 'self';
   }
 }
 
@@ -57,8 +63,8 @@ async function findListenerOwner(
   if (signal?.aborted) return null;
   const socket = connect({ port, host: '127.0.0.1' }).on('error', () => {});
   try {
-    if (!(await succeeds(once(socket, 'connect', { signal })))) return null;
-    return await waitForPeerOwner(socket, ACCEPTED_WITHIN_MS, pid);
+    const isConnected = await succeeds(once(socket, 'connect', { signal }));
+    return isConnected ? await waitForPeerOwner(socket, ACCEPTED_WITHIN_MS, pid) : null;
   } finally {
     socket.destroy();
   }
@@ -99,8 +105,8 @@ export async function connectToOwnProgram(port: number, pid?: number): Promise<S
   const ignoreError = () => {};
   socket.on('error', ignoreError);
   const owner = await waitForPeerOwner(socket, Number.POSITIVE_INFINITY, pid);
-  if (owner === 'unknown' || (owner && (await isOwn(owner, port, pid))))
-    return socket.off('error', ignoreError);
+  const isTrusted = owner === 'unknown' || (owner !== null && (await isOwn(owner, port, pid)));
+  if (isTrusted) return socket.off('error', ignoreError);
   socket.destroy();
   throw new Error('The app has ended.');
 }

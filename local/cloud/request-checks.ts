@@ -99,8 +99,10 @@ export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, n
  */
 export async function refuseUnidentifiedUsers({ env }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
-  if ((await findPeerOwner(socket)) === 'unknown' && !(await isPeerOwnedByUser(socket)))
-    throw notOwner();
+  const owner = await findPeerOwner(socket);
+  if (owner !== 'unknown') return;
+  const isConfirmed = await isPeerOwnedByUser(socket);
+  if (!isConfirmed) throw notOwner();
 }
 
 /**

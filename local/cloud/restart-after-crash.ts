@@ -28,7 +28,7 @@ const RETRY_DELAY_MS = 3000;
 
 /** Returns the file descriptors of inherited sockets, or undefined if there are none. */
 export const getInheritedSockets = (count: number): number[] | undefined =>
-  count > 0 ? Array.from({ length: count }, (_, place) => FIRST_SOCKET + place) : undefined;
+  count > 0 ? Array.from({ length: count }, (_, index) => FIRST_SOCKET + index) : undefined;
 
 const fileDescriptorOf = (server: Server): number =>
   (server as unknown as { _handle: { fd: number } })._handle.fd;

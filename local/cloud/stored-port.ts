@@ -79,6 +79,18 @@ interface OwnPort {
   inherited?: number[];
 }
 
+/** Calls `listen` with different ports until one of them is free. */
+async function listenOnFreePort(listen: (port: number) => Promise<Server[]>): Promise<Server[]> {
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      return await listen(pickPort(attempt));
+    } catch (error) {
+      const isTaken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE';
+      if (!isTaken || attempt === ATTEMPTS) throw error;
+    }
+  }
+}
+
 /**
  * Opens a server that only this computer can reach. It uses the port of earlier starts, or chooses a free one and
  * stores it. Returns all servers that listen.
@@ -87,26 +99,19 @@ export async function listenOnStoredPort(
   server: Server,
   { folder, name = 'port', wanted, hasName = false, inherited }: OwnPort,
 ): Promise<Server[]> {
-  if (inherited)
-    return listenAtAll(
-      server,
-      inherited.map((fd) => ({ fd })),
-    );
-  const hosts = hasName ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
-  const open = (port: number) =>
-    listenAtAll(
-      server,
-      hosts.map((host) => ({ host, port })),
-    );
-  const knownPort = wanted ?? (await readStoredPort(folder, name));
-  let opened = knownPort === null ? null : await open(knownPort);
-  for (let attempt = 0; opened === null; attempt += 1) {
-    opened = await open(pickPort(attempt)).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EADDRINUSE' || attempt === ATTEMPTS) throw error;
-      return null;
-    });
+  if (inherited) {
+    const inheritedSockets = inherited.map((fd) => ({ fd }));
+    return listenAtAll(server, inheritedSockets);
   }
+
+  const hosts = hasName ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
+  const listen = (port: number) => {
+    const addresses = hosts.map((host) => ({ host, port }));
+    return listenAtAll(server, addresses);
+  };
+  const knownPort = wanted ?? (await readStoredPort(folder, name));
+  const servers = knownPort === null ? await listenOnFreePort(listen) : await listen(knownPort);
   const { port } = server.address() as AddressInfo;
   await writePrivateFileAtomically(join(folder, name), String(port));
-  return opened;
+  return servers;
 }

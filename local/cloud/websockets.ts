@@ -6,8 +6,31 @@ export const refuseWebsocket = (socket: Duplex, status: string) =>
   socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
 
 /** Returns the beginning of an HTTP message. The headers have the format of `rawHeaders` in Node.js. */
-export const formatHttpHead = (firstLine: string, headers: readonly string[]): string =>
-  `${firstLine}\r\n${headers.map((text, place) => text + (place % 2 ? '\r\n' : ': ')).join('')}\r\n`;
+export function formatHttpHead(firstLine: string, rawHeaders: readonly string[]): string {
+  const lines = [firstLine];
+  // The list contains names and values in turn.
+  for (let index = 0; index < rawHeaders.length; index += 2) {
+    lines.push(`${rawHeaders[index]}: ${rawHeaders[index + 1]}`);
+  }
+  return `${lines.join('\r\n')}\r\n\r\n`;
+}
+
+/** Lets the server handle a request as usual that only offers to switch to HTTP/2. Removes the offer first. */
+function handleWithoutUpgrade(
+  server: Server,
+  { method, url, rawHeaders }: IncomingMessage,
+  socket: Duplex,
+  head: Buffer,
+): void {
+  const headers: string[] = [];
+  for (let index = 0; index < rawHeaders.length; index += 2) {
+    const [name = '', value = ''] = rawHeaders.slice(index, index + 2);
+    if (name.toLowerCase() !== 'upgrade') headers.push(name, value);
+  }
+  const start = formatHttpHead(`${method} ${url} HTTP/1.1`, headers);
+  socket.unshift(Buffer.concat([Buffer.from(start, 'latin1'), head]));
+  server.emit('connection', socket);
+}
 
 interface WebsocketDoor {
   isRefused?(request: IncomingMessage): boolean;
@@ -24,28 +47,21 @@ export function handleWebsockets(
   modules: CloudServiceModule[],
   { isRefused, takeFirst }: WebsocketDoor = {},
 ): void {
-  const takers = new Map(modules.flatMap((area) => Object.entries(area.websockets ?? {})));
+  const handlers = new Map(modules.flatMap((area) => Object.entries(area.websockets ?? {})));
   server.on('upgrade', async (request, socket, head) => {
     socket.on('error', () => socket.destroy());
-    if (request.headers.upgrade?.toLowerCase() === 'h2c') {
-      // This client only offers to switch to HTTP/2. Removes the offer, so that the server handles the request as
-      // usual.
-      const { method, url, rawHeaders } = request;
-      const headers = rawHeaders.filter(
-        (_, place) => !/^upgrade$/i.test(rawHeaders[place & ~1] ?? ''),
-      );
-      const start = formatHttpHead(`${method} ${url} HTTP/1.1`, headers);
-      socket.unshift(Buffer.concat([Buffer.from(start, 'latin1'), head]));
-      server.emit('connection', socket);
+    const isHttp2Offer = request.headers.upgrade?.toLowerCase() === 'h2c';
+    if (isHttp2Offer) {
+      handleWithoutUpgrade(server, request, socket, head);
       return;
     }
     try {
       if (takeFirst?.(request, socket, head)) return;
       // Takes the path without parsing the address, which throws an error if the address is invalid.
       const [path = ''] = (request.url ?? '').split('?', 1);
-      const take = takers.get(path);
+      const handle = handlers.get(path);
       if (isRefused?.(request)) refuseWebsocket(socket, '403 Forbidden');
-      else if (take) await take(request, socket, head);
+      else if (handle) await handle(request, socket, head);
       else refuseWebsocket(socket, '404 Not Found');
     } catch (error) {
       console.error('[cloud] A websocket could not be opened:', error);

@@ -10,7 +10,8 @@ import {
 import type { AccountStore } from '../sign-in/accounts';
 
 /** Matches an avatar as it is stored: the data URL that the settings page has created from a file. */
-export const AVATAR_DATA_URL = /^data:(image\/[a-z0-9.+-]+);base64,([A-Za-z0-9+/]+=*)$/;
+export const AVATAR_DATA_URL =
+  /^data:(?<type>image\/[a-z0-9.+-]+);base64,(?<data>[A-Za-z0-9+/]+=*)$/;
 
 export function createAvatarModule(
   accounts: AccountStore,
@@ -18,7 +19,8 @@ export function createAvatarModule(
   context: Pick<CloudContext, 'conversationRole'>,
 ): CloudServiceModule {
   function picture(c: Context<CloudEnvironment>, accountId: string) {
-    const [, type, data] = AVATAR_DATA_URL.exec(accounts.byId(accountId)?.avatar_url ?? '') ?? [];
+    const avatarUrl = accounts.byId(accountId)?.avatar_url ?? '';
+    const { type, data } = AVATAR_DATA_URL.exec(avatarUrl)?.groups ?? {};
     if (!type || !data)
       throw new CloudError(404, 'no_avatar', 'This account has no profile picture.');
     return c.body(new Uint8Array(Buffer.from(data, 'base64')), 200, {

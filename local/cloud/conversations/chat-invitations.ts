@@ -53,12 +53,14 @@ export function createChatInvitations(services: SharingServices) {
     exclude(row: ConversationRow, address: string): void {
       const accountId = accounts.byEmail(address)?.id;
       const collaborators = conversations.collaborators(row.id);
-      const person = collaborators.find((entry) => entry.account_id === accountId)?.account_id;
-      const chats = [row, ...conversations.children(row.id)].map(({ id }) => id);
-      if (person) actors.withdraw(chats, person);
+      const collaborator = collaborators.find((entry) => entry.account_id === accountId);
+      if (collaborator) {
+        const chatIds = [row, ...conversations.children(row.id)].map(({ id }) => id);
+        actors.withdraw(chatIds, collaborator.account_id);
+      }
       changeAccess(row, () => {
         disallow(row.id, address);
-        if (person) conversations.removeCollaborator(row.id, person);
+        if (collaborator) conversations.removeCollaborator(row.id, collaborator.account_id);
       });
     },
   };

@@ -7,10 +7,10 @@ const OPEN = html`<form method="post"><button class="action">Open in Vostrel</bu
 
 /**
  * Serves the page behind an invitation link. Its button opens the invitation in the running application.
- * `tellApplication` returns false if no application is running.
+ * `openInApplication` returns false if no application is running.
  */
 export function createInvitationPageModule(
-  tellApplication: (token: string) => boolean,
+  openInApplication: (token: string) => boolean,
 ): CloudServiceModule {
   return {
     name: 'invite-page',
@@ -21,7 +21,8 @@ export function createInvitationPageModule(
         return c.html(page, 200, createServicePageHeaders());
       });
       app.post('/invite/:token', refuseOtherUsers, (c) => {
-        const page = tellApplication(c.req.param('token'))
+        const isOpened = openInApplication(c.req.param('token'));
+        const page = isOpened
           ? renderServicePage('Continue in Vostrel', html`<p>You can close this page.</p>`)
           : renderServicePage(
               'Vostrel is not running',

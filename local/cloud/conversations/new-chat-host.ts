@@ -12,6 +12,14 @@ export const createCheckoutPresenceCheck =
     return Boolean(runtimeId && actors.runtimeSession(account_id, runtimeId));
   };
 
+type ChatHost = Pick<ConversationRow, 'host_id' | 'host_device_id' | 'execution_binding_id'>;
+
+const getHostOfCheckout = ({ account_id, device_id, id }: Checkout): ChatHost => ({
+  host_id: account_id,
+  host_device_id: device_id,
+  execution_binding_id: id,
+});
+
 /** Chooses the user, the computer and the checkout for a new chat. Prefers computers that are connected. */
 export function chooseHostForNewChat(
   projects: ProjectStore,
@@ -19,35 +27,33 @@ export function chooseHostForNewChat(
   creatorId: string,
   projectId: string | null,
   checkoutBindingId: string | null,
-): Pick<ConversationRow, 'host_id' | 'host_device_id' | 'execution_binding_id'> {
+): ChatHost {
   if (checkoutBindingId) {
     const checkout = projects.checkout(checkoutBindingId);
     if (checkout?.account_id !== creatorId || checkout.project_id !== projectId) {
       throw new CloudError(404, 'checkout_not_found', 'This project folder was not found.');
     }
-    return {
-      host_id: creatorId,
-      host_device_id: checkout.device_id,
-      execution_binding_id: checkout.id,
-    };
+    return getHostOfCheckout(checkout);
   }
-  const checkoutOf = (userId: string) => {
-    const checkouts = projects.checkoutsOf(projectId ?? '', userId);
+
+  const creatorWithoutCheckout: ChatHost = {
+    host_id: creatorId,
+    host_device_id: null,
+    execution_binding_id: null,
+  };
+  if (!projectId) return creatorWithoutCheckout;
+
+  const findCheckout = (userId: string) => {
+    const checkouts = projects.checkoutsOf(projectId, userId);
     return checkouts.find(isConnected) ?? checkouts[0];
   };
-  const ownHost = { host_id: creatorId, host_device_id: null, execution_binding_id: null };
-  if (!projectId) return ownHost;
-  const ownCheckout = checkoutOf(creatorId);
-  if (ownCheckout)
-    return {
-      ...ownHost,
-      host_device_id: ownCheckout.device_id,
-      execution_binding_id: ownCheckout.id,
-    };
-  const owner = projects.owner(projectId)?.account_id;
-  if (!owner || owner === creatorId) return ownHost;
-  const hosted = checkoutOf(owner);
-  if (!hosted) {
+  const ownCheckout = findCheckout(creatorId);
+  if (ownCheckout) return getHostOfCheckout(ownCheckout);
+
+  const ownerId = projects.owner(projectId)?.account_id;
+  if (!ownerId || ownerId === creatorId) return creatorWithoutCheckout;
+  const ownerCheckout = findCheckout(ownerId);
+  if (!ownerCheckout) {
     throw new CloudError(
       409,
       'host_files_unavailable',
@@ -55,5 +61,5 @@ export function chooseHostForNewChat(
     );
   }
   // Leaves the checkout empty, because the owner's computer will create a separate worktree for this chat.
-  return { host_id: owner, host_device_id: hosted.device_id, execution_binding_id: null };
+  return { ...getHostOfCheckout(ownerCheckout), execution_binding_id: null };
 }

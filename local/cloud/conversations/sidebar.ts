@@ -64,12 +64,9 @@ export function createSidebarReader(
 
   const counts = (readerId: string, groups: Iterable<string>) => {
     const chatCounts = conversations.counts(readerId);
-    return Object.fromEntries(
-      [...new Set([...groups, ...chatCounts.keys()])].map((group) => [
-        keyOf(group),
-        chatCounts.get(group) ?? 0,
-      ]),
-    );
+    const allGroups = new Set([...groups, ...chatCounts.keys()]);
+    const entries = Array.from(allGroups, (group) => [keyOf(group), chatCounts.get(group) ?? 0]);
+    return Object.fromEntries(entries);
   };
 
   return {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
+import type { ConversationCommand } from '../../runtime-link';
 import {
   type CommandState,
   type ConversationActors,
@@ -112,33 +113,40 @@ export function createSubagentModule(
         'The turn that starts this subagent was not found.',
       );
     }
-    const child_id = createChildId(parentId, asked.id);
-    const created_at = new Date(context.now()).toISOString();
     const { id, request_turn_id, title, role, author_had_left } = asked;
-    await actors.begin(
-      {
-        command_id: `delegated:${child_id}`,
-        conversation_id: child_id,
-        kind: 'send',
-        author_id: prompt.command.author_id,
-        content: asked.task,
-        created_at,
-        metadata: {
-          ...modelOf(parentId, turn.command.metadata.model_selection),
-          delegation: { title, ...(author_had_left && { author_had_left }) },
-        },
+    const child_id = createChildId(parentId, id);
+    const command_id = `delegated:${child_id}`;
+    const created_at = new Date(context.now()).toISOString();
+    const firstPrompt: ConversationCommand = {
+      command_id,
+      conversation_id: child_id,
+      kind: 'send',
+      author_id: prompt.command.author_id,
+      content: asked.task,
+      created_at,
+      metadata: {
+        ...modelOf(parentId, turn.command.metadata.model_selection),
+        delegation: { title, ...(author_had_left && { author_had_left }) },
       },
-      () => {
-        const parent = conversations.conversation(parentId);
-        if (!parent) throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
-        return () => {
-          conversations.create({ ...parent, id: child_id, parent_id: parentId, title });
-          const command_id = `delegated:${child_id}`;
-          const made = { parent_id: parentId, id, child_id, command_id, request_turn_id };
-          store.insert({ ...made, title, role, created_at });
-        };
-      },
-    );
+    };
+
+    await actors.begin(firstPrompt, () => {
+      const parent = conversations.conversation(parentId);
+      if (!parent) throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
+      return () => {
+        conversations.create({ ...parent, id: child_id, parent_id: parentId, title });
+        store.insert({
+          parent_id: parentId,
+          id,
+          child_id,
+          command_id,
+          request_turn_id,
+          title,
+          role,
+          created_at,
+        });
+      };
+    });
     // The user may have stopped the turn while its agent was starting this subagent.
     stopUnwanted(parentId);
     const delegation = store.find(parentId, id);
@@ -160,9 +168,9 @@ export function createSubagentModule(
   actors.onEnded(stopUnwanted);
   stopUnwanted();
 
-  function modelOf(parentId: string, ofTurn: unknown): Record<string, unknown> {
-    const ofChat = conversations.conversation(parentId)?.model_selection;
-    const model_selection = ofTurn ?? (ofChat ? JSON.parse(ofChat) : null);
+  function modelOf(parentId: string, modelOfTurn: unknown): Record<string, unknown> {
+    const modelOfChat = conversations.conversation(parentId)?.model_selection;
+    const model_selection = modelOfTurn ?? (modelOfChat ? JSON.parse(modelOfChat) : null);
     return model_selection ? { model_selection } : {};
   }
 

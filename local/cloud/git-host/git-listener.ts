@@ -21,14 +21,14 @@ export function createGitServer({ requests, repositories, dataFolder, now }: Git
   async function open() {
     await repositories.open();
     const { certificate, key } = await loadOrCreateCertificate(repositories.folder, now());
-    const opened = createServer({ cert: certificate, key }, (request, response) => {
-      void requests.answer(originOf(opened), request, response);
+    const newServer = createServer({ cert: certificate, key }, (request, response) => {
+      void requests.answer(originOf(newServer), request, response);
     });
     // There is no time limit, because the first push of a large project can take very long.
-    opened.requestTimeout = 0;
-    await listenOnStoredPort(opened, { folder: dataFolder, name: 'git-port' });
-    server = opened;
-    return { address: originOf(opened), certificate };
+    newServer.requestTimeout = 0;
+    await listenOnStoredPort(newServer, { folder: dataFolder, name: 'git-port' });
+    server = newServer;
+    return { address: originOf(newServer), certificate };
   }
 
   let opening: ReturnType<typeof open> | undefined;

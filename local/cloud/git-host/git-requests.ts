@@ -45,8 +45,10 @@ export function createGitRequestHandler({
     projectId: string,
     isReadOnly = false,
   ): Promise<GitTokenHolder> {
-    const [, login = ''] = /^Basic (.+)$/i.exec(request.headers.authorization ?? '') ?? [];
-    const [, token = ''] = /^[^:]*:(.*)$/s.exec(Buffer.from(login, 'base64').toString()) ?? [];
+    const encodedLogin = /^Basic (.+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? '';
+    const login = Buffer.from(encodedLogin, 'base64').toString();
+    // The token is sent as the password, after a user name that doesn't matter.
+    const token = /^[^:]*:(.*)$/s.exec(login)?.[1] ?? '';
     const holder = await tokens.read(token);
     if (!holder) {
       throw new CloudError(401, 'not_signed_in', 'Sign in to Vostrel to use this repository.');

@@ -62,16 +62,10 @@ export function createRepositoryStore(folder: string) {
 
     /** Returns the common ancestor of two commits, or null if their histories are unrelated. */
     async commonCommit(projectId: string, one: string, other: string): Promise<string | null> {
+      const { gitPath, env } = hostGit();
       const args = [`--git-dir=${pathOf(projectId)}`, 'merge-base', one, other];
-      const env = createHostGitEnvironment(hooks);
-      const { code, stdout, stderr, spawnError } = await runCommand(
-        getHostGitPath(),
-        args,
-        folder,
-        {
-          env,
-        },
-      );
+      const { code, stdout, stderr, spawnError } = await runCommand(gitPath, args, folder, { env });
+      // Exit code 1 means that there is no common ancestor.
       if (code === 0) return stdout.trim();
       if (code === 1 && !spawnError) return null;
       throw new Error(stderr.trim() || 'Git did not answer.');

@@ -23,15 +23,19 @@ export interface GitRequest {
 const isService = (name: string | null | undefined): name is GitService =>
   name === 'git-upload-pack' || name === 'git-receive-pack';
 
+const GIT_PATH =
+  /^\/(?<repository>[^/]+\/(?<projectId>[^/]+)\.git)\/(?<endpoint>info\/refs|git-[a-z-]+)$/;
+
 /** Parses a request. Returns null if it isn't one that git sends. */
 export function parseGitRequest(method: string, address: string): GitRequest | null {
   const [path = '', query] = address.split('?');
-  const [, repository, projectId = '', place] =
-    /^\/([^/]+\/([^/]+)\.git)\/(info\/refs|git-[a-z-]+)$/.exec(path) ?? [];
+  const { repository, projectId, endpoint } = GIT_PATH.exec(path)?.groups ?? {};
   if (!isProjectId(projectId) || repository !== getVostrelGitRepositoryPath(projectId)) return null;
-  const isAdvertisement = place === 'info/refs';
-  const service = isAdvertisement ? new URLSearchParams(query).get('service') : place;
-  if (!isService(service) || method !== (isAdvertisement ? 'GET' : 'POST')) return null;
+
+  const isAdvertisement = endpoint === 'info/refs';
+  const service = isAdvertisement ? new URLSearchParams(query).get('service') : endpoint;
+  const expectedMethod = isAdvertisement ? 'GET' : 'POST';
+  if (!isService(service) || method !== expectedMethod) return null;
   return { projectId, service, isAdvertisement };
 }
 
@@ -75,7 +79,7 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
       response: ServerResponse,
     ): Promise<void> {
       const { projectId, service, isAdvertisement } = wanted;
-      const since = Date.now();
+      const startedAt = Date.now();
       const child = await start(wanted, request.headers['git-protocol']);
       let errorOutput = '';
       child.stderr.on('data', (chunk) => {
@@ -103,7 +107,7 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
       // Flushes the pushed commits to the disk before the client learns that the push has succeeded.
       if (!isAdvertisement && service === 'git-receive-pack') {
         const repositoryArguments = [`--git-dir=${repositories.pathOf(projectId)}`];
-        await flushAfterGitCommand(repositories.folder, since, repositoryArguments);
+        await flushAfterGitCommand(repositories.folder, startedAt, repositoryArguments);
       }
       response.end();
     },

@@ -62,8 +62,10 @@ export function createGitHubConnections(
   }
 
   function needsRenewal(accountId: string, { expiresAt }: GitHubTokens): boolean {
+    if (expiresAt === null) return false;
     const isInUse = now() < (lastGivenOutAt.get(accountId) ?? 0) + IN_USE_MS;
-    return expiresAt !== null && now() >= expiresAt - (isInUse ? IN_USE_MS : EXPIRY_MARGIN_MS);
+    const remainingMs = expiresAt - now();
+    return remainingMs <= (isInUse ? IN_USE_MS : EXPIRY_MARGIN_MS);
   }
 
   async function renew(row: ConnectionRow, { refreshToken }: GitHubTokens): Promise<void> {
@@ -79,10 +81,11 @@ export function createGitHubConnections(
     status(accountId: string) {
       const row = read(accountId);
       const isConnected = row !== null && tokensOf(row) !== null;
+      const stateWithoutTokens = row ? 'reconnect_required' : 'disconnected';
       return {
         configured: true,
         connected: isConnected,
-        state: isConnected ? 'connected' : row ? 'reconnect_required' : 'disconnected',
+        state: isConnected ? 'connected' : stateWithoutTokens,
         connection_mode: 'device',
         ...(isConnected && { github_login: row.github_login, github_user_id: row.github_user_id }),
         ...(app.installUrl && { install_url: app.installUrl }),

@@ -68,12 +68,11 @@ export function createRepositoryCredentials(
       refuse();
       throw createGitHubConnectionRequiredError();
     }
-    if (
-      !repository ||
-      (requestedRepository.id !== null && requestedRepository.id !== String(repository.id))
-    ) {
-      throw unavailable();
-    }
+    if (!repository) throw unavailable();
+    // Another repository may have got the same name in the meantime.
+    const isOtherRepository =
+      requestedRepository.id !== null && requestedRepository.id !== String(repository.id);
+    if (isOtherRepository) throw unavailable();
     if (purpose === 'write' && repository.permissions?.push === false) {
       throw denied('Your GitHub account has no permission to push to this repository.');
     }

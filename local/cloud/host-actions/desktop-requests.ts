@@ -8,9 +8,9 @@ import { z } from 'zod';
 const clientNotice = z.object({ client: z.object({ id: z.number(), name_tag: z.string() }) });
 
 interface WaitingRequest {
-  /** The IDs of the connections that may have received the request. */
-  hearers: Set<number>;
-  lose(): void;
+  /** The IDs of the open connections that may have received the request. */
+  receiverIds: Set<number>;
+  failAfterLostConnection(): void;
 }
 
 export type RequestDesktop = (
@@ -28,8 +28,9 @@ export async function createDesktopRequestSender(
   /** The subject on which the server reports connecting and disconnecting clients. */
   noticesSubject: string,
 ): Promise<RequestDesktop> {
+  /** The subject of each connected desktop, by the ID of its connection. */
   const subjects = new Map<number, string>();
-  const waiting = new Set<WaitingRequest>();
+  const waitingRequests = new Set<WaitingRequest>();
 
   function handleNotice(message: Msg): void {
     const { data } = clientNotice.safeParse(message.json());
@@ -40,8 +41,9 @@ export async function createDesktopRequestSender(
       return;
     }
     subjects.delete(client.id);
-    for (const { hearers, lose } of waiting) {
-      if (hearers.delete(client.id) && hearers.size === 0) lose();
+    for (const { receiverIds, failAfterLostConnection } of waitingRequests) {
+      const wasReceiver = receiverIds.delete(client.id);
+      if (wasReceiver && receiverIds.size === 0) failAfterLostConnection();
     }
   }
   connection.subscribe(noticesSubject, {
@@ -51,14 +53,16 @@ export async function createDesktopRequestSender(
 
   return (subject, data, timeoutMs) =>
     new Promise((resolve, reject) => {
-      const hearers = new Set([...subjects.keys()].filter((id) => subjects.get(id) === subject));
-      const lose = () =>
-        reject(new Error('The host’s computer lost its connection before it responded.'));
-      const request = { hearers, lose };
-      waiting.add(request);
+      const receiverIds = [...subjects.keys()].filter((id) => subjects.get(id) === subject);
+      const request: WaitingRequest = {
+        receiverIds: new Set(receiverIds),
+        failAfterLostConnection: () =>
+          reject(new Error('The host’s computer lost its connection before it responded.')),
+      };
+      waitingRequests.add(request);
       connection
         .request(subject, data, { timeout: timeoutMs })
         .then((answer) => resolve(answer.data), reject)
-        .finally(() => waiting.delete(request));
+        .finally(() => waitingRequests.delete(request));
     });
 }

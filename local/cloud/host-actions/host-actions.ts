@@ -110,15 +110,17 @@ export function createHostActionModule(
     const allowedFields = Object.entries(payload ?? {}).filter(
       ([name]) => !SERVICE_FIELDS.includes(name),
     );
+    const result = Object.fromEntries(allowedFields);
     const checkout = directory.checkout(conversationId);
-    const known = operation_name === 'project.provision_worktree' ? checkout : null;
-    const isAboutPullRequests = ABOUT_PULL_REQUESTS.test(operation_name);
-    const source =
-      checkout && isAboutPullRequests ? await sources.sourceOf(checkout.projectId) : null;
+    if (!checkout) return result;
+
+    if (operation_name === 'project.provision_worktree') Object.assign(result, checkout);
+    if (ABOUT_PULL_REQUESTS.test(operation_name)) {
+      Object.assign(result, await sources.sourceOf(checkout.projectId));
+    }
     // Tells the desktop to use the GitHub App, because users who have connected it may not have installed `gh`.
-    const isByApp = checkout && sources.isOnGitHub(checkout.projectId);
-    const client = isByApp && { repositoryClientEnabled: true };
-    return { ...Object.fromEntries(allowedFields), ...known, ...source, ...client };
+    if (sources.isOnGitHub(checkout.projectId)) result.repositoryClientEnabled = true;
+    return result;
   }
 
   async function sendRequest(

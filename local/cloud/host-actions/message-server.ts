@@ -90,10 +90,10 @@ async function findMessageServer(): Promise<string> {
 function listeningAddress(shell: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error('nats-server did not start.')), START_WITHIN);
-    let last = '';
+    let lastLine = '';
     if (shell.stderr) {
       createInterface({ input: shell.stderr }).on('line', (line) => {
-        last = line;
+        lastLine = line;
         const address = /Listening for client connections on (127\.0\.0\.1:\d+)/.exec(line)?.[1];
         if (!address) return;
         clearTimeout(timer);
@@ -103,7 +103,7 @@ function listeningAddress(shell: ChildProcess): Promise<string> {
     shell.once('error', reject);
     shell.stderr?.once('close', () => {
       clearTimeout(timer);
-      reject(new Error(`nats-server ended: ${last}`));
+      reject(new Error(`nats-server ended: ${lastLine}`));
     });
   });
 }

@@ -59,19 +59,27 @@ export function chooseModel(
   { text, attachments, current, last }: RoutedPrompt,
   eligibleModels: CatalogModel[],
 ): RoutedChoice | null {
-  const same = eligibleModels.find(({ id }) => id === last?.model_id);
-  const provider = same?.provider ?? current.provider;
+  const lastModel = eligibleModels.find(({ id }) => id === last?.model_id);
+  const provider = lastModel?.provider ?? current.provider;
   const modelsOfProvider = eligibleModels.filter((model) => model.provider === provider);
   // The catalog lists each provider's models from the strongest to the fastest.
   const models = modelsOfProvider.length > 0 ? modelsOfProvider : eligibleModels;
+  const strongestModel = models[0];
+  const fastestModel = models.at(-1);
+
   const isQuestion = classifyPrompt(text, attachments) === 'question';
-  const isForQuestions = same === models.at(-1) && last?.effort === 'low';
-  if (same && (isQuestion || !isForQuestions)) {
-    return { model: same, category: 'continued', effort: last?.effort ?? null };
+  const beganWithQuestion = lastModel === fastestModel && last?.effort === 'low';
+  if (lastModel && (isQuestion || !beganWithQuestion)) {
+    return { model: lastModel, category: 'continued', effort: last?.effort ?? null };
   }
-  const category = !last && isQuestion ? 'question' : 'work';
-  const model = category === 'question' ? models.at(-1) : models[0];
-  if (!model) return null;
-  const isSmall = category === 'question' && model.efforts.includes('low');
-  return { model, category, effort: isSmall ? 'low' : model.defaultEffort };
+
+  const isNewChat = last === null;
+  if (isNewChat && isQuestion) {
+    if (!fastestModel) return null;
+    const { efforts, defaultEffort } = fastestModel;
+    const effort = efforts.includes('low') ? 'low' : defaultEffort;
+    return { model: fastestModel, category: 'question', effort };
+  }
+  if (!strongestModel) return null;
+  return { model: strongestModel, category: 'work', effort: strongestModel.defaultEffort };
 }

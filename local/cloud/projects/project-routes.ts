@@ -43,16 +43,18 @@ function openProject(
 ): OpenedProject {
   const existingCheckout =
     checkout && projects.checkoutAt(userId, checkout.device_id, checkout.realpath_key);
-  const projectId =
-    existingCheckout?.project_id ??
-    projects.create(userId, {
+  let projectId = existingCheckout?.project_id;
+  if (projectId) {
+    updateProjectRepository(projects, userId, projectId, repository);
+  } else {
+    const hostOfNewProject = project.project_origin === 'new' ? 'vostrel' : null;
+    const defaultHost = repository ? 'github' : hostOfNewProject;
+    projectId = projects.create(userId, {
       ...project,
-      source_provider:
-        project.source_provider ??
-        (repository ? 'github' : project.project_origin === 'new' ? 'vostrel' : null),
+      source_provider: project.source_provider ?? defaultHost,
       repository: repository && JSON.stringify(repository),
     });
-  if (existingCheckout) updateProjectRepository(projects, userId, projectId, repository);
+  }
   return { projectId, checkout: checkout && projects.saveCheckout(userId, projectId, checkout) };
 }
 

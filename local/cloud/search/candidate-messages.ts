@@ -64,8 +64,8 @@ export function createCandidateMessageFinder(database: Database.Database) {
   function findTrigramsStartingWith(letters: string[]): string[] {
     let beginnings = [''];
     for (const letter of letters) {
-      const cases = [...casesOf(letter)];
-      beginnings = beginnings.flatMap((beginning) => cases.map((one) => beginning + one));
+      const forms = [...casesOf(letter)];
+      beginnings = beginnings.flatMap((beginning) => forms.map((form) => beginning + form));
     }
     return beginnings.flatMap((beginning) =>
       findTrigrams(beginning, `${beginning}\u{10ffff}`).map((row) => row.term),
@@ -87,19 +87,28 @@ export function createCandidateMessageFinder(database: Database.Database) {
     return [`${first} ${third}`, `${first}  `, ...others];
   }
 
+  /** Returns the variants of each trigram in a text. A message must contain at least one variant of each. */
+  function listTrigrams(letters: string[]): string[][] {
+    const trigrams: string[][] = [];
+    for (let start = 0; start + TRIGRAM_LENGTH <= letters.length; start += 1) {
+      trigrams.push(listTrigramVariants(letters.slice(start, start + TRIGRAM_LENGTH)));
+    }
+    return trigrams;
+  }
+
+  /** Creates the query for the index. Returns an empty text if no message in the index can match. */
   function createQuery(text: string): string {
-    const parts = text.split(/[*_~`[\]]+/).filter(Boolean);
-    const words = (parts.length > 0 ? parts : [text]).map((part) => [...part]);
-    const trigrams = words.flatMap((letters) =>
-      letters
-        .slice(TRIGRAM_LENGTH - 1)
-        .map((_, n) => listTrigramVariants(letters.slice(n, n + TRIGRAM_LENGTH))),
-    );
-    const [longest = []] = words.toSorted((a, b) => b.length - a.length);
-    const forms =
-      trigrams.length > 0 ? trigrams.slice(0, MAX_TRIGRAMS) : [findTrigramsStartingWith(longest)];
-    if (forms.some((some) => some.length === 0)) return '';
-    return forms.map((some) => `(${some.map(quoted).join(' OR ')})`).join(' AND ');
+    const partsBetweenMarks = text.split(/[*_~`[\]]+/).filter(Boolean);
+    const parts = partsBetweenMarks.length > 0 ? partsBetweenMarks : [text];
+    const lettersOfParts = parts.map((part) => [...part]);
+
+    let trigrams = lettersOfParts.flatMap(listTrigrams).slice(0, MAX_TRIGRAMS);
+    if (trigrams.length === 0) {
+      const [longestPart = []] = lettersOfParts.toSorted((a, b) => b.length - a.length);
+      trigrams = [findTrigramsStartingWith(longestPart)];
+    }
+    if (trigrams.some((variants) => variants.length === 0)) return '';
+    return trigrams.map((variants) => `(${variants.map(quoted).join(' OR ')})`).join(' AND ');
   }
 
   return {
@@ -108,12 +117,14 @@ export function createCandidateMessageFinder(database: Database.Database) {
       yield readRunningTurns();
       // Searches for all Unicode forms of the text, because the index contains texts in their original form.
       const queries = [...unicodeFormsOf(text)].map(createQuery).filter(Boolean);
-      const query = queries.map((one) => `(${one})`).join(' OR ');
-      if (query === '') return;
-      let page = readPage(query, Number.MAX_SAFE_INTEGER, FIRST_PAGE);
-      for (let last = page.at(-1); last; last = page.at(-1)) {
+      const combinedQuery = queries.map((query) => `(${query})`).join(' OR ');
+      if (combinedQuery === '') return;
+      let page = readPage(combinedQuery, Number.MAX_SAFE_INTEGER, FIRST_PAGE);
+      let lastMessage = page.at(-1);
+      while (lastMessage) {
         yield page;
-        page = readPage(query, last.place, PAGE);
+        page = readPage(combinedQuery, lastMessage.place, PAGE);
+        lastMessage = page.at(-1);
       }
     },
   };

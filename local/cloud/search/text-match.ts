@@ -25,7 +25,7 @@ export function createMessagePattern(words: string): RegExp {
   return new RegExp(sources.join(BETWEEN_WORDS), 'giu');
 }
 
-const codePoints = (text: string) => [...text].length;
+const countCodePoints = (text: string) => [...text].length;
 
 /**
  * How many characters before and after the match are converted to plain text. The part must include both marks of a
@@ -36,20 +36,28 @@ const EXAMINED_LENGTH = 1000;
 /** Returns the part of a message around the first match, in a single line. */
 export function createSnippet(message: string, pattern: RegExp): Snippet {
   const matchIndex = Math.max(0, message.search(pattern));
-  const [start, end] = [Math.max(0, matchIndex - EXAMINED_LENGTH), matchIndex + EXAMINED_LENGTH];
-  const near = message.slice(start, end);
-  const plainText = markdownToPlainText(near);
+  const examinedStart = Math.max(0, matchIndex - EXAMINED_LENGTH);
+  const examinedEnd = matchIndex + EXAMINED_LENGTH;
+  const markdown = message.slice(examinedStart, examinedEnd);
+  const plainText = markdownToPlainText(markdown);
   // If the match is in the address of a link, the plain text doesn't contain it, so the Markdown text is used.
-  const text = (containsMatch(plainText, pattern) ? plainText : near).replace(/\s+/gu, ' ').trim();
-  const points = [...text];
-  const first = codePoints(text.slice(0, Math.max(0, text.search(pattern))));
-  const from = first > LENGTH - LEAD ? first - LEAD : 0;
-  const cut = points.slice(from, from + LENGTH).join('');
-  const leadingEllipsis = from > 0 || start > 0 ? '…' : '';
-  const trailingEllipsis = from + LENGTH < points.length || end < message.length ? '…' : '';
-  const highlights = [...cut.matchAll(pattern)].map((match) => {
-    const start = codePoints(leadingEllipsis) + codePoints(cut.slice(0, match.index));
-    return { start, end: start + codePoints(match[0]) };
+  const multilineText = containsMatch(plainText, pattern) ? plainText : markdown;
+  const text = multilineText.replace(/\s+/gu, ' ').trim();
+
+  // Cuts the text between code points, so that no character is split.
+  const codePoints = [...text];
+  const matchStart = countCodePoints(text.slice(0, Math.max(0, text.search(pattern))));
+  const snippetStart = matchStart > LENGTH - LEAD ? matchStart - LEAD : 0;
+  const snippetEnd = snippetStart + LENGTH;
+  const visibleText = codePoints.slice(snippetStart, snippetEnd).join('');
+  const isCutBefore = examinedStart > 0 || snippetStart > 0;
+  const isCutAfter = examinedEnd < message.length || snippetEnd < codePoints.length;
+  const leadingEllipsis = isCutBefore ? '…' : '';
+  const trailingEllipsis = isCutAfter ? '…' : '';
+
+  const highlights = Array.from(visibleText.matchAll(pattern), (match) => {
+    const start = countCodePoints(leadingEllipsis + visibleText.slice(0, match.index));
+    return { start, end: start + countCodePoints(match[0]) };
   });
-  return { snippet: leadingEllipsis + cut + trailingEllipsis, highlights };
+  return { snippet: leadingEllipsis + visibleText + trailingEllipsis, highlights };
 }

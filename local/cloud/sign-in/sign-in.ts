@@ -46,17 +46,12 @@ const parseAddress = (text: string, page?: string) =>
  */
 export function parseDesktopCallback(address: string): URL | null {
   const url = parseAddress(address);
-  return url &&
-    url.protocol === 'http:' &&
-    url.hostname === '127.0.0.1' &&
-    url.port !== '' &&
-    url.username === '' &&
-    url.password === '' &&
-    url.search === '' &&
-    url.hash === '' &&
-    url.pathname.startsWith('/auth/callback/')
-    ? url
-    : null;
+  if (!url) return null;
+  const isOnThisComputer =
+    url.protocol === 'http:' && url.hostname === '127.0.0.1' && url.port !== '';
+  const isCallbackPath = url.pathname.startsWith('/auth/callback/');
+  const hasOtherParts = [url.username, url.password, url.search, url.hash].some(Boolean);
+  return isOnThisComputer && isCallbackPath && !hasOtherParts ? url : null;
 }
 
 export interface SignInOptions {

@@ -31,11 +31,11 @@ export function createSignInTickets(now: () => number) {
     redeem(id: string, clientSessionId: string, verifier: string): string {
       const ticket = tickets.take(id);
       const challenge = createHash('sha256').update(verifier).digest('base64url');
-      if (
-        !ticket ||
-        !isSameSecret(clientSessionId, ticket.clientSessionId) ||
-        !isSameSecret(challenge, ticket.challenge)
-      ) {
+      const isValid =
+        ticket !== null &&
+        isSameSecret(clientSessionId, ticket.clientSessionId) &&
+        isSameSecret(challenge, ticket.challenge);
+      if (!isValid) {
         throw new CloudError(400, 'invalid_ticket', 'This sign-in has expired. Sign in again.');
       }
       return ticket.accountId;

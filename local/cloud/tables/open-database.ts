@@ -58,7 +58,10 @@ export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Da
  */
 function ignoreFailedRollbacks(database: Database.Database): void {
   const exec = database.exec.bind(database);
-  database.exec = (sql) => (sql === 'ROLLBACK' && !database.inTransaction ? database : exec(sql));
+  database.exec = (sql) => {
+    const isUnnecessary = sql === 'ROLLBACK' && !database.inTransaction;
+    return isUnnecessary ? database : exec(sql);
+  };
 }
 
 function runStep(database: Database.Database, step: string, number: number): void {

@@ -16,5 +16,6 @@ export function getTaskStatusForPullRequest(
   state: PullRequestState,
   stateOfLastMove: PullRequestState | null,
 ): TaskStatus | null {
-  return state === stateOfLastMove || stateOfLastMove === 'merged' ? null : MOVES[state];
+  const hasAlreadyMoved = state === stateOfLastMove || stateOfLastMove === 'merged';
+  return hasAlreadyMoved ? null : MOVES[state];
 }

@@ -46,33 +46,39 @@ export function createPullRequestReportHandler(
   store: TaskStore,
   board: TaskBoard,
 ) {
-  function reconcile(projectId: string, seen: Observation[]): Reconciled[] {
-    // Reads the versions of all tasks first. A report may contain several pull requests of the same task, and the first
-    // one may change the task's version.
-    const versionsBefore = new Map(
-      seen.map(({ task_id }) => [task_id, store.inProject(task_id, projectId)] as const),
-    );
-    return seen.map((observation) => {
-      const { task_id, repository_full_name, number, url, title } = observation;
-      const knownVersion = versionsBefore.get(task_id);
-      const link = store
-        .linksTo('github', repository_full_name, number)
-        .find((candidate) => candidate.task_id === task_id);
-      if (!knownVersion || !link) return { observation, outcome: 'not_linked' };
-      if (knownVersion.version !== observation.task_version) {
-        return { observation, outcome: 'task_changed', task: knownVersion };
-      }
-      const state = stateIn(observation);
-      if (!state) return { observation, outcome: 'unavailable' };
-      const from = store.read(task_id)?.status;
-      const task = board.take(link, { state, url, title });
-      if (!task) return { observation, outcome: 'unchanged' };
-      return { observation, outcome: task.status === from ? 'updated' : 'moved', from, task };
-    });
+  /** `taskBefore` is the task before any pull request of the same report was processed. */
+  function reconcile(observation: Observation, taskBefore: Task | null): Reconciled {
+    const { task_id, repository_full_name, number, url, title } = observation;
+    const link = store
+      .linksTo('github', repository_full_name, number)
+      .find((candidate) => candidate.task_id === task_id);
+    if (!taskBefore || !link) return { observation, outcome: 'not_linked' };
+    if (taskBefore.version !== observation.task_version) {
+      return { observation, outcome: 'task_changed', task: taskBefore };
+    }
+    const state = stateIn(observation);
+    if (!state) return { observation, outcome: 'unavailable' };
+
+    const from = store.read(task_id)?.status;
+    const task = board.take(link, { state, url, title });
+    if (!task) return { observation, outcome: 'unchanged' };
+    return { observation, outcome: task.status === from ? 'updated' : 'moved', from, task };
   }
 
-  return (projectId: string, seen: Observation[]) => {
-    const results: Reconciled[] = database.transaction(() => reconcile(projectId, seen))();
+  function reconcileAll(projectId: string, reported: Observation[]): Reconciled[] {
+    // Reads all tasks first. A report may contain several pull requests of the same task, and the first one may change
+    // the task's version.
+    const tasksBefore = new Map<string, Task | null>();
+    for (const { task_id } of reported) {
+      tasksBefore.set(task_id, store.inProject(task_id, projectId));
+    }
+    return reported.map((observation) =>
+      reconcile(observation, tasksBefore.get(observation.task_id) ?? null),
+    );
+  }
+
+  return (projectId: string, reported: Observation[]) => {
+    const results: Reconciled[] = database.transaction(() => reconcileAll(projectId, reported))();
     const changed = results.filter(({ outcome }) => outcome === 'moved' || outcome === 'updated');
     for (const { task, outcome } of changed) {
       if (task) board.tell(task, outcome === 'moved' ? 'moved' : 'updated');

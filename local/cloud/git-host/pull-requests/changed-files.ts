@@ -28,30 +28,35 @@ interface Entry {
 /** Parses the output of `git diff --raw --numstat -z`: first the status of all files, then their line counts. */
 function readEntries(output: string): Entry[] {
   const fields = output.split('\0');
+  let position = 0;
+  const readField = () => fields[position++] ?? '';
   const entries: Entry[] = [];
-  let index = 0;
-  while (fields[index]?.startsWith(':')) {
-    const letter = fields[index]?.split(' ')[4]?.[0] ?? '';
-    const hasTwoNames = letter === 'R' || letter === 'C';
-    const [first = '', second = ''] = fields.slice(index + 1, index + 3);
+
+  while (fields[position]?.startsWith(':')) {
+    // Such as “:100644 100644 1111111 2222222 R90”. The status is a letter, which a percentage can follow.
+    const status = readField().split(' ').at(-1) ?? '';
+    const letter = status.charAt(0);
+    const hasPreviousName = letter === 'R' || letter === 'C';
+    const previousName = hasPreviousName ? readField() : undefined;
     entries.push({
       file: {
-        filename: hasTwoNames ? second : first,
+        filename: readField(),
         status: STATUSES[letter] ?? 'modified',
         additions: 0,
         deletions: 0,
-        ...(hasTwoNames && { previous_filename: first }),
+        ...(previousName !== undefined && { previous_filename: previousName }),
       },
       isTwofold: letter === 'T',
     });
-    index += hasTwoNames ? 3 : 2;
   }
+
   for (const { file } of entries) {
     // For binary files, both counts are "-".
-    const [additions, deletions] = (fields[index] ?? '').split('\t');
+    const [additions, deletions] = readField().split('\t');
     file.additions = Number(additions) || 0;
     file.deletions = Number(deletions) || 0;
-    index += file.previous_filename === undefined ? 1 : 3;
+    // Skips the two names of a renamed or copied file, which are separate fields.
+    if (file.previous_filename !== undefined) position += 2;
   }
   return entries;
 }
@@ -67,12 +72,10 @@ function extractPatch(part: string): string | undefined {
  * file gets its changed lines.
  */
 export function parseChangedFiles(fileList: string, diff = ''): ChangedFile[] {
-  const parts = diff.split(/^(?=diff --git )/m);
-  let index = 0;
+  const sections = diff.split(/^(?=diff --git )/m);
   return readEntries(fileList).map(({ file, isTwofold }) => {
-    const ownParts = parts.slice(index, index + (isTwofold ? 2 : 1));
-    index += ownParts.length;
-    const patch = ownParts.map(extractPatch).filter(Boolean).join('\n');
+    const sectionsOfFile = sections.splice(0, isTwofold ? 2 : 1);
+    const patch = sectionsOfFile.map(extractPatch).filter(Boolean).join('\n');
     return patch ? { ...file, patch } : file;
   });
 }

@@ -58,13 +58,12 @@ export function createPullRequestMerger({
    * Returns the last commit of the branch that was already merged into the same base, or null. After a squash merge,
    * only later commits have to be merged.
    */
-  function findMergedHead({
-    pullRequest: { project_id, head, base },
-    references,
-  }: CurrentPullRequest) {
-    const isOfBranch = (one: PullRequest) => one.head === head && one.base === base;
-    const merged = store.all(project_id).find((one) => one.state === 'merged' && isOfBranch(one));
-    return merged ? keeper.of(merged, references).head : null;
+  function findMergedHead({ pullRequest, references }: CurrentPullRequest): string | null {
+    const { project_id, head, base } = pullRequest;
+    const mergedPullRequest = store
+      .all(project_id)
+      .find((other) => other.state === 'merged' && other.head === head && other.base === base);
+    return mergedPullRequest ? keeper.of(mergedPullRequest, references).head : null;
   }
 
   async function isMergeable(found: CurrentPullRequest): Promise<boolean> {

@@ -13,10 +13,10 @@ const LARGEST_BODY = 4 * 1024 * 1024;
  * address.
  */
 export function parsePullRequestPath(path: string): string | null {
-  const [, repository, projectId] = /^\/([^/]+\/([^/]+))\/pull-requests$/.exec(path) ?? [];
-  return isProjectId(projectId) && `${repository}.git` === getVostrelGitRepositoryPath(projectId)
-    ? projectId
-    : null;
+  const match = /^\/(?<repository>[^/]+\/(?<projectId>[^/]+))\/pull-requests$/.exec(path);
+  const { repository, projectId } = match?.groups ?? {};
+  if (!isProjectId(projectId)) return null;
+  return `${repository}.git` === getVostrelGitRepositoryPath(projectId) ? projectId : null;
 }
 
 export async function readPullRequestAction(request: IncomingMessage): Promise<unknown> {

@@ -35,10 +35,12 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
       ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads', 'refs/pull'],
       { maxOutputBytes: 64 * 1024 * 1024 },
     );
-    const lines = listed.split('\n').filter(Boolean);
-    return new Map(
-      lines.map((line) => [line.slice(line.indexOf(' ') + 1), line.split(' ', 1)[0] ?? '']),
-    );
+    const commitsByRef: References = new Map();
+    for (const line of listed.split('\n').filter(Boolean)) {
+      const endOfCommit = line.indexOf(' ');
+      commitsByRef.set(line.slice(endOfCommit + 1), line.slice(0, endOfCommit));
+    }
+    return commitsByRef;
   }
 
   /** Returns whether the history of `branchCommit` contains `commit`. */
@@ -65,7 +67,8 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
     keep,
 
     of(pullRequest: PullRequest, known: References): ProposedCommits {
-      const [head, base] = [known.get(headOf(pullRequest)), known.get(baseOf(pullRequest))];
+      const head = known.get(headOf(pullRequest));
+      const base = known.get(baseOf(pullRequest));
       if (!head || !base) throw new Error('The commits of a pull request are gone.');
       return { head, base };
     },

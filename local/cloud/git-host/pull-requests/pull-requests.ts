@@ -47,11 +47,12 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
     const extent = await reader.extent(found.pullRequest.project_id, found.commits);
     const isMergeable = await merging.isMergeable(found);
     const isOpen = found.pullRequest.state === 'open';
+    const stateIfOpen = isMergeable ? 'clean' : 'dirty';
     return {
       ...(await summary(found)),
       ...extent,
       mergeable: isMergeable,
-      mergeable_state: isOpen ? (isMergeable ? 'clean' : 'dirty') : 'closed',
+      mergeable_state: isOpen ? stateIfOpen : 'closed',
     };
   }
 
