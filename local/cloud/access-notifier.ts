@@ -28,7 +28,7 @@ export function createAccessNotifier(
         conversation_id: id,
         action,
         access_role: userId === host_id ? 'host' : 'collaborator',
-        // Includes the project, because a window that hasn't opened the chat yet doesn't know it.
+        // Includes the project's ID, because a window that hasn't opened the chat yet can't look it up.
         project_id,
       });
     },

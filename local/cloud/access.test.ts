@@ -24,8 +24,8 @@ type Endpoint = [method: string, path: string, body?: unknown, expected?: number
 const checkout = createCheckoutFacts('laptop', 'shop');
 
 /**
- * All endpoints that name a project. Some have the status that members get, because the test's request is incomplete or
- * can't succeed.
+ * The endpoints with a project's ID. Some have an expected error status, because the request in this test is
+ * incomplete.
  */
 const PROJECT: Endpoint[] = [
   ['GET', '/projects/P'],
@@ -52,7 +52,7 @@ const command = { command_id: 'c1', kind: 'send', content: 'Hello' };
 const attachment = `att_${'0'.repeat(32)}`;
 const hash = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
 
-/** All endpoints that name a conversation. */
+/** The endpoints with a conversation's ID. */
 const CONVERSATION: Endpoint[] = [
   ['GET', '/chat/conversations/C'],
   ['PATCH', '/chat/conversations/C', { title: 'Hello' }],
@@ -140,7 +140,7 @@ async function checkAccess(endpoints: Endpoint[], letter: string, id: string) {
 }
 
 describe('access checks', () => {
-  it('let members use every endpoint of a project, and hide it from everybody else', async () => {
+  it('let members use every endpoint of a project, and hide the project from everyone else', async () => {
     const project = await host.json<{ id: string }>('POST', '/projects', {
       name: 'Shop',
       checkout,
@@ -148,12 +148,12 @@ describe('access checks', () => {
     await checkAccess(PROJECT, 'P', project.id);
   });
 
-  it('let participants use every endpoint of a conversation, and hide it from everybody else', async () => {
+  it('let participants use every endpoint of a conversation, and hide the conversation from everyone else', async () => {
     const conversation = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     await checkAccess(CONVERSATION, 'C', conversation.id);
   });
 
-  it('refuse what only the host of a chat or the owner of a project may do', async () => {
+  it('stop members from changing a project and the chats of its owner', async () => {
     const project = await host.json<{ id: string }>('POST', '/projects', {
       name: 'Tools',
       checkout: createCheckoutFacts('laptop', 'tools'),

@@ -149,7 +149,7 @@ export async function startCloudService(options: CloudServiceOptions) {
   });
   handleWebsockets(server, areas, {
     isRefused: (request) => isForbiddenRequestSource(readRequestSource(request), allowed()),
-    takeFirst: sites.upgrade,
+    handleAppRequest: sites.upgrade,
   });
 
   async function close() {

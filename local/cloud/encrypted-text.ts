@@ -15,7 +15,7 @@ export function encryptText(key: Uint8Array, recordKey: string, text: string): s
   return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
 }
 
-/** Decrypts a text. Returns null if it was encrypted with another key or for another owner, or if it is damaged. */
+/** Decrypts a text. Returns null if the text is damaged, or was encrypted with another key or for another record. */
 export function decryptText(
   key: Uint8Array,
   recordKey: string,

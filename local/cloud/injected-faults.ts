@@ -8,7 +8,7 @@ const requestFault = {
   /** Which requests are affected: an HTTP method, and the beginning of a path. "*" matches any one part of the path. */
   method: z.string().optional(),
   path: z.string(),
-  /** How many requests are affected. If it is missing, all requests are, until the faults are removed. */
+  /** How many requests are affected. By default, all requests are affected until the faults are removed. */
   times: z.number().int().positive().optional(),
 };
 

@@ -27,8 +27,8 @@ export const createDatabaseLockedError = () =>
   );
 
 /**
- * Repeats a write until the database is no longer locked by another program. For work that no client would repeat by
- * itself.
+ * Repeats a write until the database is no longer locked by another program. Use this for writes that no client would
+ * repeat.
  */
 export async function retryWhileLocked<Result>(write: () => Result): Promise<Result> {
   for (;;) {
@@ -47,7 +47,7 @@ export function delayWritesWhileLocked(
   maxWaitMs = REQUEST_WAITS_MS,
 ): MiddlewareHandler {
   database.pragma(`busy_timeout = ${WRITE_WAITS_MS}`);
-  /** All delayed requests wait for the same check. */
+  /** While the database is locked, all delayed requests share one check. */
   const unlocking = new ForcedSingleFlight<void>();
 
   function isUnlocked(): boolean {

@@ -122,7 +122,9 @@ async function requestReplacement(
   }
 }
 
-/** Returns whether this service should replace the running one, and if so, whether only while nobody uses that one. */
+/**
+ * Returns when to replace the running service by this one: always, only if no application is using it, or never (null).
+ */
 function getReplacementCondition(
   running: RunningService,
   own: { runMode: RunMode; build: string; githubAppId: string | undefined },

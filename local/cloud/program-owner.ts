@@ -48,7 +48,8 @@ async function waitForPeerOwner(
     if (socket.destroyed || performance.now() > deadline) return null;
     if (owner === 'away') return owner;
 
-    // Bun accepts a connection only when the first data arrives, or after a second. Until then, checks who listens.
+    // Bun accepts a connection only when the first data arrives, or after a second. Until then, the expected program
+    // only has to listen on the port.
     const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
     if (isExpectedProgram) return 'self';
   }

@@ -37,7 +37,7 @@ export function readQuery<Schema extends z.ZodType>(c: Context, schema: Schema):
 }
 
 /** Describes a validation error. Uses simple words for errors that users can correct themselves. */
-function faultIn(issue: z.core.$ZodIssue | undefined): string {
+function describeValidationError(issue: z.core.$ZodIssue | undefined): string {
   if (!issue) return 'The request is not valid.';
   if (issue.code === 'too_big' && issue.origin === 'string') {
     return `This text is too long. The maximum is ${issue.maximum} characters.`;
@@ -53,5 +53,5 @@ export function validate<Schema extends z.ZodType>(
 ): z.output<Schema> {
   const result = schema.safeParse(value);
   if (result.success) return result.data;
-  throw new CloudError(422, 'invalid_request', faultIn(result.error.issues[0]));
+  throw new CloudError(422, 'invalid_request', describeValidationError(result.error.issues[0]));
 }

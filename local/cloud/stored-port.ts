@@ -9,8 +9,8 @@ const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const ATTEMPTS = 50;
 /**
- * New services get ports by the current time: a different one in each period of this length. A new service then can't
- * take the port of another one that is just restarting.
+ * The port of a new service depends on the current time, and changes after each period of this length. A new service
+ * therefore doesn't take the port of another one that is just restarting.
  */
 const PERIOD_MS = 100;
 /** How many periods to skip if the port for the current time is taken. */
@@ -71,8 +71,8 @@ interface OwnPort {
   name?: string;
   wanted?: number;
   /**
-   * Whether clients reach the server by the name “localhost”, or one that ends with it. Browsers then try the address
-   * ::1 first, so another program with the same port there would receive the requests.
+   * Whether clients use “localhost” or a name that ends with “.localhost” to reach the server. Browsers then try the
+   * address ::1 first, so another program with the same port there would receive the requests.
    */
   hasName?: boolean;
   /** The file descriptors of sockets that already listen. */

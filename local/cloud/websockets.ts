@@ -15,7 +15,7 @@ export function formatHttpHead(firstLine: string, rawHeaders: readonly string[])
   return `${lines.join('\r\n')}\r\n\r\n`;
 }
 
-/** Lets the server handle a request as usual that only offers to switch to HTTP/2. Removes the offer first. */
+/** Handles a request as usual that only offers to switch to HTTP/2. Removes the offer first. */
 function handleWithoutUpgrade(
   server: Server,
   { method, url, rawHeaders }: IncomingMessage,
@@ -32,10 +32,10 @@ function handleWithoutUpgrade(
   server.emit('connection', socket);
 }
 
-interface WebsocketDoor {
+interface WebsocketOptions {
   isRefused?(request: IncomingMessage): boolean;
   /** Handles the request if it belongs to a published app. Returns whether it does. */
-  takeFirst?(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
+  handleAppRequest?(request: IncomingMessage, socket: Duplex, head: Buffer): boolean;
 }
 
 /**
@@ -45,7 +45,7 @@ interface WebsocketDoor {
 export function handleWebsockets(
   server: Server,
   modules: CloudServiceModule[],
-  { isRefused, takeFirst }: WebsocketDoor = {},
+  { isRefused, handleAppRequest }: WebsocketOptions = {},
 ): void {
   const handlers = new Map(modules.flatMap((area) => Object.entries(area.websockets ?? {})));
   server.on('upgrade', async (request, socket, head) => {
@@ -56,7 +56,7 @@ export function handleWebsockets(
       return;
     }
     try {
-      if (takeFirst?.(request, socket, head)) return;
+      if (handleAppRequest?.(request, socket, head)) return;
       // Takes the path without parsing the address, which throws an error if the address is invalid.
       const [path = ''] = (request.url ?? '').split('?', 1);
       const handle = handlers.get(path);

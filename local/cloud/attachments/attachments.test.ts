@@ -61,7 +61,7 @@ describe('an attachment', () => {
   });
 
   it('can be read after a restart, until it is deleted', async () => {
-    // The size limit of attachments.
+    // A file with the maximum size.
     const bytes = new Uint8Array(10 * 1024 * 1024).fill(7);
     const { ticket, complete, send } = await announce(bytes);
     expect((await complete()).status).toBe(409);

@@ -58,8 +58,8 @@ export type ActorEvent =
   /** A runtime has not stopped this turn in time. */
   | { type: 'stop-overdue'; commandId: string }
   /**
-   * Prompts were withdrawn, for example because their author has left: the waiting ones of one author, or everything if
-   * `authorId` is null.
+   * An author has lost access, so the waiting prompts of this author must be canceled. If `authorId` is null, all
+   * prompts and the running turn must be canceled.
    */
   | { type: 'withdrawn'; authorId: string | null }
   /** The conversation was restored from the archive. */
@@ -480,7 +480,7 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   for (const id of report.steering_command_ids ?? []) assignToTurn(step, report.command_id, id);
   const snapshot = createSnapshot(step, turn, report);
   if (!runningTurn) {
-    // Ignores late reports about a turn that has ended, except for one that adds suggestions.
+    // The turn has already ended. Accepts only a report with the same status, which can add suggestions to the answer.
     const hasSameStatus = turn.snapshot?.status === report.status;
     if (isFinished(turn.state) && hasSameStatus) step.save({ ...turn, snapshot });
   } else if (report.status === 'streaming') {
@@ -559,7 +559,7 @@ function cancelWithdrawn(step: Step, authorId: string | null): void {
   const { hostReachable } = step.conditions;
   // If a disconnected runtime hasn't reported the turn yet, it may start the turn as soon as it reconnects.
   const mayStartLater = !hostReachable && turn.snapshot === null;
-  // The turn of a single author may continue if it has already started.
+  // If only one author's prompts are withdrawn, a turn that has already started may continue.
   const mustEnd = isEverythingWithdrawn || mayStartLater;
   if (!mustEnd) return;
   if (hostReachable) step.orders.push({ type: 'stop', turnId: turn.command.command_id });

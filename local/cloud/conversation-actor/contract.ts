@@ -112,8 +112,8 @@ export interface ConversationActors {
   /** Returns the live connection from one of the user's computers. */
   runtimeSession(userId: string, originRuntimeId: string): RuntimeSession | null;
   /**
-   * Returns whether a proof belongs to the runtime on one of the user's connected computers. The desktop application
-   * uses it to show that it speaks for its runtime.
+   * Returns whether a proof belongs to an agent runtime on one of the user's connected computers. The desktop
+   * application must include this proof in requests that it sends for its runtime.
    */
   speaksForRuntime(userId: string, proof: string): boolean;
   /**

@@ -386,7 +386,7 @@ describe('conversation actors', () => {
     expect((await readProjection(service, 'ann', 'c1')).commands[0]?.state).toBe('processed');
   });
 
-  it('refuse a command whose data is nested too deeply to be sent on', async () => {
+  it('refuse a command whose data is nested too deeply', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const nested = (depth: number) => JSON.parse(`${'['.repeat(depth)}1${']'.repeat(depth)}`);
@@ -404,7 +404,7 @@ describe('conversation actors', () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
     cleanUps.push(() => vi.restoreAllMocks());
-    // The chat gets its title from the prompt after the prompt was stored.
+    // Makes the update of the chat's title fail, which follows after the prompt was stored.
     await whole.refuseWrite('UPDATE ON conversations', () =>
       host.json('POST', `/agents/conversation-actors/${id}/commands`, command('a')),
     );

@@ -128,8 +128,8 @@ export function createConversationActors(
   }
 
   /**
-   * Sends the result of a stored step to subscribers and to the runtime. If one of them fails, the other one still gets
-   * it.
+   * Sends the result of a stored step to subscribers and to the runtime. If sending it to one of them fails, the others
+   * still get it.
    */
   function announce(outcome: BatchOutcome): void {
     try {

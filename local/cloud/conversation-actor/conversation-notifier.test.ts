@@ -51,7 +51,7 @@ function watch() {
   };
 }
 
-it('a long prompt is rarely sent again while its answer grows', () => {
+it('the progress of an answer is sent less often if its prompt is very long', () => {
   const { held, send, report } = watch();
   send('a', 'x'.repeat(1_000_000));
   for (let revision = 1; revision <= 40; revision += 1) {
@@ -72,7 +72,7 @@ it('a long prompt is rarely sent again while its answer grows', () => {
   ]);
 });
 
-it('subscribers get every step of an ordinary answer', () => {
+it('subscribers receive each update of an answer at normal speed', () => {
   const { held, send, report } = watch();
   send('a', 'Rename the setting.');
   for (let revision = 1; revision <= 5; revision += 1) {
@@ -82,7 +82,7 @@ it('subscribers get every step of an ordinary answer', () => {
   }
 });
 
-it('steps of an answer that follow each other faster than a person can see are combined', () => {
+it('updates of an answer that follow each other within milliseconds are combined', () => {
   const { held, send, report } = watch();
   send('a', 'Rename the setting.');
   for (let revision = 1; revision <= 200; revision += 1) {

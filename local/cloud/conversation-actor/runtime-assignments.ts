@@ -43,7 +43,7 @@ function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string):
 export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
   const { directory, runtimes, steps, stateOf } = options;
   const atWork = new Set(options.atWork);
-  /** The runtime that is responsible for each active conversation, and knows its current state. */
+  /** The runtime that serves each active conversation. It has received the conversation's current state. */
   const serving = new Map<string, ConnectedRuntime>();
   const hostTimers = new Map<string, NodeJS.Timeout>();
 

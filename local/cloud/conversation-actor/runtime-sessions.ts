@@ -71,8 +71,8 @@ export interface ConnectedRuntime extends RuntimeSession {
   /** The conversations in which background tasks were running when the runtime connected. */
   withTasks: string[];
   /**
-   * The hash of the proof with which the desktop application shows that it speaks for this runtime. Null if the runtime
-   * has sent none.
+   * The hash of the proof that the desktop application includes in requests for this runtime. Null if the runtime has
+   * sent none.
    */
   proofDigest: string | null;
   /** Whether the connection was closed because its user signed out. */

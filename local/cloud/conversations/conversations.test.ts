@@ -345,7 +345,7 @@ describe('a chat on another person’s computer', () => {
 });
 
 describe('a person who is removed from a chat', () => {
-  it('can no longer start anything in it', async () => {
+  it('has no prompts waiting in it any more', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const base = `/chat/conversations/${id}`;
     await host.json('POST', `${base}/invite-allowlist`, {

@@ -27,7 +27,7 @@ const emailRecord = (row: EmailRow) => ({
   resend_available_at: row.resend_available_at,
 });
 
-/** Who requests invitations, with a key that stays the same if the request is repeated. */
+/** The user who requests invitations, and a key that stays the same if the request is repeated. */
 export interface InvitationRequest {
   userId: string;
   key: string | undefined;

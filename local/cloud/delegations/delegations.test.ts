@@ -171,7 +171,7 @@ it('a subagent counts as failed if its runtime was restarted', async () => {
   expect((await runsOf(host)).delegations).toMatchObject([{ status: 'failed' }]);
 });
 
-it('a subagent that the user has stopped sends no result, and the chat’s next turn is told about it', async () => {
+it('a subagent that the user has stopped sends no result, and the next turn’s history says so', async () => {
   const run = await delegate();
   await runtime.next('turn.start');
   const path = `/agents/conversations/${chat}/delegations/run/cancel`;
@@ -285,7 +285,7 @@ it('a subagent’s result is sent in the name of the collaborator who has steere
   });
 });
 
-it('a subagent’s result is discarded if its author had left the chat before the subagent started', async () => {
+it('a subagent’s result is discarded if the user for whom it worked has left the chat', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'turn');
   await runtime.next('turn.start');
@@ -303,7 +303,7 @@ it('a subagent’s result is discarded if its author had left the chat before th
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('a subagent’s result is sent if the host has continued the turn of an author who had left', async () => {
+it('a subagent’s result is sent if the host has continued the turn of a user who had left', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');

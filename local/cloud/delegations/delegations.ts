@@ -27,7 +27,7 @@ const newDelegation = z.object({
   request_turn_id: z.string(),
   /** The ID of the prompt for which the subagent works. This can also be a message that has steered the turn. */
   asked_by_command_id: z.string(),
-  /** Whether the prompt's author had left the chat before, and the host has continued the turn. */
+  /** Whether the prompt's author had already left the chat, and the host has continued the turn. */
   author_had_left: z.boolean().default(false),
   title: z.string().trim().min(1).max(300),
   role: optional(z.string().max(300)),

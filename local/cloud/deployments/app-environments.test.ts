@@ -50,7 +50,7 @@ const waiting = (project: { list(): Promise<Run[]> }, run: Run) =>
     expect(deployment?.input_names).toEqual(['GREETING_KEY']);
   });
 
-it('a deployment waits for missing values without delaying other projects, and never reveals them', async () => {
+it('a deployment waits for missing values without delaying other projects, and never reveals the values', async () => {
   const shop = await open('Shop');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);

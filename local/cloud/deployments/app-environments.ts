@@ -125,8 +125,8 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     },
 
     /**
-     * Stores values for a deployment that hasn't been built yet, together with those of an earlier deployment or its
-     * own.
+     * Stores new values for a deployment that hasn't been built yet. Adds them to the values of `earlier`, which is the
+     * deployment itself by default.
      */
     give(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
       const environment = seal(runId, { ...decryptValues(earlier), ...given });

@@ -46,13 +46,13 @@ const FIRST_PAUSE_MS = 10_000;
 const LAST_RESPONSES_MS = 5000;
 /**
  * How long a version can take to finish its responses after a new one has replaced it. The time is long, because
- * nothing waits for the former version.
+ * nothing has to wait until the former version ends.
  */
 export const REPLACED_VERSION_TIMEOUT_MS = 5 * 60_000;
 
 /**
- * Returns whether a request is for an event stream. It never ends by itself, and pages reconnect when it is
- * interrupted.
+ * Returns whether a request is for an event stream. Event streams never end by themselves, and pages reconnect after an
+ * interruption.
  */
 const isEventStream = ({ method, headers }: IncomingMessage) =>
   method === 'GET' && headers.accept?.includes('text/event-stream') === true;
@@ -201,7 +201,8 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       const deployment = store.deployedAt(label);
       const successor = deployment && successors.get(deployment.id);
       if (!successor) return deployment;
-      // A version that was stopped may fail to start, because the new one already uses its port or database.
+      // If the former version was stopped, it may fail to start again, because the new one already uses its port or
+      // database.
       const isUp = !successor.hasTurn && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
       if (isUp && !successor.hasTurn) return deployment;

@@ -18,8 +18,7 @@ interface BuildOptions {
 }
 
 /**
- * The time limit for a build. Some builds never end, because they watch files for changes, and all other deployments
- * have to wait.
+ * The time limit for a build. A build that watches files for changes never ends, and would block all other deployments.
  */
 const MAX_BUILD_MS = 30 * 60_000;
 

@@ -109,7 +109,7 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
 }
 
 /**
- * Records files that an app created at its first start, but that aren't data of its visitors. These are built code,
+ * Adds files to the record that an app created at its first start, but that aren't data of its visitors: built code,
  * because some apps are built only then, and files with the same content as in the former version.
  */
 export async function recordFilesOfFirstStart(

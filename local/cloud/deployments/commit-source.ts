@@ -35,8 +35,8 @@ export function createRepositoryFinder(
     projects.checkoutsOf(projectId, owner).map(({ local_path }) => local_path);
 
   /**
-   * Leaves out folders in repositories of this computer's owner, including submodules. Other users could register any
-   * folder as their own.
+   * Leaves out folders in repositories of this computer's owner, including submodules. Otherwise, other users could
+   * publish them by registering them as their own.
    */
   async function leaveOutHostFolders(folders: readonly string[]): Promise<string[]> {
     const hostFolders = projects

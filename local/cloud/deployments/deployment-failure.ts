@@ -11,7 +11,7 @@ export const DISK_FULL = 'The disk is full. Free up some space, then publish aga
 
 /** The error message of shells for a missing program. */
 const PROGRAM_NOT_FOUND = /([^\s:]+): (?:command )?not found$/gm;
-/** An error of the TypeScript compiler, which neither another Node.js nor a missing value would fix. */
+/** Matches errors of the TypeScript compiler. Neither a newer Node.js nor an environment variable would fix them. */
 const TYPE_ERROR = /\berror TS\d+:/;
 /** Matches errors that say only that a program has ended. Its output may contain the reason. */
 const PROGRAM_ENDED = /\bended (?:with exit code|before it responded)|^The app crashed/;

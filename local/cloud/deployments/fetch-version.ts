@@ -41,7 +41,7 @@ async function listPointers(version: string): Promise<string[]> {
   return rules.length > 0 ? search(LFS_POINTER) : [];
 }
 
-/** Returns the path of a file in the folders in which Git LFS stores the files that the user has fetched. */
+/** Finds a file in the folders in which Git LFS stores fetched files. Returns null if the user hasn't fetched it. */
 async function findLargeFile(stores: Iterable<string>, id: string): Promise<string | null> {
   for (const store of stores) {
     const file = join(store, id.slice(0, 2), id.slice(2, 4), id);

@@ -225,7 +225,7 @@ describe('Without a usable browser, the check of the first page', () => {
     await expect(check({ '/index.html': '500' }, [], alone)).rejects.toThrow('error 500');
   });
 
-  it('ends although the page is in an endless loop', { timeout: 120_000 }, async () => {
+  it('ends even if the page is in an endless loop', { timeout: 120_000 }, async () => {
     await using busy = await prepare();
     expect(await check({ '/index.html': '<script>for (;;);</script>' }, [], busy)).toBeNull();
   });

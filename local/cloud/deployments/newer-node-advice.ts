@@ -28,7 +28,7 @@ function findRangesInLog(log: string): string[] {
   return [...printedRanges, ...missingFeatures.map(({ range }) => range)];
 }
 
-/** Advises the user to install a newer Node.js if a version that failed requires it. */
+/** Advises the user to install a newer Node.js if the failed version of the app requires one. */
 export async function adviseOnNewerNode(folder: string, log: string): Promise<string | null> {
   const { default: semver } = await import('semver');
   const { stdout } = await runCommand('node', ['--version'], folder);

@@ -6,7 +6,9 @@ import { requestLikeBrowser, startPublishingService } from './deployment-fixture
 const { service, open, close } = await startPublishingService();
 afterAll(close);
 
-/** Sends requests until the returned function is called, which returns all different responses in their order. */
+/**
+ * Sends requests continuously. Returns a function that stops this, and returns all different responses in their order.
+ */
 function keepSendingRequests(address: string) {
   const seen = new Set<string>();
   let isOver = false;

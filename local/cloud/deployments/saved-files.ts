@@ -15,7 +15,7 @@ import {
 } from './built-files';
 
 const SKIPPED_FOLDERS = [...PACKAGE_FOLDERS, ...CACHE_FOLDERS];
-/** Files with the ID of a process, which ends with its version. */
+/** Files that contain the ID of a process. They are useless after their version has ended. */
 const PROCESS_FILE = /\.pid$/;
 /** Journals of databases. They exist while a database is open, or after a crash. */
 const JOURNAL = /-(?:wal|shm|journal)$|\.wal$/;
@@ -66,7 +66,7 @@ async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
   return unchangedFiles;
 }
 
-/** Returns the files that aren't in the build's record or a commit with their current content. */
+/** Returns the files that an app has created, or changed since they were built or committed. */
 async function findWrittenFiles(
   versionFolder: string,
   files: readonly string[],
@@ -120,7 +120,7 @@ export async function findSavedFiles(versionFolder: string): Promise<string[]> {
   return [...relatedFiles, ...writtenFiles];
 }
 
-/** Shortens paths to the file or folder at the top of the project, which users know. */
+/** Returns the file or folder at the top of the project for each path, because users know these names. */
 export const getTopLevelNames = (paths: readonly string[]): string[] => [
   ...new Set(paths.map((path) => getFirstFolder(path) ?? path.replace(JOURNAL, ''))),
 ];

@@ -65,8 +65,8 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
     },
 
     /**
-     * Records the files that the build of a version has created, if an older Vostrel didn't. Otherwise, files that the
-     * app stores couldn't be recognized.
+     * Records the files that a version's build has created, if an older Vostrel hasn't done so. Without this record,
+     * they couldn't be distinguished from files that the app stores.
      */
     async completeNote({ id, updated_at }: Deployment): Promise<void> {
       const folder = folderOf(id);

@@ -13,19 +13,19 @@ export function createSharedLogStore(folder: string, now: () => number) {
   // An existing folder may be readable for other users, but the files in it never are.
   const makeFolder = () => mkdir(folder, { recursive: true, mode: 0o700 });
 
-  async function removeOld(): Promise<void> {
+  async function removeOldLogs(): Promise<void> {
     await makeFolder();
     for (const name of await readdir(folder)) {
       const path = join(folder, name);
       if (BATCH_NAME.test(name) && (await stat(path)).mtimeMs < now() - KEPT_MS) await rm(path);
     }
   }
-  const removeOldOrSay = () =>
-    removeOld().catch((error) =>
+  const tryRemoveOldLogs = () =>
+    removeOldLogs().catch((error) =>
       console.warn('[cloud] Old logs in the diagnostics folder could not be removed:', error),
     );
-  void removeOldOrSay();
-  const timer = setInterval(removeOldOrSay, DAY_MS).unref();
+  void tryRemoveOldLogs();
+  const timer = setInterval(tryRemoveOldLogs, DAY_MS).unref();
 
   return {
     /** Stores a batch under a name derived from its content, so that a repeated batch is stored only once. */

@@ -47,7 +47,7 @@ export function createGitRequestHandler({
   ): Promise<GitTokenHolder> {
     const encodedLogin = /^Basic (.+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? '';
     const login = Buffer.from(encodedLogin, 'base64').toString();
-    // The token is sent as the password, after a user name that doesn't matter.
+    // The token is the password. The user name doesn't matter.
     const token = /^[^:]*:(.*)$/s.exec(login)?.[1] ?? '';
     const holder = await tokens.read(token);
     if (!holder) {

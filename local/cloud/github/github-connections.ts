@@ -18,8 +18,8 @@ interface ConnectionRow {
 }
 
 /**
- * How much earlier than in reality tokens expire for clients. The remaining time is used to renew a token, which makes
- * the old one invalid immediately.
+ * Clients are told that a token expires this much earlier than it really does. The service can then renew the token
+ * before it expires. This makes the old token invalid immediately.
  */
 const EXPIRY_MARGIN_MS = 10 * 60_000;
 /** How long a client may use a token after receiving it. During this time, the token is renewed only if necessary. */

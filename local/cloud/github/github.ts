@@ -33,7 +33,10 @@ interface DeviceFlow {
    * The revision of the account's GitHub connection when the sign-in began. If it has changed, the sign-in is outdated.
    */
   revision: string | null;
-  /** The tokens are kept until GitHub has returned their user, because GitHub returns them only once. */
+  /**
+   * The tokens that GitHub has returned. They are kept until their user is known, because GitHub returns them only
+   * once.
+   */
   tokens?: GitHubTokens;
 }
 

@@ -56,7 +56,7 @@ interface HostActionServices {
   sources: ProjectSources;
   /** The folder for the message server's configuration. */
   folder: string;
-  /** Returns the path of the nats-server program. By default, it is searched on this computer. */
+  /** Returns the path of the nats-server program. By default, this function searches for it on this computer. */
   findProgram?: () => Promise<string>;
 }
 
@@ -185,7 +185,7 @@ export function createHostActionModule(
     routes(app) {
       app.post('/chat/host-actions/nats-credentials', async (c) => {
         const { runtime_id, generation } = readBody(c, credentialsBody);
-        // Desktops expect errors of this endpoint in a format of its own.
+        // Desktops expect a different error format from this endpoint than from all others.
         const refuse = (status: 409 | 503, code: string, message: string) =>
           c.json({ error: { code, message, retryable: true } }, status);
         const session = actors.runtimeSession(c.get('caller').userId, runtime_id);

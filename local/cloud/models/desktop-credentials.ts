@@ -2,10 +2,6 @@ import type { Context } from 'hono';
 import { z } from 'zod';
 import type { ModelProvider } from './model-catalog';
 
-/**
- * The model providers for which the user has credentials on this computer. The desktop application sends them as
- * headers with each request. They never contain a key, and pages can't set them.
- */
 const timestamp = z.string().nullish();
 const providerState = z.object({
   redacted_label: z.string().nullish(),
@@ -33,6 +29,10 @@ const machineSchema = z.looseObject({
 
 export type MachineState = z.output<typeof machineSchema>;
 
+/**
+ * The model providers for which the user has credentials on this computer. The desktop application sends them as
+ * headers with each request. They never contain a key, and pages can't set them.
+ */
 export interface DesktopCredentials {
   providers: z.output<typeof providerStates>;
   machine: MachineState;

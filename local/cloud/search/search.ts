@@ -41,7 +41,7 @@ export function createSearchModule(
     const canSee = ({ conversationId }: Found) =>
       context.conversationRole(readerId, conversationId) !== null &&
       conversations.conversation(conversationId)?.parent_id === null;
-    // The matches by row number. A turn that ends during the search is found twice.
+    // The matches by row number, because a turn that ends during the search is found twice.
     const matches = new Map<number, Found>();
     for (const page of messages.pages(words)) {
       for (const message of page) {

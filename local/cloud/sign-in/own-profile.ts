@@ -18,7 +18,7 @@ const profileSchema = z.object({
   avatar_url: z.string().nullable().optional(),
 });
 
-function refuseOtherThanPictures(avatar: string) {
+function requireValidAvatar(avatar: string) {
   if (avatar.length <= LARGEST_AVATAR && AVATAR_DATA_URL.test(avatar)) return;
   throw new CloudError(
     422,
@@ -44,7 +44,7 @@ export function registerOwnProfileRoutes(
   app.patch('/auth/me', (c) => {
     const { userId } = c.get('caller');
     const changes = readBody(c, profileSchema);
-    if (changes.avatar_url) refuseOtherThanPictures(changes.avatar_url);
+    if (changes.avatar_url) requireValidAvatar(changes.avatar_url);
     accounts.update(userId, changes);
     return c.json({ user: getOwnProfile(accounts, userId) });
   });

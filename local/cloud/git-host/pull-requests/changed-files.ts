@@ -33,7 +33,8 @@ function readEntries(output: string): Entry[] {
   const entries: Entry[] = [];
 
   while (fields[position]?.startsWith(':')) {
-    // Such as “:100644 100644 1111111 2222222 R90”. The status is a letter, which a percentage can follow.
+    // For example, “:100644 100644 1111111 2222222 R90”. The status at the end is a letter, followed by a percentage
+    // for renamed and copied files.
     const status = readField().split(' ').at(-1) ?? '';
     const letter = status.charAt(0);
     const hasPreviousName = letter === 'R' || letter === 'C';

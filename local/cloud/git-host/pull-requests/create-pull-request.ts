@@ -7,19 +7,19 @@ import { getBranchRef, type PullRequestRefs, type References } from './pull-requ
 import type { PullRequestStore } from './pull-request-store';
 import type { PullRequestRequest } from './request-schema';
 
-interface ProposingOptions {
+interface PullRequestCreatorOptions {
   repositories: Pick<RepositoryStore, 'git'>;
   store: PullRequestStore;
-  keeper: PullRequestRefs;
-  followed: PullRequestReader;
+  refs: PullRequestRefs;
+  reader: PullRequestReader;
 }
 
 export function createPullRequestCreator({
   repositories,
   store,
-  keeper,
-  followed,
-}: ProposingOptions) {
+  refs,
+  reader,
+}: PullRequestCreatorOptions) {
   const isBranchName = (projectId: string, name: string) =>
     succeeds(repositories.git(projectId, ['check-ref-format', getBranchRef(name)]));
 
@@ -43,17 +43,17 @@ export function createPullRequestCreator({
   }
 
   /** Creates a pull request, and returns its number. */
-  return async function propose(
+  return async function createPullRequest(
     { userId }: Caller,
     projectId: string,
     { head, base, title, body }: PullRequestRequest<'create'>,
   ): Promise<number> {
-    const references = await keeper.references(projectId);
+    const references = await refs.references(projectId);
     const commits = {
       head: await readPushedCommit(projectId, head, references),
       base: await readPushedCommit(projectId, base, references),
     };
-    const [open] = await followed.list(projectId, { state: 'open', head, base });
+    const [open] = await reader.list(projectId, { state: 'open', head, base });
     if (open) {
       const { number } = open.pullRequest;
       throw createInvalidRequestError(
@@ -61,14 +61,14 @@ export function createPullRequestCreator({
         `Pull request #${number} is already open for these branches.`,
       );
     }
-    if (await keeper.has(projectId, commits.head, commits.base)) {
+    if (await refs.has(projectId, commits.head, commits.base)) {
       throw createInvalidRequestError(
         'nothing_to_merge',
         `"${base}" already contains all commits of "${head}".`,
       );
     }
     const number = store.nextNumber(projectId);
-    await keeper.keep({ project_id: projectId, number }, commits);
+    await refs.keep({ project_id: projectId, number }, commits);
     store.add({ project_id: projectId, number, author_id: userId, head, base, title, body });
     return number;
   };

@@ -25,7 +25,7 @@ export interface PullRequestMergerOptions {
   accounts: AccountStore;
   repositories: RepositoryStore;
   store: PullRequestStore;
-  keeper: Pick<PullRequestRefs, 'references' | 'of'>;
+  refs: Pick<PullRequestRefs, 'references' | 'of'>;
 }
 
 export function createPullRequestMerger({
@@ -33,7 +33,7 @@ export function createPullRequestMerger({
   accounts,
   repositories,
   store,
-  keeper,
+  refs,
 }: PullRequestMergerOptions) {
   /**
    * The commit of the base branch that each user has last seen for a pull request. If it has changed, the user must
@@ -63,7 +63,7 @@ export function createPullRequestMerger({
     const mergedPullRequest = store
       .all(project_id)
       .find((other) => other.state === 'merged' && other.head === head && other.base === base);
-    return mergedPullRequest ? keeper.of(mergedPullRequest, references).head : null;
+    return mergedPullRequest ? refs.of(mergedPullRequest, references).head : null;
   }
 
   async function isMergeable(found: CurrentPullRequest): Promise<boolean> {
@@ -93,7 +93,7 @@ export function createPullRequestMerger({
     try {
       await repositories.git(project_id, ['update-ref', '--stdin'], { input });
     } catch (error) {
-      const references = await keeper.references(project_id);
+      const references = await refs.references(project_id);
       const reached = references.get(baseBranch);
       // The branch has moved, although git reported an error, such as a timeout.
       if (reached === commit) return;

@@ -22,12 +22,12 @@ const matchesState = (wanted: PullRequestFilter['state'], state: PullRequest['st
   wanted === 'all' || wanted === state || (wanted === 'ended' && state !== 'open');
 
 /** Reads pull requests. First updates those whose state has changed through pushes. */
-export function createPullRequestReader(store: PullRequestStore, keeper: PullRequestRefs) {
+export function createPullRequestReader(store: PullRequestStore, refs: PullRequestRefs) {
   async function updateAfterPushes(
     stored: PullRequest,
     references: References,
   ): Promise<PullRequest> {
-    const course = stored.state === 'open' ? await keeper.follow(stored, references) : 'open';
+    const course = stored.state === 'open' ? await refs.follow(stored, references) : 'open';
     switch (course) {
       case 'open':
         return stored;
@@ -45,7 +45,7 @@ export function createPullRequestReader(store: PullRequestStore, keeper: PullReq
 
   async function follow(stored: PullRequest, references: References): Promise<CurrentPullRequest> {
     const pullRequest = await updateAfterPushes(stored, references);
-    return { pullRequest, references, commits: keeper.of(pullRequest, references) };
+    return { pullRequest, references, commits: refs.of(pullRequest, references) };
   }
 
   /** Returns pull requests, newest first. */
@@ -57,7 +57,7 @@ export function createPullRequestReader(store: PullRequestStore, keeper: PullReq
       .all(projectId)
       .filter((entry) => (!head || entry.head === head) && (!base || entry.base === base));
     if (stored.length === 0) return [];
-    const references = await keeper.references(projectId);
+    const references = await refs.references(projectId);
     const pullRequests: CurrentPullRequest[] = [];
     for (const entry of stored) {
       try {
@@ -77,7 +77,7 @@ export function createPullRequestReader(store: PullRequestStore, keeper: PullReq
     async read(projectId: string, number: number): Promise<CurrentPullRequest> {
       const stored = store.read(projectId, number);
       if (!stored) throw new CloudError(404, 'pull_request_not_found', 'Pull request not found.');
-      return follow(stored, await keeper.references(projectId));
+      return follow(stored, await refs.references(projectId));
     },
   };
 }

@@ -31,11 +31,11 @@ export interface PullRequestServices {
 export function createPullRequestRequestHandler(services: PullRequestServices) {
   const { context, accounts, repositories } = services;
   const store = createPullRequestStore(context.database, context.now, services.onPullRequest);
-  const keeper = createPullRequestRefs(repositories);
-  const reader = createPullRequestDiffReader(repositories);
-  const followed = createPullRequestReader(store, keeper);
-  const merging = createPullRequestMerger({ ...services, store, keeper });
-  const propose = createPullRequestCreator({ repositories, store, keeper, followed });
+  const refs = createPullRequestRefs(repositories);
+  const diffReader = createPullRequestDiffReader(repositories);
+  const reader = createPullRequestReader(store, refs);
+  const merger = createPullRequestMerger({ ...services, store, refs });
+  const createPullRequest = createPullRequestCreator({ repositories, store, refs, reader });
   const comments = createPullRequestComments(context, accounts, services.projects, store);
   const requestQueue = new KeyedQueue();
 
@@ -44,8 +44,8 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
 
   /** Adds details that take longer, because they are read from the commits. */
   async function details(found: CurrentPullRequest) {
-    const extent = await reader.extent(found.pullRequest.project_id, found.commits);
-    const isMergeable = await merging.isMergeable(found);
+    const extent = await diffReader.extent(found.pullRequest.project_id, found.commits);
+    const isMergeable = await merger.isMergeable(found);
     const isOpen = found.pullRequest.state === 'open';
     const stateIfOpen = isMergeable ? 'clean' : 'dirty';
     return {
@@ -59,7 +59,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
   async function perform(caller: Caller, projectId: string, body: unknown): Promise<unknown> {
     const wanted = validate(pullRequestRequest, body);
     const role = context.projectRole(caller.userId, projectId);
-    // A project has no repository before its first push, so it has no pull requests either.
+    // Projects have no repository before their first push. Listing their pull requests must work nevertheless.
     const isList = wanted.action === 'list' || wanted.action === 'find';
     if (!role || !(isList || (await repositories.exists(projectId)))) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
@@ -68,18 +68,18 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
       throw new CloudError(403, 'owner_only', 'Only the project owner can do this.');
     }
     if (wanted.action === 'create') {
-      const number = await propose(caller, projectId, wanted);
-      return details(await followed.read(projectId, number));
+      const number = await createPullRequest(caller, projectId, wanted);
+      return details(await reader.read(projectId, number));
     }
     if (wanted.action === 'list' || wanted.action === 'find') {
       const state = wanted.action === 'find' && wanted.state === 'closed' ? 'ended' : wanted.state;
-      const matchingPullRequests = await followed.list(projectId, { ...wanted, state });
+      const matchingPullRequests = await reader.list(projectId, { ...wanted, state });
       const records = await Promise.all(matchingPullRequests.map(summary));
       return wanted.action === 'find' ? records : createPageFromAll(records, wanted);
     }
 
     const { number } = wanted;
-    const currentPullRequest = await followed.read(projectId, number);
+    const currentPullRequest = await reader.read(projectId, number);
     const { pullRequest, commits } = currentPullRequest;
     switch (wanted.action) {
       case 'get':
@@ -92,13 +92,13 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
         });
       }
       case 'files.list': {
-        const { files, warning } = await reader.changes(projectId, commits);
+        const { files, warning } = await diffReader.changes(projectId, commits);
         return { ...createPageFromAll(files, wanted), warning };
       }
       case 'activity':
         return {
           ...comments.shown(projectId, number),
-          ...(await reader.commits(projectId, commits)),
+          ...(await diffReader.commits(projectId, commits)),
         };
       case 'comments.list':
         return comments.list(projectId, wanted);
@@ -108,15 +108,15 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
       case 'comments.upsert':
         return comments.write(caller, projectId, wanted);
       case 'merge.policy':
-        return merging.policy(caller, currentPullRequest);
+        return merger.policy(caller, currentPullRequest);
       case 'merge':
-        await merging.merge(caller, currentPullRequest, wanted.expected_head).catch((error) => {
+        await merger.merge(caller, currentPullRequest, wanted.expected_head).catch((error) => {
           // Converts the error to a response with status 409, whose message clients show to the user.
           throw isDiskFullError(error) ? createDiskFullError() : error;
         });
-        return details(await followed.read(projectId, number));
+        return details(await reader.read(projectId, number));
       case 'merge.result':
-        return merging.result(caller, currentPullRequest);
+        return merger.result(caller, currentPullRequest);
     }
   }
 
@@ -134,7 +134,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
     followOpen: (projectId: string) =>
       requestQueue.run(
         projectId,
-        async () => void (await followed.list(projectId, { state: 'open' })),
+        async () => void (await reader.list(projectId, { state: 'open' })),
       ),
   };
 }
