@@ -51,7 +51,11 @@ export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: 
         // Browsers send this header, so the request comes from a web page. Without this check, any page could keep the
         // service running by requesting the lease as an image.
         if (c.req.header('Sec-Fetch-Site')) {
-          throw new CloudError(403, 'forbidden', 'Web pages can’t request a lease.');
+          throw new CloudError(
+            403,
+            'forbidden',
+            'Only the Vostrel application can use this address.',
+          );
         }
         c.header('Content-Type', 'application/x-ndjson');
         return stream(c, async (response) => {

@@ -117,7 +117,11 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
         const body = readBody(c, uploadBody);
         const id = attachmentId.safeParse(c.req.header('X-Vostrel-Attachment-Id')).data;
         if (!id) {
-          throw new CloudError(422, 'invalid_attachment_id', 'The attachment has no valid ID.');
+          throw new CloudError(
+            422,
+            'invalid_attachment_id',
+            'The file could not be attached. Attach it again.',
+          );
         }
         if (body.size > MAX_ATTACHMENT_BYTES) {
           throw new CloudError(413, 'attachment_too_large', ATTACHMENT_TOO_LARGE);
@@ -132,7 +136,7 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
           throw new CloudError(
             409,
             'attachment_id_taken',
-            'Another attachment already has this ID.',
+            'The file could not be attached. Attach it again.',
           );
         }
         return c.json({
@@ -150,7 +154,7 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
           throw new CloudError(
             409,
             'content_mismatch',
-            'The uploaded file is not the expected one. Attach it again.',
+            'The file changed during the upload. Attach it again.',
           );
         }
         if (row.status === 'announced') {
@@ -158,7 +162,7 @@ export function createAttachmentModule(context: CloudContext, dataFolder: string
             throw new CloudError(
               409,
               'upload_incomplete',
-              'The upload has not finished yet.',
+              'The file is still being uploaded. Try again in a moment.',
               true,
             );
           }

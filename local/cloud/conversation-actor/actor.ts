@@ -156,7 +156,7 @@ const OWNER_LOST = {
 };
 
 const STOP_UNCONFIRMED =
-  'The host’s computer lost its connection. Still checking whether this turn has stopped.';
+  'The host’s computer lost its connection, so the agent may still be working.';
 
 /** Returns metadata for the turn's message that says whether the runtime is stopping or can't be reached. */
 const stopProgress = ({ hostReachable }: StepConditions) =>

@@ -33,7 +33,11 @@ function decideCommand(
     };
   }
   if (known.command.kind !== command.kind || known.command.content !== command.content) {
-    throw new CloudError(409, 'actor_command_conflict', 'Another message already has this ID.');
+    throw new CloudError(
+      409,
+      'actor_command_conflict',
+      'This message could not be sent. Send it again.',
+    );
   }
   return { known };
 }

@@ -144,7 +144,7 @@ export function registerActorRoutes(
       throw new CloudError(
         409,
         'actor_revision_moved',
-        'The chat has changed in the meantime.',
+        'The chat has changed in the meantime. Try again.',
         true,
       );
     }

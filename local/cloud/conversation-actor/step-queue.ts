@@ -43,7 +43,14 @@ export function createStepQueue(
   function submit(conversationId: string, decide: StepJob['decide']): Promise<JobResult> {
     return new Promise((resolve, reject) => {
       if (closed) {
-        reject(new CloudError(503, 'service_stopping', 'The service is shutting down.', true));
+        reject(
+          new CloudError(
+            503,
+            'service_stopping',
+            'Vostrel’s cloud service is shutting down. Try again in a moment.',
+            true,
+          ),
+        );
         return;
       }
       if (jobs.length === 0) {

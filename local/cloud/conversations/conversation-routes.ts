@@ -179,7 +179,7 @@ export function registerConversationRoutes(
       throw new CloudError(
         422,
         'metadata_too_large',
-        'Conversation metadata exceeds the 16 KB limit.',
+        'The metadata of this chat exceeds the limit of 16 KB.',
       );
     }
     return answer(c, change(row, { metadata: JSON.stringify(merged) }));

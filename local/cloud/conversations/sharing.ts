@@ -124,7 +124,7 @@ export function createChatSharingModule(services: SharingServices): CloudService
         const row = requireHostedChat(c);
         const entry = guests.allowedOn(row.id).find(({ id }) => id === c.req.param('entry'));
         if (!entry)
-          throw new CloudError(404, 'entry_not_found', 'This email address has no invitation.');
+          throw new CloudError(404, 'entry_not_found', 'This email address is no longer invited.');
         guests.exclude(row, entry.email);
         return c.json(collaborationOf(row));
       });

@@ -110,7 +110,7 @@ export function createSubagentModule(
       throw new CloudError(
         422,
         'unknown_turn',
-        'The turn that starts this subagent was not found.',
+        'The prompt for which this subagent should work was not found.',
       );
     }
     const { id, request_turn_id, title, role, author_had_left } = asked;
@@ -181,7 +181,11 @@ export function createSubagentModule(
         const asked = readBody(c, newDelegation);
         const { id, role } = requireParticipant(context, c);
         if (role !== 'host') {
-          throw new CloudError(403, 'host_only', 'Only the host’s agents can start subagents.');
+          throw new CloudError(
+            403,
+            'host_only',
+            'Only agents on the host’s computer can start subagents.',
+          );
         }
         if (conversations.conversation(id)?.parent_id) {
           throw new CloudError(409, 'delegated_already', 'A subagent cannot start subagents.');

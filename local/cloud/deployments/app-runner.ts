@@ -267,7 +267,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
           const answer = (site: Site) => site.answer(request, response);
           return await use(deployment, answer, isEventStream(request) ? 0 : 1);
         }
-        const text = 'It was taken offline, or was never published.';
+        const text = 'The app was taken offline, or was never published.';
         await sendErrorPage(response, 404, 'No app at this address', text);
       } catch (error) {
         console.error('[deployments] an app did not respond', error);

@@ -51,8 +51,9 @@ interface RunUnderWay {
 
 const MAX_ATTEMPTS = 2;
 const RETRY_MS = 5000;
-const WAITING = 'Another publish is running on this computer. This one starts after it.\n';
-const INTERRUPTED = 'The publish was interrupted twice. Close some programs, then publish again.';
+const WAITING = 'Waiting until Vostrel has finished publishing another app or version.\n';
+const INTERRUPTED =
+  'Publishing was interrupted twice, perhaps because the computer ran out of memory. Close some programs, then publish again.';
 
 async function endSiteOnError(site: Site, work: () => Promise<void>): Promise<Site> {
   try {

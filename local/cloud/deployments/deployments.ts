@@ -131,7 +131,7 @@ export function createDeploymentModule(services: DeploymentServices) {
   function requestedRun(c: Context<CloudEnvironment>): Deployment {
     const run = store.read(c.req.param('run') ?? '');
     if (run && context.projectRole(c.get('caller').userId, run.project_id)) return run;
-    throw new CloudError(404, 'deployment_not_found', 'This publish was not found.');
+    throw new CloudError(404, 'deployment_not_found', 'This version was not found.');
   }
 
   /** Ends the apps of deleted projects, then deletes the files that these apps have stored. */
@@ -218,7 +218,7 @@ export function createDeploymentModule(services: DeploymentServices) {
         const run = requestedRun(c);
         requireOwner(c, run.project_id);
         if (!isInProgress(run)) {
-          throw new CloudError(409, 'deployment_ended', 'This publish has already ended.');
+          throw new CloudError(409, 'deployment_ended', 'Publishing has already ended.');
         }
         runs.cancel(run);
         return c.json(describe(store.read(run.id) ?? run));

@@ -40,7 +40,8 @@ function explainInvalidName(name: string): string | null {
  */
 function explainInvalidValue(name: string, value: string): string | null {
   if (value === '') return `Enter a value for ${name}.`;
-  if (Buffer.byteLength(value) > MAX_SECRET_BYTES) return `The value of ${name} is over 8 KB.`;
+  if (Buffer.byteLength(value) > MAX_SECRET_BYTES)
+    return `The value of ${name} is over 8 KB. Use a shorter one.`;
   if (/[\r\n]/.test(value)) return `The value of ${name} has several lines. Encode it with Base64.`;
   // Programs can't receive this character, and the system's error message would contain the value.
   return value.includes('\0') ? `The value of ${name} contains a null character. Remove it.` : null;
@@ -190,7 +191,7 @@ export function addEnvironmentRoutes(
       throw new CloudError(
         409,
         'no_input_awaited',
-        'This publish is no longer waiting for values.',
+        'Vostrel is no longer waiting for these values.',
       );
     }
     const missingName = awaited.find((name) => !(name in given));

@@ -51,7 +51,11 @@ export function createLogConsentStore({ database }: Pick<CloudContext, 'database
       // The change was already stored, but its response was lost.
       if (current.change_id === change.change_id) return current;
       if (current.revision !== change.expected_revision) {
-        throw new CloudError(409, 'stale_revision', 'This setting has changed in the meantime.');
+        throw new CloudError(
+          409,
+          'stale_revision',
+          'This setting has changed in the meantime. Check it, then try again.',
+        );
       }
       const epoch = change.state === 'allowed' ? randomUUID() : null;
       const { state, policy_version, change_id } = change;

@@ -124,7 +124,7 @@ export function createRepositorySessions(services: RepositorySessionServices) {
         throw new CloudError(
           403,
           'AUTHENTICATION_REQUIRED',
-          'The agent runtime’s token is not valid.',
+          'The agents on this computer are not connected. Try again in a moment.',
         );
       }
       const projectId =

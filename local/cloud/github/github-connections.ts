@@ -29,7 +29,11 @@ const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
 const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 
 export const createGitHubConnectionRequiredError = () =>
-  new CloudError(409, 'GITHUB_CONNECTION_REQUIRED', 'GitHub is not connected.');
+  new CloudError(
+    409,
+    'GITHUB_CONNECTION_REQUIRED',
+    'GitHub is not connected. Connect it in Settings > Code Backup.',
+  );
 
 /** Manages the accounts' connections with GitHub through the user's own GitHub App. */
 export function createGitHubConnections(

@@ -98,7 +98,11 @@ function connectionRoutes(
   };
   const requireRuntime = ({ userId }: Caller, proof = '') => {
     if (actors.speaksForRuntime(userId, proof)) return;
-    throw new CloudError(403, 'AUTHENTICATION_REQUIRED', 'The agent runtime’s token is not valid.');
+    throw new CloudError(
+      403,
+      'AUTHENTICATION_REQUIRED',
+      'The agents on this computer are not connected. Try again in a moment.',
+    );
   };
 
   routes.get('/github/connection', (c) => c.json(connections.status(c.get('caller').userId)));

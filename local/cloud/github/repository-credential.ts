@@ -28,7 +28,7 @@ const unavailable = () =>
   new CloudError(
     404,
     'REPOSITORY_UNAVAILABLE',
-    'Your GitHub App has no access to this repository.',
+    'Your GitHub App has no access to this repository. Add the repository in the App’s settings on GitHub.',
   );
 const denied = (message: string) => new CloudError(403, 'ACCESS_DENIED', message);
 

@@ -56,9 +56,7 @@ read -r farewell`;
 
 export class MessageServerMissing extends Error {
   constructor() {
-    super(
-      'Actions on the host’s computer require the program nats-server, which is not installed.',
-    );
+    super('Vostrel needs the program nats-server for this action. Install it, then try again.');
     this.name = 'MessageServerMissing';
   }
 }

@@ -72,7 +72,11 @@ export function registerSignInPage(
   app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
     // Browsers send the origin of the page with the form. Refuses forms on other pages than the service's own.
     if (c.req.header('Origin') !== new URL(c.req.url).origin) {
-      throw new CloudError(403, 'origin_refused', 'Choose the profile on the sign-in page.');
+      throw new CloudError(
+        403,
+        'origin_refused',
+        'This sign-in was sent from another page. Choose a profile on Vostrel’s sign-in page.',
+      );
     }
     const form = new URLSearchParams(c.get('body').toString());
     const login = logins.take(c.req.param('login'));
