@@ -127,28 +127,28 @@ async function connectRuntime(session: Session) {
     socket.once('open', resolve);
     socket.once('error', reject);
   });
-  const tell = (message: RuntimeToService) => socket.send(JSON.stringify(message));
+  const sendMessage = (message: RuntimeToService) => socket.send(JSON.stringify(message));
   const runtime = {
     answers: true,
     close: () => socket.close(),
-    stored: (_id: string) => {},
-    tell,
+    onStored: (_id: string) => {},
+    sendMessage,
   };
   const registered = new Promise<void>((resolve) => {
     socket.on('message', (data) => {
       const message = JSON.parse(String(data)) as ServiceToRuntime;
       if (message.type === 'registered') resolve();
-      if (message.type === 'turn.stored') runtime.stored(message.command_id);
+      if (message.type === 'turn.stored') runtime.onStored(message.command_id);
       if (message.type !== 'turn.start' || !runtime.answers) return;
       const { conversation_id, command_id } = message.command;
       const report = { conversation_id, command_id, revision: 1, units: answerUnits };
-      tell({
+      sendMessage({
         type: 'turn.report',
         report: { ...report, status: 'completed', error: null, metadata: {} },
       });
     });
   });
-  tell({ type: 'register', origin_runtime_id: 'bench', running: [] });
+  sendMessage({ type: 'register', origin_runtime_id: 'bench', running: [] });
   await registered;
   return runtime;
 }
@@ -160,7 +160,7 @@ async function measureProjection(
   const conversationId = await newConversation(session);
   for (let turn = 0; turn < TURNS; turn += 1) {
     const stored = new Promise<void>((resolve) => {
-      runtime.stored = () => resolve();
+      runtime.onStored = () => resolve();
     });
     await send(session, conversationId, `turn-${turn}`);
     await stored;
@@ -221,27 +221,27 @@ async function measureAnswer(
 ): Promise<{ time: number; megabytes: number }> {
   const conversation_id = await newConversation(session);
   const { channel, close } = await watch(session, conversation_id);
-  let heard = 0;
+  let receivedBytes = 0;
   channel.on('publication', ({ data }) => {
-    heard += JSON.stringify(data).length;
+    receivedBytes += JSON.stringify(data).length;
   });
   await send(session, conversation_id, 'answered', prompt);
   const units = Array.from({ length: 10 }, () => answerUnits).flat();
   const times: number[] = [];
   for (let revision = 1; revision <= REPORTS; revision += 1) {
     const stored = new Promise<void>((resolve) => {
-      runtime.stored = () => resolve();
+      runtime.onStored = () => resolve();
     });
     const start = performance.now();
     const status = revision < REPORTS ? 'streaming' : 'completed';
     const turn = { conversation_id, command_id: 'answered', error: null, metadata: {} };
-    runtime.tell({ type: 'turn.report', report: { ...turn, revision, status, units } });
+    runtime.sendMessage({ type: 'turn.report', report: { ...turn, revision, status, units } });
     await stored;
     times.push(performance.now() - start);
   }
   await session.call('GET', '/health');
   close();
-  return { time: median(times), megabytes: heard / 1e6 };
+  return { time: median(times), megabytes: receivedBytes / 1e6 };
 }
 
 async function measureCommands(session: Session): Promise<number> {
@@ -309,24 +309,26 @@ function fillChats(folder: string): void {
 }
 
 /** Measures how long searches take, and the longest time that another request had to wait meanwhile. */
-async function measureSearch(session: Session): Promise<{ times: number[]; others: number }> {
+async function measureSearch(
+  session: Session,
+): Promise<{ times: number[]; longestOtherRequest: number }> {
   const times: number[] = [];
-  let others = 0;
+  let longestOtherRequest = 0;
   for (const query of ['leki', 'ßÄ', 'zebra crossing', 'Жя po', 'de fi go la ni', 'ЖЯLE']) {
-    const start = performance.now();
-    let searching = true;
+    const searchStart = performance.now();
+    let isSearching = true;
     const search = session.call('POST', '/chat/search', { query }).then(() => {
-      searching = false;
-      times.push(performance.now() - start);
+      isSearching = false;
+      times.push(performance.now() - searchStart);
     });
-    while (searching) {
-      const asked = performance.now();
+    while (isSearching) {
+      const requestStart = performance.now();
       await session.call('GET', '/health');
-      others = Math.max(others, performance.now() - asked);
+      longestOtherRequest = Math.max(longestOtherRequest, performance.now() - requestStart);
     }
     await search;
   }
-  return { times, others };
+  return { times, longestOtherRequest };
 }
 
 const print = (name: string, value: number, unit: string) =>
@@ -339,10 +341,10 @@ async function benchSearch(): Promise<void> {
     const start = performance.now();
     const service = await startService(folder);
     print('first-start-with-old-chats', (performance.now() - start) / 1000, 's');
-    const { times, others } = await measureSearch(await signIn(service.address));
+    const { times, longestOtherRequest } = await measureSearch(await signIn(service.address));
     print(`search-${CHATS}-chats-of-${TURNS_OF_CHAT}`, median(times), 'ms');
     print('slowest-search', Math.max(...times), 'ms');
-    print('answer-while-searching', others, 'ms');
+    print('answer-while-searching', longestOtherRequest, 'ms');
     await service.stop();
   } finally {
     await rm(folder, { recursive: true, force: true });

@@ -28,7 +28,8 @@ function lockFolder(folder: string): { release(): void } {
     lock.exec('BEGIN EXCLUSIVE');
   } catch (error) {
     lock.close();
-    throw (error as { code?: string }).code === 'SQLITE_BUSY' ? new DataFolderInUse() : error;
+    const isLocked = (error as { code?: string }).code === 'SQLITE_BUSY';
+    throw isLocked ? new DataFolderInUse() : error;
   }
   return {
     release() {

@@ -22,13 +22,16 @@ export function decryptText(
   encryptedText: string,
 ): string | null {
   const bytes = Buffer.from(encryptedText, 'base64');
-  if (bytes.length < NONCE_BYTES + TAG_BYTES) return null;
-  const decipher = createDecipheriv(CIPHER, key, bytes.subarray(0, NONCE_BYTES));
+  const headerLength = NONCE_BYTES + TAG_BYTES;
+  if (bytes.length < headerLength) return null;
+  const nonce = bytes.subarray(0, NONCE_BYTES);
+  const tag = bytes.subarray(NONCE_BYTES, headerLength);
+  const sealed = bytes.subarray(headerLength);
+  const decipher = createDecipheriv(CIPHER, key, nonce);
   decipher.setAAD(Buffer.from(recordKey));
-  decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
+  decipher.setAuthTag(tag);
   try {
-    const text = decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES));
-    return Buffer.concat([text, decipher.final()]).toString();
+    return Buffer.concat([decipher.update(sealed), decipher.final()]).toString();
   } catch {
     return null;
   }

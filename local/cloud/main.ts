@@ -62,9 +62,8 @@ function readOptions() {
   if (!runMode)
     throw new Error(`Unknown mode "${values.mode}". Use production, development or test.`);
   const port = values.port === undefined ? undefined : Number(values.port);
-  if (port !== undefined && !(Number.isInteger(port) && port > 0 && port < 65536)) {
-    throw new Error(`"${values.port}" is not a valid port.`);
-  }
+  const isValidPort = port === undefined || (Number.isInteger(port) && port > 0 && port < 65536);
+  if (!isValidPort) throw new Error(`"${values.port}" is not a valid port.`);
   return {
     dataFolder: resolve(values.data ?? defaultFolder()),
     port,

@@ -27,6 +27,7 @@ export function createAttachmentFileStorage(
     read: (id: string) => readFile(pathOf(id)),
     async write(id: string, bytes: Uint8Array): Promise<void> {
       await writePrivateFileAtomically(pathOf(id), bytes);
+      // The attachment may have been deleted while its file was being written.
       if (!isStoredAttachment(id)) await discard(id);
     },
   };

@@ -50,14 +50,16 @@ export function checkpoint(
   store: ActorStore,
   state: ActorState,
   limit: number,
-  before: number,
+  endPosition: number,
 ): string {
   const { conversationId } = state;
-  const turns = store.turnsBefore(conversationId, before, limit);
-  const hasMore = store.hasBefore(conversationId, turns[0]?.execution_sequence ?? 0);
-  const isNewestPage = before === TRANSCRIPT_END;
+  const turns = store.turnsBefore(conversationId, endPosition, limit);
+  const firstTurn = turns[0];
+  const hasMore = store.hasBefore(conversationId, firstTurn?.execution_sequence ?? 0);
+  const isNewestPage = endPosition === TRANSCRIPT_END;
   if (!isNewestPage) return serializeProjection(state, 'checkpoint', turns, hasMore);
-  const firstSequence = hasMore ? (turns[0]?.actor_sequence ?? 0) : 0;
+
+  const firstSequence = hasMore && firstTurn ? firstTurn.actor_sequence : 0;
   const commandsThatNeverRan = store.neverRunSince(conversationId, firstSequence);
   const commands = [...turns, ...commandsThatNeverRan];
   return serializeProjection(state, 'checkpoint', commands, hasMore);

@@ -19,6 +19,7 @@ export function createShareLinks(context: Pick<CloudContext, 'database' | 'keyFo
     'SELECT conversation_id FROM share_links WHERE token_digest = ?',
   );
 
+  /** Derives a link's token from the stored seed, so that the same link can be shown again. */
   const tokenFor = (conversationId: string, seed: string) =>
     createHmac('sha256', key).update(`${conversationId}:${seed}`).digest('base64url');
   const addressFor = (token: string) => `${context.address()}/invite/${token}`;

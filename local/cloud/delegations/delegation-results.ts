@@ -15,7 +15,7 @@ function resultText({ state, answer, error }: Delegation): string {
 /** Sends the results of subagents to the conversations that started them, even after a restart. */
 export function createDelegationResultSender(
   context: Pick<CloudContext, 'conversationRole' | 'now'>,
-  store: Pick<DelegationStore, 'ofChild' | 'untold'>,
+  store: Pick<DelegationStore, 'ofChild' | 'unsentResults'>,
   actors: Pick<ConversationActors, 'accept' | 'authorOfTurn' | 'command' | 'onEnded'>,
 ) {
   const timers = new Set<NodeJS.Timeout>();
@@ -59,7 +59,7 @@ export function createDelegationResultSender(
   }
 
   actors.onEnded(sendResultWithRetries);
-  for (const childId of store.untold()) sendResultWithRetries(childId);
+  for (const childId of store.unsentResults()) sendResultWithRetries(childId);
 
   return {
     close(): void {

@@ -70,16 +70,16 @@ export function createDelegationStore(database: Database.Database) {
   );
   const read = one<Delegation>(`SELECT ${COLUMNS} FROM ${FROM} WHERE d.parent_id = ? AND d.id = ?`);
   const ofChild = one<Delegation>(`SELECT ${COLUMNS} FROM ${FROM} WHERE d.child_id = ?`);
-  const untold = all<{ child_id: string }>(
+  const unsentResults = all<{ child_id: string }>(
     `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
        AND NOT EXISTS (SELECT 1 FROM conversation_commands
          WHERE conversation_id = d.parent_id AND command_id = '${getResultCommandId('')}' || d.id)
        AND NOT ${IS_UNWANTED}`,
   );
-  const AT_WORK = `SELECT ${COLUMNS} FROM ${FROM}
+  const RUNNING_BUT_UNWANTED = `SELECT ${COLUMNS} FROM ${FROM}
     WHERE c.state IN ('pending', 'processing') AND ${IS_UNWANTED}`;
-  const unwanted = all<Delegation>(AT_WORK);
-  const unwantedOf = all<Delegation>(`${AT_WORK} AND d.parent_id = ?`);
+  const unwanted = all<Delegation>(RUNNING_BUT_UNWANTED);
+  const unwantedOf = all<Delegation>(`${RUNNING_BUT_UNWANTED} AND d.parent_id = ?`);
 
   return {
     insert(delegation: NewDelegation): void {
@@ -97,7 +97,7 @@ export function createDelegationStore(database: Database.Database) {
      */
     unwanted: (parentId?: string) => (parentId === undefined ? unwanted() : unwantedOf(parentId)),
     /** Returns the conversations of finished subagents whose results weren't sent yet. */
-    untold: () => untold().map((row) => row.child_id),
+    unsentResults: () => unsentResults().map((row) => row.child_id),
   };
 }
 

@@ -131,7 +131,9 @@ export async function recordFilesOfFirstStart(
       formerFolder !== null &&
       (await hasSameContent(folder, formerFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
-    recordedFiles.set(path, { ...file, isBrought: recordedFile ? recordedFile.isBrought : true });
+    // A file without a record wasn't written by the build.
+    const isBrought = recordedFile ? recordedFile.isBrought : true;
+    recordedFiles.set(path, { ...file, isBrought });
   }
   await writeRecord(folder, recordedFiles);
 }

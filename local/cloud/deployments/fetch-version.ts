@@ -58,9 +58,10 @@ async function copyLargeFiles(version: string, checkouts: readonly string[]): Pr
   const pointers = await listPointers(version);
   if (pointers.length === 0) return;
   const stores = await Promise.all(
-    checkouts.map(async (folder) =>
-      resolve(folder, await runGit(['rev-parse', '--git-common-dir'], folder), 'lfs/objects'),
-    ),
+    checkouts.map(async (folder) => {
+      const gitFolder = await runGit(['rev-parse', '--git-common-dir'], folder);
+      return resolve(folder, gitFolder, 'lfs/objects');
+    }),
   );
   for (const path of pointers) {
     const text = await readFile(join(version, path), 'utf8');

@@ -27,15 +27,11 @@ const SWITCHES = [
 /** Matches the errors of browsers for source code that has to be built first. */
 const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 
-/**
- * Starts the installed browser, which will open the first page of a version before it goes live. The browser reaches
- * only this version and public libraries, and can't change anything, because the app's data is real.
- */
+/** Starts the installed browser. It reaches only the new version and public libraries, and can't change any data. */
 export async function prepareFirstPageCheck(host: string, profileFolder: string) {
   const address = new URL(`http://${host}/`);
   const door = createServer();
-  // Leaves all further requests without a response.
-  const holdRequests = () => void door.removeAllListeners('request');
+  const ignoreRequests = () => void door.removeAllListeners('request');
   // Refuses websockets. Some servers would open one even if its request was forwarded as an ordinary one.
   door.on('upgrade', (_request, socket) => socket.destroy());
   await once(door.listen(0, LOOPBACK_ADDRESS), 'listening');
@@ -76,7 +72,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }
 
-      const look = async () => visitPage(await opening, address, holdRequests);
+      const look = async () => visitPage(await opening, address, ignoreRequests);
       const visit = await inTime(look).catch(() => null);
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);

@@ -62,15 +62,10 @@ const findModule = (files: ReadonlySet<string>, path: string) =>
 const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
 
-/**
- * Decides which files of a folder visitors may not read: secrets, and the code and data of servers. `builtFiles` contains
- * the files that a build has created, and `startScript` is the script that starts the app's server.
- */
-export function createPrivateFileCheck(
-  root: string,
-  builtFiles: Pick<ProjectFiles, 'has'>,
-  startScript = '',
-) {
+type BuiltFiles = Pick<ProjectFiles, 'has'>;
+
+/** Decides which files of a folder visitors may not read: secrets, and the code and data of servers. */
+export function createPrivateFileCheck(root: string, builtFiles: BuiltFiles, startScript = '') {
   const started = startScript.split(/[\s;&|'"]+/).map(normalize);
 
   async function read(path: string): Promise<string> {

@@ -1,9 +1,9 @@
 import {
   Agent,
-  request as ask,
   type IncomingMessage,
   type OutgoingHttpHeaders,
   type ServerResponse,
+  request as sendRequest,
 } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { connectToOwnProgram } from '../program-owner';
@@ -92,7 +92,7 @@ export function forwardRequest(
   return new Promise((resolve, reject) => {
     // The visitor has left while the app was starting.
     if (response.destroyed) return resolve();
-    const forwarded = ask(
+    const forwarded = sendRequest(
       {
         ...app,
         host: LOOPBACK_ADDRESS,
@@ -142,7 +142,7 @@ export function forwardUpgrade(
 ): Promise<void> {
   return new Promise((resolve) => {
     const { method, url: path, headers } = request;
-    const forwarded = ask({
+    const forwarded = sendRequest({
       ...app,
       host: LOOPBACK_ADDRESS,
       agent: new OwnAgent(),

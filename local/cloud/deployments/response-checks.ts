@@ -4,13 +4,8 @@ import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
-import {
-  HIDDEN_PATH,
-  hasPrivateName,
-  listFiles,
-  normalizeFileName,
-  type PrivateFileCheck,
-} from './private-files';
+import type { PrivateFileCheck } from './private-files';
+import { HIDDEN_PATH, hasPrivateName, listFiles, normalizeFileName } from './private-files';
 
 /** Returns the part of a response that had to be read, or null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
@@ -33,9 +28,9 @@ function decode(url: string): string {
 /** Finds responses in which an app sends its private files, because many servers send any file in their folder. */
 export function createResponseChecks(root: string, { isPrivate, serverParts }: PrivateFileCheck) {
   /** Returns the beginnings of the private files that an address may mean. An empty text matches every response. */
-  async function privateStarts(address: string, requestedAt: number) {
+  async function findPrivateStarts(address: string, requestedAt: number) {
     if (NEVER_PUBLIC.test(address)) return [''];
-    const secret = new Set<string>();
+    const privateStarts = new Set<string>();
     const publicStarts = new Set<string>();
     const { servers, loaded } = await serverParts;
     // Lists the files for each request, because apps can create secrets and data at any time.
@@ -43,20 +38,19 @@ export function createResponseChecks(root: string, { isPrivate, serverParts }: P
       const name = normalizeFileName(path);
       if (!address.includes(name)) continue;
       if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
-      const fileStarts = (await isPrivate(path)) ? secret : publicStarts;
+      const starts = (await isPrivate(path)) ? privateStarts : publicStarts;
       // Some servers compile source code for browsers. The result can't be compared with the file.
-      const isCode = fileStarts === publicStarts || servers.has(path) || loaded.has(path);
-      if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`))
-        fileStarts.add('');
+      const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
+      if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
       const file = join(root, path);
       const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
       const status = await stat(file).catch(() => null);
       if (!bytes || !status) continue;
       const start = textOf(bytes);
       // If the file has just changed, the app may have sent its former content, which usually begins the same way.
-      fileStarts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
+      starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
     }
-    return [...secret].filter((start) => !publicStarts.has(start));
+    return [...privateStarts].filter((start) => !publicStarts.has(start));
   }
 
   /** Returns the check for the response at an address, or null if no private file can be there. */
@@ -69,24 +63,21 @@ export function createResponseChecks(root: string, { isPrivate, serverParts }: P
     if (!parts.some(hasPrivateName) && !names.some((name) => address.includes(name))) return null;
     const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
     const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
-    if (
-      matchingFiles.length > 0 &&
-      !(await Promise.all(matchingFiles.map(isPrivate))).includes(true)
-    )
-      return null;
+    const arePrivate = await Promise.all(matchingFiles.map(isPrivate));
+    if (arePrivate.length > 0 && !arePrivate.includes(true)) return null;
 
     return async (answer) => {
-      const beginnings = await privateStarts(address, requestedAt);
+      const privateStarts = await findPrivateStarts(address, requestedAt);
       let read = Buffer.alloc(0);
-      if (beginnings.length === 0) return read;
+      if (privateStarts.length === 0) return read;
       // Some servers compress all responses, although the request doesn't allow it. These can't be compared.
       if (answer.headers['content-encoding']) return null;
       for await (const piece of answer.iterator({ destroyOnReturn: false })) {
         read = Buffer.concat([read, piece]);
         const text = textOf(read);
-        if (beginnings.some((start) => text.startsWith(start))) return null;
-        if (!beginnings.some((start) => start.startsWith(text)) || read.length > 4 * COMPARED)
-          break;
+        if (privateStarts.some((start) => text.startsWith(start))) return null;
+        const mayStillBePrivate = privateStarts.some((start) => start.startsWith(text));
+        if (!mayStillBePrivate || read.length > 4 * COMPARED) break;
       }
       return read;
     };

@@ -15,9 +15,11 @@ export function createSharedLogStore(folder: string, now: () => number) {
 
   async function removeOldLogs(): Promise<void> {
     await makeFolder();
-    for (const name of await readdir(folder)) {
+    const names = await readdir(folder);
+    for (const name of names.filter((name) => BATCH_NAME.test(name))) {
       const path = join(folder, name);
-      if (BATCH_NAME.test(name) && (await stat(path)).mtimeMs < now() - KEPT_MS) await rm(path);
+      const { mtimeMs } = await stat(path);
+      if (mtimeMs < now() - KEPT_MS) await rm(path);
     }
   }
   const tryRemoveOldLogs = () =>

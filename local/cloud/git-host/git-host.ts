@@ -45,7 +45,7 @@ export function createGitHostModule({
   const openRepository = createRepositoryOpener({ ...services, repositories });
 
   async function address(): Promise<string> {
-    const gitEndpoint = await listener.place();
+    const gitEndpoint = await listener.getEndpoint();
     if (gitEndpoint) return gitEndpoint.address;
     throw new CloudError(
       503,
@@ -62,12 +62,12 @@ export function createGitHostModule({
   return {
     name: 'git-host',
     address,
-    start: () => void listener.place(),
+    start: () => void listener.getEndpoint(),
     close: listener.close,
 
     routes(app) {
       app.get('/forge/custody', async (c) => {
-        const endpoint = await listener.place();
+        const endpoint = await listener.getEndpoint();
         return c.json({
           enabled: endpoint !== null,
           push_base_url: endpoint?.address ?? null,

@@ -38,7 +38,7 @@ export function createGitServer({ requests, repositories, dataFolder, now }: Git
      * Returns the address and certificate of the git host, or null while another program is using its port. The next
      * call tries again.
      */
-    async place() {
+    async getEndpoint() {
       opening ??= open();
       return opening.catch((error) => {
         opening = undefined;

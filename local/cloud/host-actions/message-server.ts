@@ -85,7 +85,7 @@ async function findMessageServer(): Promise<string> {
 }
 
 /** Waits until the server has started, and returns its address. The server chooses a free port itself. */
-function listeningAddress(shell: ChildProcess): Promise<string> {
+function waitForServerAddress(shell: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error('nats-server did not start.')), START_WITHIN);
     let lastLine = '';
@@ -166,7 +166,7 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
     // Ignores errors of writing to a shell that has ended.
     started.stdin?.on('error', () => {});
     try {
-      const url = await listeningAddress(started);
+      const url = await waitForServerAddress(started);
       const user = createUser();
       const token = await encodeUser('service', user, account, {
         pub: { allow: ['host-actions.*'], deny: [] },

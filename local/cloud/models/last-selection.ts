@@ -16,6 +16,7 @@ export function createLastModelReader({
   return (accountId: string, conversationId: string): ModelSelection | null => {
     if (!conversationRole(accountId, conversationId)) return null;
     const selection = read(conversationId)?.selection;
-    return selection ? (modelSelectionSchema.safeParse(JSON.parse(selection)).data ?? null) : null;
+    if (!selection) return null;
+    return modelSelectionSchema.safeParse(JSON.parse(selection)).data ?? null;
   };
 }

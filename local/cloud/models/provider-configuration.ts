@@ -31,8 +31,10 @@ export function needsSubscriptionCheck(
   now: number,
 ) {
   const { last_successful_model_discovery_at: succeededAt, checked_at } = credentials.machine.codex;
+  // If the plan was never checked, the age is NaN and doesn't count as recent.
   const age = now - Date.parse(succeededAt ?? checked_at ?? '');
-  return paidBySubscription(model, credentials) && !(age <= SUBSCRIPTION_CHECK_LASTS_MS);
+  const wasCheckedRecently = age <= SUBSCRIPTION_CHECK_LASTS_MS;
+  return paidBySubscription(model, credentials) && !wasCheckedRecently;
 }
 
 /** Returns whether the user's own credentials give access to a model, as far as the desktop application knows. */

@@ -75,10 +75,11 @@ function linkFolder(
   }
   // A project has only one folder on each computer. If another folder was linked before, the project was moved from
   // there.
-  const earlier = projects
+  const checkoutOnDevice = projects
     .checkoutsOf(projectId, userId)
     .find(({ device_id }) => device_id === facts.device_id);
-  if (!existingCheckout && earlier) projects.moveCheckout(facts.realpath_key, earlier.id);
+  const hasMoved = !existingCheckout && checkoutOnDevice !== undefined;
+  if (hasMoved) projects.moveCheckout(facts.realpath_key, checkoutOnDevice.id);
   return projects.saveCheckout(userId, projectId, facts);
 }
 

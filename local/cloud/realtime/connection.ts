@@ -108,7 +108,7 @@ export function serveRealtimeConnection(
       return;
     }
     if (command.id === undefined) {
-      pings.answered();
+      pings.notePong();
       return;
     }
     try {

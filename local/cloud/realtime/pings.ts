@@ -6,7 +6,7 @@ export function createPingTimer(ping: () => void, onSilence: () => void) {
   let pings: NodeJS.Timeout | undefined;
   let missingPong: NodeJS.Timeout | undefined;
 
-  function answered(): void {
+  function stopWaitingForPong(): void {
     clearTimeout(missingPong);
     missingPong = undefined;
   }
@@ -18,10 +18,10 @@ export function createPingTimer(ping: () => void, onSilence: () => void) {
         missingPong ??= setTimeout(onSilence, PONG_WITHIN);
       }, PING_SECONDS * 1000);
     },
-    answered,
+    notePong: stopWaitingForPong,
     stop(): void {
       clearInterval(pings);
-      answered();
+      stopWaitingForPong();
     },
   };
 }

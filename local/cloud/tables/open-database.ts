@@ -27,9 +27,9 @@ export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Da
   try {
     // Waits long for a locked database, because no request is waiting for the service yet.
     database.pragma(`busy_timeout = ${START_WAITS_MS}`);
-    const [{ user_version: finishedSteps }] = database.pragma('user_version') as [
-      { user_version: number },
-    ];
+    // This number in the database file is the count of migration steps that have run.
+    const [row] = database.pragma('user_version') as [{ user_version: number }];
+    const finishedSteps = row.user_version;
     if (finishedSteps > steps.length) {
       throw new Error(
         `A newer version of Vostrel has changed the data in ${path}. This version cannot read it. Start the newer version.`,
@@ -47,8 +47,8 @@ export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Da
     return database;
   } catch (error) {
     database.close();
-    if (!DAMAGED.includes((error as { code?: string }).code ?? '')) throw error;
-    throw damaged(path, error);
+    const { code = '' } = error as { code?: string };
+    throw DAMAGED.includes(code) ? damaged(path, error) : error;
   }
 }
 
