@@ -68,8 +68,8 @@ export interface ConversationActors {
    */
   accept(command: ConversationCommand): Promise<CommandReceipt>;
   /**
-   * Stores the first command of a new conversation. `create` checks whether the conversation may be created, and
-   * returns a function that stores it. Both are stored in one transaction.
+   * Stores a new conversation with its first command, in one transaction. `create` checks whether the conversation may
+   * be created, and returns a function that stores it.
    */
   begin(command: ConversationCommand, create: () => () => void): Promise<CommandReceipt>;
   /** Returns the current record of a command, or null if the conversation has no such command. */

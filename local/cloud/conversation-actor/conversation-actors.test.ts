@@ -231,7 +231,7 @@ describe('conversation actors', () => {
     expect(commands.map((entry) => entry.command.command_id)).toEqual(['next']);
   });
 
-  it('retry a turn in the name of the collaborator who took part in it, and a subagent’s result with its original text', async () => {
+  it('keep the collaborator’s name and a subagent’s original text when a turn is retried', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const repeated = async (user: string, turnId: string) => {

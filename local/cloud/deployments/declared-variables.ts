@@ -7,8 +7,8 @@ export interface DeclaredVariable {
   name: string;
   isRequired: boolean;
   /**
-   * The value that applies if the user enters none. If the variable is required, this is a placeholder, which only
-   * versions that are already live can use.
+   * The value that applies if the user enters none. For a required variable, this is only a placeholder, with which no
+   * new version goes live.
    */
   fallback: string | null;
 }

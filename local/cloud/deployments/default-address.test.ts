@@ -14,7 +14,7 @@ it.each([
   // The address of another server, such as a database or a model.
   ["process.env.MODEL_URL ?? 'http://localhost:11434'", {}, null],
 ])(
-  'for the code %s and the variables %o, advises to set the variable: %s',
+  'for the code %s and the variables %o, advises to set this variable: %s',
   async (code, variables, name) => {
     const folder = mkdtempSync(join(tmpdir(), 'address-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));

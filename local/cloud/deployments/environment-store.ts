@@ -2,7 +2,7 @@ import type Database from 'libsql';
 import { createStatements } from '../statements';
 import type { Deployment } from './deployment-store';
 
-/** Finds out which values of a project's app are current, and stores the names of variables that agents have added. */
+/** Reads which values an app has now, and stores the names of environment variables that agents have added. */
 export function createEnvironmentStore(database: Database.Database) {
   const { one, all, run } = createStatements(database);
   const highest = one<{ version: number | null }>(

@@ -5,7 +5,7 @@ interface StartingApp {
   pid: number | undefined;
   /** The port on which the app should listen. */
   port: number;
-  /** How long an app must seem to have failed before it is given up, because it may still be starting. */
+  /** How long an app must seem to have failed before it counts as failed. Until then, it may still be starting. */
   patienceMs: number;
 }
 

@@ -26,7 +26,7 @@ const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
 /** An imported file. Unlike other addresses, imports may leave out a file's extension. */
 const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
-/** The beginning of imports from the folder “src”, as many projects write it. */
+/** The short form of the folder “src” that many projects use in imports. */
 const SOURCE_ALIAS = /^[@~]\//;
 /** A file name in a server's source, except in HTML that it writes (`src="…"`). */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
