@@ -30,7 +30,7 @@ interface LiveSite {
 
 interface Successor {
   /** Whether the former version has ended to make way for this one. */
-  hasTurn: boolean;
+  hasFormerEnded: boolean;
   /** Resolves when the new version is live or has failed. */
   settled: Promise<void>;
 }
@@ -203,9 +203,9 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       if (!successor) return deployment;
       // If the former version was stopped, it may fail to start again, because the new one already uses its port or
       // database.
-      const isUp = !successor.hasTurn && (await succeeds(siteOf(deployment).site));
+      const isUp = !successor.hasFormerEnded && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
-      if (isUp && !successor.hasTurn) return deployment;
+      if (isUp && !successor.hasFormerEnded) return deployment;
       await successor.settled;
     }
   }
@@ -235,16 +235,15 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
 
     /**
      * Replaces a version by the one that `startSuccessor` starts. If both can't run at the same time, `startSuccessor`
-     * calls `takeTurn`: the former version ends, and requests wait. If the new version then fails, the former one
-     * starts again.
+     * calls `endFormerVersion`, and requests wait. If the new version then fails, the former one starts again.
      */
-    async succeed(
+    async replaceLiveVersion(
       former: Deployment,
-      startSuccessor: (takeTurn: () => Promise<void>) => Promise<void>,
+      startSuccessor: (endFormerVersion: () => Promise<void>) => Promise<void>,
     ): Promise<void> {
-      const successor: Successor = { hasTurn: false, settled: Promise.resolve() };
+      const successor: Successor = { hasFormerEnded: false, settled: Promise.resolve() };
       const replacement = startSuccessor(async () => {
-        successor.hasTurn = true;
+        successor.hasFormerEnded = true;
         await retire(former.id);
       });
       successor.settled = replacement.catch(() => {});
@@ -252,7 +251,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       try {
         await replacement;
       } catch (error) {
-        if (successor.hasTurn) void use(former, async () => {}).catch(() => {});
+        if (successor.hasFormerEnded) void use(former, async () => {}).catch(() => {});
         throw error;
       } finally {
         successors.delete(former.id);

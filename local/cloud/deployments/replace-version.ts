@@ -59,7 +59,7 @@ export async function replaceVersion(
   const { start, goLive, signal, log } = newVersion;
   if (!formerVersion) return goLive(await start(() => {}, signal));
 
-  await appRunner.succeed(formerVersion, async (endFormerVersion) => {
+  await appRunner.replaceLiveVersion(formerVersion, async (endFormerVersion) => {
     const conflict = new ResourceConflict();
     let startError: unknown;
     const newSite = await start(conflict.readOutput, signal).catch((error) => {
