@@ -71,7 +71,7 @@ export async function refuseConnections(sockets: number[]): Promise<boolean> {
         socket.destroy();
       });
     })
-      // The failed start may have closed the socket.
+      // Ignores errors, because the failed start may have closed the socket.
       .on('error', () => {})
       .listen({ fd });
   }

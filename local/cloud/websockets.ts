@@ -15,7 +15,7 @@ export function formatHttpHead(firstLine: string, rawHeaders: readonly string[])
   return `${lines.join('\r\n')}\r\n\r\n`;
 }
 
-/** Handles a request as usual that only offers to switch to HTTP/2. Removes the offer first. */
+/** Removes the offer to switch to HTTP/2 from a request, and lets the server handle the request as usual. */
 function handleWithoutUpgrade(
   server: Server,
   { method, url, rawHeaders }: IncomingMessage,

@@ -33,7 +33,7 @@ export function createAppOutput(getVersionFolder: (id: string) => string) {
     const log = new RunLog((text) => {
       pendingWrites = pendingWrites
         .then(() => writeToFile(text))
-        // The version may have been deleted, and a full disk must not end the app.
+        // Ignores errors, because the version may have been deleted, and a full disk must not end the app.
         .catch(() => {});
     });
     try {

@@ -102,7 +102,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
-      // The deployment waits for values from the user, or was deleted.
+      // The deployment waits for values from the user, or was deleted. Its files aren't needed until it is repeated.
       await removeVersion(run.id);
       signal.throwIfAborted();
       return;

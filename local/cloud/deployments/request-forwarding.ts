@@ -119,7 +119,7 @@ export function forwardRequest(
       else reject(error);
     });
     response.once('close', () => {
-      // Keeps the connection after a complete response, so that the next request can use it.
+      // Closes the connection to the app unless the response is complete. Otherwise, the next request can use it.
       if (!response.writableFinished) forwarded.destroy();
       resolve();
     });

@@ -18,7 +18,7 @@ const NEVER_PUBLIC = /\.(?:db|sqlite3?)-(?:wal|shm|journal)|\/node_modules\/\.(?
 /** Leaves out characters that may change when a server reads a file as text: “\r”, and all that aren't ASCII. */
 const textOf = (bytes: Buffer) => bytes.toString('latin1').replace(/[\r\u0080-\u00ff]/g, '');
 
-/** Decodes an address several times, because some servers do so. */
+/** Decodes an address several times, because some servers do so, and would then find a private file. */
 function decode(url: string): string {
   let address = Buffer.from(url, 'latin1').toString();
   for (let pass = 0; pass < 3; pass += 1) address = decodePercents(address);

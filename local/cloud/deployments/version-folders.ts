@@ -59,7 +59,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
       const isThere = () => pathExists(folderOf(id));
       if (!(await isThere())) return;
       await deleteVersion(id).catch(async (error) => {
-        // A former service that was still ending may have deleted the folder.
+        // It is no error if the folder is gone. A former service that was still ending may have deleted it.
         if (await isThere()) console.error('[deployments] a version could not be removed', error);
       });
     },

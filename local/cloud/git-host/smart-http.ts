@@ -39,7 +39,7 @@ export function parseGitRequest(method: string, address: string): GitRequest | n
   return { projectId, service, isAdvertisement };
 }
 
-/** Encodes a line for git's protocol: it starts with its length in four hexadecimal digits, which count as well. */
+/** Encodes a line for git's protocol. It begins with its length in four hexadecimal digits, including these digits. */
 const packetLine = (text: string) => `${(text.length + 4).toString(16).padStart(4, '0')}${text}`;
 
 export function createGitHttpHandler(repositories: RepositoryStore) {
