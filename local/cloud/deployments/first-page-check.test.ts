@@ -98,7 +98,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'expects its script in another folder',
       { '/index.html': '<p>Hello</p><script src="/repo/a.js"></script>', '/a.js': '' },
-      'can’t load /repo/a.js. Check these paths. If the build has added a folder to them, set its base path',
+      'can’t load /repo/a.js. Check these paths. If the build has added a folder to them, set the build’s base path',
     ],
     [
       'was not built',

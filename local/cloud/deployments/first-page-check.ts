@@ -89,7 +89,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         file &&
           ((await files.has(file.slice(1)))
             ? `If visitors may see these files, move them to the folder “public”, for example to public${file}.`
-            : 'Check these paths. If the build has added a folder to them, set its base path to “/”.'),
+            : 'Check these paths. If the build has added a folder to them, set the build’s base path to “/”.'),
         visit.errors.some((error) => UNBUILT.test(error)) &&
           'The page must be built first. Add a "build" script to package.json that writes the finished pages to the folder "dist".',
         origin &&
