@@ -17,9 +17,9 @@ const WORK =
   /\b(add|best|better|break|broken|bug|build|change|crash|create|design|error|fail|fix|implement|improve|issue|make|migrate|missing|need|plan|port|problem|refactor|remove|rename|rewrite|should|slow|test|update|write|wrong)/i;
 
 /** Returns whether a prompt is a small question or asks for work. */
-export function classifyPrompt(prompt: string, attachments: number): Category {
+export function classifyPrompt(prompt: string, attachmentCount: number): Category {
   const text = prompt.trim();
-  const isSmall = attachments === 0 && SMALL_QUESTION.test(text) && !WORK.test(text);
+  const isSmall = attachmentCount === 0 && SMALL_QUESTION.test(text) && !WORK.test(text);
   return isSmall ? 'question' : 'work';
 }
 
