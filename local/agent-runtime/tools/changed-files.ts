@@ -1,6 +1,7 @@
 import { FILE_HEADERS_ONLY, formatPatch, structuredPatch } from 'diff';
 import { findChangesSince, readWorktreeState, type WorktreeState } from './command-changes';
-import { readBytes } from './project-files';
+import { isSameContent, readBytes } from './project-files';
+import { countLines } from './read-line-range';
 import { isSecretFileName } from './secret-file-in-call';
 import { hashContent } from './seen-files';
 import { decodeStoredText } from './text-encoding';
@@ -23,10 +24,6 @@ const PATCHES_TOGETHER = 150_000;
 const DIFF_TIME_MS = 200;
 /** The time limit for the diffs of all files that commands have changed, because there may be many. */
 const DIFFS_TIME_MS = 1000;
-
-function countLines(text: string): number {
-  return text === '' ? 0 : text.split('\n').length - (text.endsWith('\n') ? 1 : 0);
-}
 
 export function createDiff(
   path: string,
@@ -65,6 +62,21 @@ interface FormerFile {
   isKept: boolean;
 }
 
+function createUndoEntry(
+  path: string,
+  { content, isKept }: FormerFile,
+  currentContent: Buffer | null,
+): UndoEntry {
+  let baseline: UndoEntry['baseline'] = isKept ? 'captured' : 'unknown';
+  if (content === null) baseline = 'did_not_exist';
+  return {
+    path,
+    baseline,
+    before_blob: content && isKept ? hashContent(content) : '',
+    post_execution_blob: currentContent ? hashContent(currentContent) : '',
+  };
+}
+
 /** Compares two versions of a file. Leaves out the patch if they aren't text or if it is too long. */
 export function createDiffOfContents(
   path: string,
@@ -72,10 +84,11 @@ export function createDiffOfContents(
   after: Buffer | null,
   timeLimitMs?: number,
 ): FileDiff {
-  const [old, now] = [textOf(before), textOf(after)];
-  return old === undefined || now === undefined
-    ? { path, additions: 0, deletions: 0, patch_omitted: true }
-    : createDiff(path, old, now, timeLimitMs);
+  const textBefore = textOf(before);
+  const textAfter = textOf(after);
+  const areTexts = textBefore !== undefined && textAfter !== undefined;
+  if (!areTexts) return { path, additions: 0, deletions: 0, patch_omitted: true };
+  return createDiff(path, textBefore, textAfter, timeLimitMs);
 }
 
 const textOf = (content: Buffer | null): string | undefined =>
@@ -135,25 +148,21 @@ export class ChangedFiles {
   ): Promise<{ file_diffs: FileDiff[]; undo_manifest: UndoEntry[] } | null> {
     const file_diffs: FileDiff[] = [];
     const undo_manifest: UndoEntry[] = [];
-    let room = PATCHES_TOGETHER;
-    const show = (diff: FileDiff) => {
+    let remainingPatchLength = PATCHES_TOGETHER;
+    const addDiff = (diff: FileDiff) => {
       const { patch = '', ...counts } = diff;
-      room -= patch.length;
-      file_diffs.push(room < 0 && patch ? { ...counts, patch_omitted: true } : diff);
+      remainingPatchLength -= patch.length;
+      const mustOmitPatch = patch !== '' && remainingPatchLength < 0;
+      file_diffs.push(mustOmitPatch ? { ...counts, patch_omitted: true } : diff);
     };
-    for (const [path, { content, isKept }] of this.#before) {
+    for (const [path, formerFile] of this.#before) {
       const currentContent = await readBytes(folder, path).catch(() => null);
-      if (content === currentContent || (content && currentContent?.equals(content))) continue;
-      const { patch, ...counts } = createDiffOfContents(path, content, currentContent);
-      show({ ...counts, ...(patch && !isSecretFileName(path) && { patch }) });
-      undo_manifest.push({
-        path,
-        baseline: content === null ? 'did_not_exist' : isKept ? 'captured' : 'unknown',
-        before_blob: content && isKept ? hashContent(content) : '',
-        post_execution_blob: currentContent ? hashContent(currentContent) : '',
-      });
+      if (isSameContent(formerFile.content, currentContent)) continue;
+      const { patch, ...counts } = createDiffOfContents(path, formerFile.content, currentContent);
+      addDiff({ ...counts, ...(patch && !isSecretFileName(path) && { patch }) });
+      undo_manifest.push(createUndoEntry(path, formerFile, currentContent));
     }
-    for (const diff of await this.#changesOfCommands(folder)) show(diff);
+    for (const diff of await this.#changesOfCommands(folder)) addDiff(diff);
     return file_diffs.length > 0 ? { file_diffs, undo_manifest } : null;
   }
 }

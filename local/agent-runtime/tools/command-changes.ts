@@ -9,7 +9,7 @@ import {
   runGit,
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
-import { readBytes } from './project-files';
+import { isSameContent, readBytes } from './project-files';
 import { getGitPath } from './runtime-git-path';
 
 /** The maximum number of changed files. A longer list belongs in the changes panel. */
@@ -20,7 +20,7 @@ export interface WorktreeState {
   folder: string;
   commit: string;
   /** The content of each file with uncommitted changes, by path. It is null for deleted files. */
-  open: ReadonlyMap<string, Buffer | null>;
+  uncommittedContents: ReadonlyMap<string, Buffer | null>;
   /** The time limit for each git command. */
   patienceMs: number;
 }
@@ -40,67 +40,81 @@ const createGitOptions = (timeoutMs: number) => ({
   env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
 });
 
+/** Matches the old version in a line of `git diff --raw`, such as ":100644 100644 OLD_HASH NEW_HASH M". */
+const OLD_VERSION = /^:(?<mode>\d+) \d+ (?<hash>\w+)/;
+
 /** Lists the files that differ from the commit, with the hash of their committed content, or null for new files. */
-async function listOpenFiles({
+async function listUncommittedFiles({
   folder,
   commit,
   patienceMs,
-}: Omit<WorktreeState, 'open'>): Promise<Map<string, string | null>> {
-  const compare = ['diff', '--raw', '--no-renames', '--no-abbrev', '--ignore-submodules', '-z'];
-  const [records, others] = await Promise.all([
-    listWithGit([...compare, commit, '--'], folder, createGitOptions(patienceMs)),
-    listWithGit(
-      ['ls-files', '--others', '--exclude-standard', '-z'],
-      folder,
-      createGitOptions(patienceMs),
-    ),
+}: Omit<WorktreeState, 'uncommittedContents'>): Promise<Map<string, string | null>> {
+  const diffCommand = ['diff', '--raw', '--no-renames', '--no-abbrev', '--ignore-submodules', '-z'];
+  const untrackedCommand = ['ls-files', '--others', '--exclude-standard', '-z'];
+  const [diffItems, untrackedPaths] = await Promise.all([
+    listWithGit([...diffCommand, commit, '--'], folder, createGitOptions(patienceMs)),
+    listWithGit(untrackedCommand, folder, createGitOptions(patienceMs)),
   ]);
-  // Paths that end with a slash are separate repositories inside the folder.
-  const files = others.filter((path) => !path.endsWith('/'));
-  const listed = new Map<string, string | null>(files.map((path) => [path, null]));
-  for (let index = 0; index < records.length; index += 2) {
-    const [mode = '', , blob = ''] = records[index]?.split(' ') ?? [];
-    listed.set(records[index + 1] ?? '', mode === ':000000' ? null : blob);
+
+  const committedHashes = new Map<string, string | null>();
+  for (const path of untrackedPaths) {
+    const isSeparateRepository = path.endsWith('/');
+    if (!isSeparateRepository) committedHashes.set(path, null);
   }
-  if (listed.size > MOST_FILES) throw new Error(`${listed.size} files differ.`);
-  return listed;
+  // For each changed file, git returns two items: its versions, and its path.
+  for (let index = 0; index < diffItems.length; index += 2) {
+    const { mode, hash = '' } = OLD_VERSION.exec(diffItems[index] ?? '')?.groups ?? {};
+    const isNewFile = mode === '000000';
+    committedHashes.set(diffItems[index + 1] ?? '', isNewFile ? null : hash);
+  }
+  if (committedHashes.size > MOST_FILES) throw new Error(`${committedHashes.size} files differ.`);
+  return committedHashes;
 }
 
 /** The placeholder for the content of files that can't be read. It counts as binary, so these files get no diff. */
 const UNREADABLE = Buffer.from([0]);
 
-const readAll = async (folder: string, paths: Iterable<string>) =>
-  new Map(
-    await Promise.all(
-      [...paths].map(async (path) => {
-        const content = readBytes(folder, path).catch(async () =>
-          (await pathExists(join(folder, path))) ? UNREADABLE : null,
-        );
-        return [path, await content] as const;
-      }),
-    ),
-  );
+/** Reads the current contents of files, by path. The content is null if the file doesn't exist. */
+async function readContents(
+  folder: string,
+  paths: Iterable<string>,
+): Promise<Map<string, Buffer | null>> {
+  const readContent = async (path: string) => {
+    try {
+      return await readBytes(folder, path);
+    } catch {
+      return (await pathExists(join(folder, path))) ? UNREADABLE : null;
+    }
+  };
+  const entries = [...paths].map(async (path) => [path, await readContent(path)] as const);
+  return new Map(await Promise.all(entries));
+}
 
-async function readBlobs(
+/** Reads committed contents from git, by their hashes. */
+async function readCommittedContents(
   { folder, patienceMs }: WorktreeState,
-  blobs: readonly string[],
+  hashes: readonly string[],
 ): Promise<Map<string, Buffer>> {
   const contents = new Map<string, Buffer>();
-  if (blobs.length === 0) return contents;
-  const answer = await runGit(['cat-file', '--batch'], folder, {
+  if (hashes.length === 0) return contents;
+  const output = await runGit(['cat-file', '--batch'], folder, {
     ...createGitOptions(patienceMs),
-    input: blobs.join('\n'),
+    input: hashes.join('\n'),
+    // With this encoding, each character stands for one byte.
     encoding: 'latin1',
     preserveOutput: true,
     maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
   });
-  for (let rest = answer; rest; ) {
-    const start = rest.indexOf('\n') + 1;
-    const [blob = '', , size] = rest.slice(0, start).split(' ');
-    if (!size) throw new Error(`The blob ${blob} is missing.`);
+  let position = 0;
+  while (position < output.length) {
+    // Before each content, there is a line such as "HASH blob 42" with its size in bytes. A line break follows it.
+    const start = output.indexOf('\n', position) + 1;
+    const header = output.slice(position, start);
+    const { hash, size } = /^(?<hash>\w+) \w+ (?<size>\d+)$/m.exec(header)?.groups ?? {};
+    if (!hash) throw new Error(`Git has not returned a content, but: ${header}`);
     const end = start + Number(size);
-    contents.set(blob, Buffer.from(rest.slice(start, end), 'latin1'));
-    rest = rest.slice(end + 1);
+    contents.set(hash, Buffer.from(output.slice(start, end), 'latin1'));
+    position = end + 1;
   }
   return contents;
 }
@@ -121,43 +135,57 @@ export async function readWorktreeState(
       createGitOptions(patienceMs),
     );
     const worktree = { folder, commit, patienceMs };
-    const open = await readAll(folder, (await listOpenFiles(worktree)).keys());
-    return { ...worktree, open };
+    const uncommittedFiles = await listUncommittedFiles(worktree);
+    const uncommittedContents = await readContents(folder, uncommittedFiles.keys());
+    return { ...worktree, uncommittedContents };
   } catch {
     return null;
   }
 }
 
+/** Writes the changed files to the disk. Commands don't wait for that, so the files could be empty after a power cut. */
+async function flushChangedFiles(folder: string, changes: readonly FileChange[]): Promise<void> {
+  const writtenFiles = changes.filter(({ after }) => after && after !== UNREADABLE);
+  await Promise.all(
+    writtenFiles.map(({ path }) => flushFolder(join(folder, path)).catch(() => {})),
+  );
+}
+
 /**
  * Returns what has changed since the given state, or nothing if git fails or takes too long. Also makes sure that the
- * changed files are on the disk. Commands don't wait for that, so the files could be empty after a power cut.
+ * changed files are on the disk.
  */
 export async function findChangesSince(
   stateBefore: WorktreeState,
   isRecorded: (path: string) => boolean,
 ): Promise<FileChange[]> {
-  const { folder, open } = stateBefore;
+  const { folder, uncommittedContents } = stateBefore;
   try {
-    const listed = await listOpenFiles(stateBefore);
-    const paths = [...new Set([...listed.keys(), ...open.keys()])].filter(
-      (path) => !isRecorded(path),
-    );
-    const committed = paths.flatMap((path) => (open.has(path) ? [] : (listed.get(path) ?? [])));
-    const [blobs, now] = await Promise.all([
-      readBlobs(stateBefore, [...new Set(committed)]),
-      readAll(folder, paths),
+    const committedHashes = await listUncommittedFiles(stateBefore);
+    const allPaths = new Set([...committedHashes.keys(), ...uncommittedContents.keys()]);
+    const paths = [...allPaths].filter((path) => !isRecorded(path));
+
+    // Files that had no uncommitted changes before had the content of the commit.
+    const unchangedPaths = paths.filter((path) => !uncommittedContents.has(path));
+    const hashes = unchangedPaths.flatMap((path) => committedHashes.get(path) ?? []);
+    const [committedContents, currentContents] = await Promise.all([
+      readCommittedContents(stateBefore, [...new Set(hashes)]),
+      readContents(folder, paths),
     ]);
-    const changes = paths.flatMap((path) => {
-      const before = open.has(path) ? open.get(path) : blobs.get(listed.get(path) ?? '');
-      const after = now.get(path) ?? null;
-      if (before ? after?.equals(before) : after === null) return [];
-      const holdsSecrets = classifyFileRead(path) === 'read_secret';
-      return { path, before: before ?? null, after, holdsSecrets };
-    });
-    const writtenFiles = changes.filter(({ after }) => after && after !== UNREADABLE);
-    await Promise.all(
-      writtenFiles.map(({ path }) => flushFolder(join(folder, path)).catch(() => {})),
-    );
+    const getContentBefore = (path: string) =>
+      uncommittedContents.has(path)
+        ? uncommittedContents.get(path)
+        : committedContents.get(committedHashes.get(path) ?? '');
+
+    const changes = paths
+      .map((path) => ({
+        path,
+        before: getContentBefore(path) ?? null,
+        after: currentContents.get(path) ?? null,
+        holdsSecrets: classifyFileRead(path) === 'read_secret',
+      }))
+      .filter(({ before, after }) => !isSameContent(before, after));
+    await flushChangedFiles(folder, changes);
     return changes;
   } catch {
     // There may be too many changes to wait for, so the files are written to the disk in the background.

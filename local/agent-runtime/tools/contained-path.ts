@@ -31,6 +31,21 @@ function hasCode(error: unknown, ...codes: string[]): boolean {
   return codes.includes((error as NodeJS.ErrnoException)?.code ?? '');
 }
 
+/** Returns the real path of a file or folder that a tool call names, or null if there is none at this path. */
+async function findRealPath(existingPath: string, namedPath: string): Promise<string | null> {
+  try {
+    return await realpath(existingPath);
+  } catch (error) {
+    if (hasCode(error, 'ENOTDIR')) throw new ToolRefusal(`A part of ${namedPath} is a file.`);
+    if (hasCode(error, 'ELOOP')) throw new ToolRefusal(`${namedPath} is a link to itself.`);
+    if (!hasCode(error, 'ENOENT')) throw error;
+    // Refuses links to missing files, because writing to such a link would create the file, even outside the project.
+    const link = await lstat(existingPath).catch(() => null);
+    if (link) throw new ToolRefusal(`${namedPath} leads through a broken link.`);
+    return null;
+  }
+}
+
 /**
  * Returns the real path for a path that was passed to a tool. The file doesn't have to exist. Follows all symbolic
  * links, and refuses paths outside the folder.
@@ -38,28 +53,23 @@ function hasCode(error: unknown, ...codes: string[]): boolean {
 export async function resolvePathInside(folder: string, path: string): Promise<string> {
   if (path.includes('\0')) throw new ToolRefusal('A path cannot hold a NUL character.');
   const root = await realpath(folder);
-  const missing: string[] = [];
-  for (let current = resolve(folder, path); ; current = dirname(current)) {
-    const real = await realpath(current).catch(async (error: unknown) => {
-      if (hasCode(error, 'ENOTDIR')) throw new ToolRefusal(`A part of ${path} is a file.`);
-      if (hasCode(error, 'ELOOP')) throw new ToolRefusal(`${path} is a link to itself.`);
-      if (!hasCode(error, 'ENOENT')) throw error;
-      // Refuses links to missing files, because writing to such a link would create the file, even outside the project.
-      const link = await lstat(current).catch(() => null);
-      if (link) throw new ToolRefusal(`${path} leads through a broken link.`);
-      return null;
-    });
-    if (real !== null) {
-      const fullPath = join(real, ...missing);
-      if (!isInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
-      const rule = getCurrentHidingRule();
-      if (rule && (await isHiddenBy(rule, root, relative(root, fullPath), getGitPath()))) {
-        throw new ToolRefusal(`Only the host of this chat can see ${path}.`);
-      }
-      return fullPath;
-    }
-    missing.unshift(basename(current));
+
+  // Goes up to the first folder that exists.
+  const missingNames: string[] = [];
+  let currentPath = resolve(folder, path);
+  let realPath = await findRealPath(currentPath, path);
+  while (realPath === null) {
+    missingNames.unshift(basename(currentPath));
+    currentPath = dirname(currentPath);
+    realPath = await findRealPath(currentPath, path);
   }
+
+  const fullPath = join(realPath, ...missingNames);
+  if (!isInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
+  const rule = getCurrentHidingRule();
+  const isHidden = rule && (await isHiddenBy(rule, root, relative(root, fullPath), getGitPath()));
+  if (isHidden) throw new ToolRefusal(`Only the host of this chat can see ${path}.`);
+  return fullPath;
 }
 
 /**
@@ -69,8 +79,9 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
  */
 export async function resolveWritablePath(folder: string, path: string): Promise<string> {
   const resolvedPath = await resolvePathInside(folder, path);
-  const parts = relative(await realpath(folder), resolvedPath).split(sep);
-  if (resolvedPath === (await realpath(folder))) throw new ToolRefusal(`${path} is a folder.`);
+  const root = await realpath(folder);
+  if (resolvedPath === root) throw new ToolRefusal(`${path} is a folder.`);
+  const parts = relative(root, resolvedPath).split(sep);
   if (parts.some((part) => part.toLowerCase() === '.git')) {
     throw new ToolRefusal("Git's own files can only be changed with git commands.");
   }

@@ -23,9 +23,12 @@ function elementOf({
   index,
 }: Arguments): string {
   const value = toText(locator_value);
-  const name = String(locator_kind).toLowerCase() === 'role' ? toText(locator_name) : '';
+  const hasRole = String(locator_kind).toLowerCase() === 'role';
+  const name = hasRole ? toText(locator_name) : '';
+  let words = name || value;
   // A value such as `button[pressed]` also limits the search, so it is displayed together with the name.
-  const words = name && !/^\w*$/.test(value) ? `${value} ${name}` : name || value;
+  const isOnlyRole = /^\w*$/.test(value);
+  if (name && !isOnlyRole) words = `${value} ${name}`;
   if (!words) return 'an element';
   const element = exact ? words : `an element with “${words}”`;
   return index === undefined ? element : `${element} (number ${Number(index) + 1})`;

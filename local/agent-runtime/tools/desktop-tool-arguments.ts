@@ -36,8 +36,9 @@ function moveToChatFolder(
   path: unknown,
   { folder, project }: Pick<ToolCallContext, 'folder' | 'project'>,
 ): unknown {
-  const isOld = typeof path === 'string' && isAbsolute(path) && isInside(project, path);
-  return isOld && !isInside(folder, path) ? join(folder, relative(project, path)) : path;
+  if (typeof path !== 'string' || !isAbsolute(path)) return path;
+  const isOnlyInProject = isInside(project, path) && !isInside(folder, path);
+  return isOnlyInProject ? join(folder, relative(project, path)) : path;
 }
 
 /**
@@ -60,6 +61,24 @@ function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string):
 const asSecrets = (vars: unknown): unknown =>
   Array.isArray(vars) ? vars.map((one) => ({ secret: true, ...one })) : vars;
 
+/** Converts words to members of the desktop's enums, and the arguments that describe an element to a locator. */
+function convertBrowserArguments(args: Arguments): Arguments {
+  const { locator_kind, locator_value, locator_name, exact, index, ...converted } = args;
+  for (const [name, prefix] of Object.entries(ENUM_ARGUMENTS)) {
+    if (converted[name] !== undefined) converted[name] = `${prefix}_${memberWord(converted[name])}`;
+  }
+  const hasLocator = locator_kind !== undefined || locator_value !== undefined;
+  if (!hasLocator) return converted;
+  const locator = {
+    kind: `BROWSER_LOCATOR_KIND_${memberWord(locator_kind ?? 'unspecified')}`,
+    value: locator_value,
+    name: locator_name,
+    exact: exact ?? true,
+    index,
+  };
+  return { ...converted, locator };
+}
+
 /** Converts an agent's arguments for a desktop tool to the form that the desktop expects. */
 export function convertDesktopToolArguments(
   toolName: string,
@@ -67,32 +86,21 @@ export function convertDesktopToolArguments(
   use: Pick<ToolCallContext, 'chatId' | 'folder' | 'project'> &
     Partial<Pick<ToolCallContext, 'site'>>,
 ): Arguments {
-  const { chatId: conversation_id, site } = use;
-  const context = { conversation_id, project_path: use.folder || undefined, site };
-  const args: Arguments = { ...DEFAULTS[toolName], ...input };
+  let args: Arguments = { ...DEFAULTS[toolName], ...input };
   if (toolName.startsWith('browser_')) {
-    for (const [name, prefix] of Object.entries(ENUM_ARGUMENTS)) {
-      if (args[name] !== undefined) args[name] = `${prefix}_${memberWord(args[name])}`;
-    }
-    const { locator_kind, locator_value, locator_name, exact, index, ...others } = args;
-    if (locator_kind !== undefined || locator_value !== undefined) {
-      others.locator = {
-        kind: `BROWSER_LOCATOR_KIND_${memberWord(locator_kind ?? 'unspecified')}`,
-        value: locator_value,
-        name: locator_name,
-        exact: exact ?? true,
-        index,
-      };
-    }
-    return { ...others, ...context };
-  }
-  if (use.folder) {
+    args = convertBrowserArguments(args);
+  } else if (use.folder) {
     for (const name of PATHS) if (name in args) args[name] = moveToChatFolder(args[name], use);
-  }
-  if (toolName === 'preview_configure' && use.folder) {
-    Object.assign(args, resolvePreviewPaths(args, use.folder));
+    if (toolName === 'preview_configure') {
+      args = { ...args, ...resolvePreviewPaths(args, use.folder) };
+    }
   }
   if (toolName === 'request_env_values') args.vars = asSecrets(args.vars);
-  // `context` comes last, so that the model can't override for which chat the call is.
-  return { ...args, ...context };
+  return {
+    ...args,
+    // These come last, so that the model can't override for which chat the call is.
+    conversation_id: use.chatId,
+    project_path: use.folder || undefined,
+    site: use.site,
+  };
 }

@@ -1,4 +1,6 @@
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
+import type { BrowserSnapshotResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
+import { recordOrEmpty } from '../../../base/common/is-record';
 import { shortenMiddle, type ToolAnswer } from './agent-tool';
 import { formatPageSnapshot } from './page-snapshot-text';
 
@@ -33,55 +35,73 @@ export type LastPageDescriptions = Map<unknown, string>;
 function browserText(
   content: ResultContent,
   isStatus: boolean,
-  toldPages: LastPageDescriptions,
+  lastPages: LastPageDescriptions,
 ): string {
   const { state = {}, finalUrl, error, ...others } = content;
   const page = Object.fromEntries(PAGE.flatMap((key) => (state[key] ? [[key, state[key]]] : [])));
-  const text = JSON.stringify(page);
-  const isNews = isStatus || toldPages.get(state.tabId) !== text;
-  toldPages.set(state.tabId, text);
+  const description = JSON.stringify(page);
+  const hasChanged = lastPages.get(state.tabId) !== description;
+  lastPages.set(state.tabId, description);
+  const includesPage = Object.keys(page).length > 0 && (isStatus || hasChanged);
   return JSON.stringify({
     ...others,
     ...(finalUrl !== page.currentUrl && { finalUrl }),
-    ...(isNews && Object.keys(page).length > 0 && { page }),
+    ...(includesPage && { page }),
     ...(!others.success && { error }),
   });
 }
 
 /** Converts the result of a desktop tool for the model. Images are returned separately, and not as part of the text. */
+type Outcome = NonNullable<ToolResult['outcome']>;
+
+/** Converts the outcome of a tool to JSON, with the most important properties first. */
+function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): ToolAnswer {
+  const toolName = outcome.$case;
+  const message = recordOrEmpty((outcome as Fields)[toolName]);
+  const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
+  const returned = json[toolName];
+  // The JSON leaves out default values, so a missing `success` means false.
+  const failed = 'success' in message && returned?.success !== true;
+  const content = { success: !failed, ...returned };
+  const text = toolName.startsWith('browser')
+    ? browserText(content, toolName === 'browserStatus', lastPages)
+    : JSON.stringify(content);
+  return {
+    text: shortenMiddle(text),
+    files: [],
+    failed,
+    ...(failed && returned && { reason: reasonOf(returned) }),
+  };
+}
+
+/** Converts a snapshot of a page. Its image is returned separately, and not as part of the text. */
+function convertSnapshot(
+  snapshot: BrowserSnapshotResult,
+  lastPages: LastPageDescriptions,
+): ToolAnswer {
+  const files: ToolAnswer['files'] = [];
+  if (snapshot.imagePng.length > 0) {
+    const data = Buffer.from(snapshot.imagePng).toString('base64');
+    files.push({ data, mediaType: 'image/png' });
+  }
+  const text = formatPageSnapshot(snapshot.snapshotJson);
+  if (text !== null) return { text: shortenMiddle(text), files };
+  const browserSnapshot = { ...snapshot, imagePng: new Uint8Array() };
+  return { ...convertOutcome({ $case: 'browserSnapshot', browserSnapshot }, lastPages), files };
+}
+
+/** Converts the result of a desktop tool for the model. */
 export function convertDesktopResult(
   result: ToolResult | undefined,
   lastPages: LastPageDescriptions = new Map(),
 ): ToolAnswer {
   const outcome = result?.outcome;
-  if (!result || !outcome) return { text: 'Vostrel returned no result.', failed: true };
+  if (!outcome) return { text: 'Vostrel returned no result.', failed: true };
   if (outcome.$case === 'failure') {
     return { text: `${outcome.failure.code}: ${outcome.failure.message}`, failed: true };
   }
-  const files: ToolAnswer['files'] = [];
-  let shown = result;
   if (outcome.$case === 'browserSnapshot') {
-    const { imagePng, snapshotJson } = outcome.browserSnapshot;
-    if (imagePng.length > 0) {
-      files.push({ data: Buffer.from(imagePng).toString('base64'), mediaType: 'image/png' });
-    }
-    const page = formatPageSnapshot(snapshotJson);
-    if (page !== null) return { text: shortenMiddle(page), files };
-    const browserSnapshot = { ...outcome.browserSnapshot, imagePng: new Uint8Array() };
-    shown = { ...result, outcome: { $case: 'browserSnapshot', browserSnapshot } };
+    return convertSnapshot(outcome.browserSnapshot, lastPages);
   }
-  const { toolCallId: _, ...members } = ToolResult.toJSON(shown) as Fields;
-  const given = Object.values(members)[0] as ResultContent | undefined;
-  // The result leaves out default values, so a missing `success` means false.
-  const failed = 'success' in (Object.values(outcome)[1] ?? {}) && given?.success !== true;
-  const content = { success: !failed, ...given };
-  const text = outcome.$case.startsWith('browser')
-    ? browserText(content, outcome.$case === 'browserStatus', lastPages)
-    : JSON.stringify(content);
-  return {
-    text: shortenMiddle(text),
-    files,
-    failed,
-    ...(failed && given && { reason: reasonOf(given) }),
-  };
+  return convertOutcome(outcome, lastPages);
 }

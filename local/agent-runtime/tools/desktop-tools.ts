@@ -42,12 +42,11 @@ function isDefinition(value: Record<string, unknown>): boolean {
  * Converts pictures for the model. Screens with a high resolution produce pictures that are larger than models accept.
  */
 async function withModelFiles(answer: ToolAnswer, seesFiles: boolean): Promise<ToolAnswer> {
+  if (!seesFiles || !answer.files) return { ...answer, files: [] };
   const pictures = await Promise.all(
-    (answer.files ?? []).map(
-      ({ data }) => seesFiles && convertPictureForModel(Buffer.from(data, 'base64')),
-    ),
+    answer.files.map(({ data }) => convertPictureForModel(Buffer.from(data, 'base64'))),
   );
-  return { ...answer, files: pictures.filter((picture) => picture !== false && picture !== null) };
+  return { ...answer, files: pictures.filter((picture) => picture !== null) };
 }
 
 type Arguments = Record<string, unknown>;
@@ -189,18 +188,32 @@ export class DesktopTools {
     input: Arguments,
     use: ToolCallContext,
   ): Promise<PermissionRequestDetails> {
-    const isOfBrowser = describeBrowserCall(name, input) !== undefined;
+    const isDescribed = describeBrowserCall(name, input) !== undefined;
     const isShown = (argument: string) =>
-      (isOfBrowser && DESCRIBED_ARGUMENTS.has(argument)) ||
+      (isDescribed && DESCRIBED_ARGUMENTS.has(argument)) ||
       (RUNS_PROGRAM.has(name) && COMMAND_LINE_ARGUMENTS.has(argument));
     const details = listDetails(input, isShown);
-    if (name === 'preview_configure')
-      return {
-        details,
-        view: programView(getCommandLine(input, use), getDesktopCommandLine(input, use)),
-      };
-    if (type !== 'browser' && name !== 'preview_run') return { details, view: {} };
-    const { tab_id, url } = input;
+
+    if (name === 'preview_configure') {
+      const view = programView(getCommandLine(input, use), getDesktopCommandLine(input, use));
+      return { details, view };
+    }
+    if (name === 'preview_run') {
+      const { previewCommand } = await this.#findSubject(input, use);
+      return { details, view: programView(previewCommand, previewCommand) };
+    }
+    if (type !== 'browser') return { details, view: {} };
+
+    const { site, isLocal, tabId, pageUrl } = await this.#findSubject(input, use);
+    const element = this.#elements.get(use.conversationId)?.find(tabId, pageUrl, input);
+    // A call with an address already names the site.
+    if (site && !input.url) details.unshift(`on ${site}`);
+    if (element) details.unshift(`element: ${element}`);
+    return { details, view: { reach: getDesktopToolReach(name, type, input, isLocal) }, site };
+  }
+
+  /** Asks the desktop which page or preview a call would use. */
+  async #findSubject({ tab_id, url }: Arguments, use: ToolCallContext) {
     const args = {
       tab_id,
       url,
@@ -208,23 +221,10 @@ export class DesktopTools {
       project_path: use.folder || undefined,
     };
     const result = await this.call('browser_subject', args, use.callId, use.signal);
-    const outcome = result?.outcome;
-    if (outcome?.$case !== 'browserSubject')
+    if (result?.outcome?.$case !== 'browserSubject') {
       throw new ToolRefusal('Vostrel could not find the page or preview for this call. Try again.');
-    const { site, isLocal, previewCommand, tabId, pageUrl } = outcome.browserSubject;
-    if (name === 'preview_run')
-      return { details, view: programView(previewCommand, previewCommand) };
-    const isOnPage = site && !url;
-    const element = this.#elements.get(use.conversationId)?.find(tabId, pageUrl, input);
-    return {
-      details: [
-        ...(element ? [`element: ${element}`] : []),
-        ...(isOnPage ? [`on ${site}`] : []),
-        ...details,
-      ],
-      view: { reach: getDesktopToolReach(name, type, input, isLocal) },
-      site,
-    };
+    }
+    return result.outcome.browserSubject;
   }
 
   async #run(

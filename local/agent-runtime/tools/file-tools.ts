@@ -107,26 +107,28 @@ const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
 /**
  * Returns the ranges of lines that the agent knows after an edit. `parts` are the unchanged texts between the replaced
- * passages. Replaces the last passage first, so that the line numbers of the earlier ones stay correct.
+ * passages.
  */
 function linesAfterEdit(
-  lines: readonly LineRange[],
+  seenLines: readonly LineRange[],
   parts: readonly string[],
   oldText: string,
   newText: string,
 ): readonly LineRange[] {
-  const firstLines: number[] = [];
+  const replacedRanges: LineRange[] = [];
   let line = 1;
   for (const part of parts.slice(0, -1)) {
-    line += lineBreaks(part);
-    firstLines.push(line);
-    line += lineBreaks(oldText);
+    const firstLine = line + lineBreaks(part);
+    const lastLine = firstLine + lineBreaks(oldText);
+    replacedRanges.push([firstLine, lastLine]);
+    line = lastLine;
   }
-  return firstLines.reduceRight<readonly LineRange[]>(
-    (known, first) =>
-      updateSeenLines(known, [first, first + lineBreaks(oldText)], lineBreaks(newText) + 1),
-    lines,
-  );
+  let updatedLines = seenLines;
+  // Begins with the last passage, so that the line numbers of the earlier ones stay correct.
+  for (const replaced of replacedRanges.toReversed()) {
+    updatedLines = updateSeenLines(updatedLines, replaced, lineBreaks(newText) + 1);
+  }
+  return updatedLines;
 }
 
 function createUnreadLinesError(path: string, unread: readonly LineRange[]): ToolRefusal {
@@ -171,20 +173,25 @@ export function createFileTools(
       throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
     }
     const stored = previousContent && decodeStoredText(previousContent);
-    const unread =
-      stored &&
-      findUnseenLines(await seenFiles.getKnownLines(use, file_path), [1, countLines(stored.text)]);
-    if (unread?.length) throw createUnreadLinesError(file_path, unread);
+    if (stored) {
+      const knownLines = await seenFiles.getKnownLines(use, file_path);
+      const unreadLines = findUnseenLines(knownLines, [1, countLines(stored.text)]);
+      if (unreadLines.length > 0) throw createUnreadLinesError(file_path, unreadLines);
+    }
     let newContent: Buffer;
+    let size: number;
+    let unit: string;
     if (content_encoding === 'base64') {
       if (!z.base64().safeParse(content).success)
         throw new ToolRefusal('The content is not valid base64.');
       newContent = Buffer.from(content, 'base64');
+      size = newContent.length;
+      unit = 'byte';
     } else {
       newContent = stored ? encodeChangedText(stored, content) : Buffer.from(content);
+      size = countLines(content);
+      unit = 'line';
     }
-    const [size, unit] =
-      content_encoding === 'base64' ? [newContent.length, 'byte'] : [countLines(content), 'line'];
     const summary = `${size} ${unit}${size === 1 ? '' : 's'}`;
     const answer = (written: string) => ({ text: `Wrote ${written}.`, summary });
     return {
@@ -204,11 +211,13 @@ export function createFileTools(
     if (!previousContent) throw new ToolRefusal(`${file_path} does not exist.`);
     const stored = decodeStoredText(previousContent);
     if (!stored) throw createNotTextError(file_path);
-    const [text, missing] = [stored.text, old_text].map(toUnixLineEndings) as [string, string];
-    const parts = text.split(missing);
+    const text = toUnixLineEndings(stored.text);
+    const oldText = toUnixLineEndings(old_text);
+    const newText = toUnixLineEndings(new_text);
+    const parts = text.split(oldText);
     const matchCount = parts.length - 1;
     if (matchCount === 0) {
-      const hint = describeSimilarLines(text, missing);
+      const hint = describeSimilarLines(text, oldText);
       throw new ToolRefusal(`${file_path} does not contain the old text. ${hint}`.trim());
     }
     const knownVersion = await seenFiles.compareVersion(use, file_path, previousContent);
@@ -219,7 +228,7 @@ export function createFileTools(
         `${file_path} contains the old text ${matchCount} times. Include more of the text around it.`,
       );
     }
-    const changed = parts.join(toUnixLineEndings(new_text));
+    const changed = parts.join(newText);
     const newContent = encodeChangedText(stored, changed);
     const passages = `${matchCount} ${matchCount === 1 ? 'passage' : 'passages'}`;
     const answer = (written: string) => ({
@@ -232,7 +241,7 @@ export function createFileTools(
       before: previousContent,
       after: newContent,
       answer,
-      known: lines && linesAfterEdit(lines, parts, missing, toUnixLineEndings(new_text)),
+      known: lines && linesAfterEdit(lines, parts, oldText, newText),
     };
   }
 

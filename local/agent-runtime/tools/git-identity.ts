@@ -9,7 +9,8 @@ const NEEDS_IDENTITY =
   /\bgit\b[^\n;&|]*\b(?:am|cherry-pick|commit|config|merge|pull|rebase|revert|tag)\b/;
 /** Matches commands that set the identity. Without a value, `git config` only reads it. */
 const SETS_IDENTITY = /\bconfig\b[^\n;&|]*\buser\.(?:name|email)["']?[ \t]+(?!\d*[<>])[^\s;&|)]/;
-const FOLDER_CHANGES = /(?:\bcd|\bgit\s+-C)\s+(?:"([^"]+)"|'([^']+)'|([^\s;&|)]+))/g;
+const FOLDER_CHANGES =
+  /(?:\bcd|\bgit\s+-C)\s+(?:"(?<doubleQuoted>[^"]+)"|'(?<singleQuoted>[^']+)'|(?<unquoted>[^\s;&|)]+))/g;
 
 /**
  * Returns whether the author's name, the email address or both are missing in all folders in which a command works. If
@@ -20,12 +21,13 @@ export async function findMissingGitIdentity(
   folder: string,
 ): Promise<IdentityPart[]> {
   if (!NEEDS_IDENTITY.test(command) || SETS_IDENTITY.test(command)) return [];
-  const others = [...command.matchAll(FOLDER_CHANGES)].map(([, ...spellings]) =>
-    resolve(folder, spellings.find(Boolean) ?? ''),
+  const folders = new Set([folder]);
+  for (const { groups = {} } of command.matchAll(FOLDER_CHANGES)) {
+    const newFolder = groups.doubleQuoted ?? groups.singleQuoted ?? groups.unquoted ?? '';
+    folders.add(resolve(folder, newFolder));
+  }
+  const [missingInFolder = [], ...missingInOthers] = await Promise.all(
+    [...folders].map((path) => findMissingIdentityParts(path)),
   );
-  const places = [...new Set([folder, ...others])];
-  const [here = [], ...there] = await Promise.all(
-    places.map((place) => findMissingIdentityParts(place)),
-  );
-  return here.filter((part) => there.every((missing) => missing.includes(part)));
+  return missingInFolder.filter((part) => missingInOthers.every((parts) => parts.includes(part)));
 }

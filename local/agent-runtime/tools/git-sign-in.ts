@@ -4,7 +4,7 @@ import {
   withGitSettings,
 } from '../../../base/node/git';
 
-const HELPER = /^credential\.(https:.+)\.helper$/;
+const HELPER = /^credential\.(?<url>https:.+)\.helper$/;
 
 /**
  * Limits the desktop's git settings to the project's repository. Otherwise, they would disable the user's own
@@ -13,8 +13,11 @@ const HELPER = /^credential\.(https:.+)\.helper$/;
 export function limitGitSettingsToRepository(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const settings = gitSettingsFromEnvironment(environment).flatMap(
     ({ key, value }): GitSetting[] => {
-      const [, url] = HELPER.exec(key) ?? [];
-      if (!url) return /^(?:http|url)\.https:/.test(key) ? [{ key, value }] : [];
+      const url = HELPER.exec(key)?.groups?.url;
+      if (!url) {
+        const isForAddress = /^(?:http|url)\.https:/.test(key);
+        return isForAddress ? [{ key, value }] : [];
+      }
       return [
         // An empty value turns off the user's own credential helpers for this repository.
         { key, value: '' },

@@ -44,8 +44,8 @@ export const listTool = defineTool({
     }
     const shownNames = names.sort().slice(0, limit);
     const hiddenCount = names.length - shownNames.length;
-    if (hiddenCount > 0 || isCut)
-      shownNames.push(hiddenCount > 0 ? `[${hiddenCount} more]` : '[There are more.]');
+    if (hiddenCount > 0) shownNames.push(`[${hiddenCount} more]`);
+    else if (isCut) shownNames.push('[There are more.]');
     return {
       text: shownNames.join('\n') || (glob ? 'No files match.' : 'The folder is empty.'),
       summary: `${names.length} items`,

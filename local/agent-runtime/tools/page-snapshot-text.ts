@@ -37,24 +37,29 @@ function wordsOf({ attributes, labels, labelled_by, description, row }: PageElem
   return [...new Set(quoted), ...(row ? [`of “${plain(row)}”`] : [])];
 }
 
-function elementLine(shown: PageElement): string {
-  const { attributes, tag, enabled } = shown;
-  const { role, type } = attributes;
-  const states = STATES.flatMap((name) => {
+/** Returns the words for an element's states, such as "required" or "open". */
+function describeStates(attributes: PageElement['attributes']): string[] {
+  const words = new Set<string>();
+  for (const name of STATES) {
     const value = attributes[name];
-    if (value === undefined || value === 'false')
-      return name === 'aria-expanded' && value ? ['closed'] : [];
-    return name === 'aria-expanded' ? ['open'] : [name.replace('aria-', '')];
-  });
-  return [
-    locatorOf(shown),
-    '|',
-    role ?? tag,
-    ...(type && type !== 'text' && type !== role && type !== 'submit' ? [type] : []),
-    ...wordsOf(shown),
-    ...new Set(states),
-    ...(enabled ? [] : ['disabled']),
-  ].join(' ');
+    if (name === 'aria-expanded') {
+      if (value) words.add(value === 'false' ? 'closed' : 'open');
+    } else if (value !== undefined && value !== 'false') {
+      words.add(name.replace('aria-', ''));
+    }
+  }
+  return [...words];
+}
+
+function elementLine(element: PageElement): string {
+  const { attributes, tag, enabled } = element;
+  const { role, type } = attributes;
+  const words = [locatorOf(element), '|', role ?? tag];
+  const isUsualType = type === 'text' || type === 'submit' || type === role;
+  if (type && !isUsualType) words.push(type);
+  words.push(...wordsOf(element), ...describeStates(attributes));
+  if (!enabled) words.push('disabled');
+  return words.join(' ');
 }
 
 function readPage(json: string): z.output<typeof seenPage> | undefined {

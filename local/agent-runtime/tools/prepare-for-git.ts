@@ -31,26 +31,28 @@ export async function prepareFolderForGit(
   command: string,
   folder: string,
 ): Promise<GitPreparation> {
-  const since = Date.now();
+  const startedAt = Date.now();
   // Even without the word “git”, a command may run a script that commits.
   if (!USES_GIT.test(command)) {
-    return { leftOut: '', end: () => flushAfterGitCommand(folder, since).then(() => '') };
+    return { leftOut: '', end: () => flushAfterGitCommand(folder, startedAt).then(() => '') };
   }
-  let stageAgain = async () => {};
   await repairAfterPowerCut(folder);
   await removeStaleLocks(folder);
   await restageLeftoverFiles(folder);
-  // If this fails, git itself reports the problem when the command runs.
+
+  let restageSecretFiles = async () => {};
   if (STAGES.test(command)) {
+    // Errors are ignored here, because git itself reports the problem when the command runs.
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
-    stageAgain = await excludeNewEnvFiles(folder).catch(() => stageAgain);
+    restageSecretFiles = await excludeNewEnvFiles(folder).catch(() => async () => {});
     // Tells git to ignore the environment files that the command mentions, even if it has yet to create them.
     await ignoreEnvFilesNamedInText(folder, command).catch(() => {});
   }
   const leftOut = takeExcludedFilesMessage(folder, 'Leave it so.');
+
   const end = async () => {
-    await stageAgain().catch(() => {});
-    await flushAfterGitCommand(folder, since);
+    await restageSecretFiles().catch(() => {});
+    await flushAfterGitCommand(folder, startedAt);
     return moveAutostashToChat(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };

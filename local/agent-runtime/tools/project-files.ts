@@ -25,6 +25,11 @@ export async function readText(folder: string, path: string): Promise<string> {
   return toUnixLineEndings(stored.text);
 }
 
+/** Returns whether a file has the same content in two versions. The content is null if the file doesn't exist. */
+export function isSameContent(first: Buffer | null, second: Buffer | null): boolean {
+  return first && second ? first.equals(second) : first === second;
+}
+
 /** Returns the content that a write would replace, or null if the file is new. */
 export async function readExistingContent(folder: string, path: string): Promise<Buffer | null> {
   const resolvedPath = await resolveWritablePath(folder, path);
@@ -50,10 +55,7 @@ export async function writeProjectFile(
   const draft = join(dirname(resolvedPath), `.${basename(resolvedPath)}${createTemporarySuffix()}`);
   const mayReplace = async () => {
     const currentContent = await readExistingContent(folder, path);
-    if (
-      expectedContent === null ? currentContent === null : currentContent?.equals(expectedContent)
-    )
-      return;
+    if (isSameContent(currentContent, expectedContent)) return;
     throw new ToolRefusal(
       `Somebody else has just changed ${path}. Nothing was written. Read the file again.`,
     );

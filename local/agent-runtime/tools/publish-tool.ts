@@ -31,23 +31,28 @@ type PublishedRun = z.output<typeof publishedRun>;
 const describeLostFiles = (names: readonly string[]) =>
   `The new version starts without the files that the previous version saved next to its code: ${names.join(', ')}. They are kept, and the panel “Publish” says where. Tell the user, and offer to make the app save its data in the folder from the environment variable DATA_DIR, which all versions share.`;
 
+function describeFailure({
+  status,
+  failure_stage,
+  error,
+  runner_output,
+}: PublishedRun): ToolAnswer {
+  const reason = `Publishing failed (${failure_stage ?? 'unknown stage'}): ${error ?? 'no reason was given'}`;
+  const output = runner_output?.trim().slice(-LONGEST_OUTPUT);
+  const text = output ? `${reason}\n\nThe end of its output:\n${output}` : reason;
+  return { text, summary: status, reason, failed: true };
+}
+
 /** Returns how publishing ended or what it is waiting for, or null while it continues by itself. */
 function outcomeOf(run: PublishedRun): ToolAnswer | null {
-  const { status, failure_stage, error, runner_output, cloud_run_uri, input_names } = run;
+  const { status, cloud_run_uri: address, stage_detail: missingParts, input_names } = run;
   if (status === 'live') {
-    const addressText = cloud_run_uri
-      ? ` at ${cloud_run_uri}`
-      : '; a newer version has already replaced it';
-    const missing = run.stage_detail ? ` ${run.stage_detail}` : '';
-    return { text: `The app is published${addressText}.${missing}`, summary: LIVE };
+    const addressText = address ? ` at ${address}` : '; a newer version has already replaced it';
+    const details = missingParts ? ` ${missingParts}` : '';
+    return { text: `The app is published${addressText}.${details}`, summary: LIVE };
   }
   if (status === 'cancelled') return { text: 'The user canceled publishing.', summary: status };
-  if (status === 'failed') {
-    const reason = `Publishing failed (${failure_stage ?? 'unknown stage'}): ${error ?? 'no reason was given'}`;
-    const output = runner_output?.trim().slice(-LONGEST_OUTPUT);
-    const text = output ? `${reason}\n\nThe end of its output:\n${output}` : reason;
-    return { text, summary: status, reason, failed: true };
-  }
+  if (status === 'failed') return describeFailure(run);
   if (!input_names?.length) return null;
   return {
     text: `Publishing waits for values that only the user has: ${input_names.join(', ')}. The panel “Publish” asks for them, and publishing then continues automatically. Tell the user, and don't wait for it.`,

@@ -26,46 +26,62 @@ export interface LineExcerpt {
 }
 
 /**
+ * Returns a text from the given line on. Stops reading as soon as it has more lines than `maxLines`, or more text than
+ * an answer can contain.
+ */
+async function readFromLine(
+  pieces: Iterable<string> | AsyncIterable<string>,
+  firstLine: number,
+  maxLines: number,
+): Promise<{ text: string; hasReachedEnd: boolean }> {
+  let text = '';
+  let lineBreakCount = 0;
+  let currentLine = 1;
+  for await (const piece of pieces) {
+    let start = 0;
+    while (currentLine < firstLine) {
+      const lineBreak = piece.indexOf('\n', start);
+      if (lineBreak < 0) break;
+      start = lineBreak + 1;
+      currentLine++;
+    }
+    if (currentLine < firstLine) continue;
+
+    const wantedPart = piece.slice(start);
+    text += wantedPart;
+    lineBreakCount += wantedPart.split('\n').length - 1;
+    const hasEnough = lineBreakCount > maxLines || text.length > 2 * MAX_ANSWER_LENGTH;
+    if (hasEnough) return { text, hasReachedEnd: false };
+  }
+  return { text, hasReachedEnd: true };
+}
+
+/**
  * Reads a range of lines from a text that may be too large for the memory. Returns as many complete lines as an answer
  * can contain.
  */
-export async function readLineRange(
+async function readLineRange(
   pieces: Iterable<string> | AsyncIterable<string>,
   firstLine: number,
   maxLines: number,
 ): Promise<LineExcerpt> {
-  let line = 1;
-  let text = '';
-  let lineEnds = 0;
-  let isOver = true;
-  for await (const piece of pieces) {
-    let start = 0;
-    for (; line < firstLine; line++) {
-      const end = piece.indexOf('\n', start);
-      if (end < 0) break;
-      start = end + 1;
-    }
-    if (line < firstLine) continue;
-    const part = piece.slice(start);
-    text += part;
-    lineEnds += part.split('\n').length - 1;
-    if (lineEnds > maxLines || text.length > 2 * MAX_ANSWER_LENGTH) {
-      isOver = false;
-      break;
-    }
+  const { text, hasReachedEnd } = await readFromLine(pieces, firstLine, maxLines);
+  const availableLines = toUnixLineEndings(text).split('\n');
+  // After the line break at the end of the text, there isn't another line.
+  if (hasReachedEnd && availableLines.at(-1) === '') availableLines.pop();
+
+  const lines: string[] = [];
+  let remainingLength = MAX_ANSWER_LENGTH;
+  for (const line of availableLines.slice(0, maxLines)) {
+    remainingLength -= line.length + 1;
+    if (remainingLength < 0) break;
+    lines.push(line);
   }
 
-  const newLines = toUnixLineEndings(text).split('\n');
-  if (isOver && newLines.at(-1) === '') newLines.pop();
-  let room = MAX_ANSWER_LENGTH;
-  const fitting = newLines.slice(0, maxLines).findIndex((each) => {
-    room -= each.length + 1;
-    return room < 0;
-  });
-  const isCut = fitting === 0;
-  const count = fitting < 0 ? maxLines : Math.max(1, fitting);
-  const lines = newLines.slice(0, count).map((each) => each.slice(0, MAX_ANSWER_LENGTH));
-  return { lines, hasMore: !isOver || newLines.length > lines.length, isCut };
+  const [longLine] = availableLines;
+  const isCut = lines.length === 0 && longLine !== undefined;
+  if (isCut) lines.push(longLine.slice(0, MAX_ANSWER_LENGTH));
+  return { lines, hasMore: !hasReachedEnd || availableLines.length > lines.length, isCut };
 }
 
 interface WindowedText {
@@ -85,18 +101,22 @@ export async function createLineRangeAnswer(
   if (total === 0) return { text: 'The file is empty.', summary: '0 lines', shown: [] };
   const { lines, hasMore, isCut } = await readLineRange(pieces, offset, limit);
   if (lines.length === 0) throw new ToolRefusal(`${name} has no line ${offset}.`);
-  const last = offset + lines.length - 1;
-  const notes = [
-    isCut && `Line ${offset} is too long to show all of it. Read the rest with a command.`,
-    (hasMore || offset > 1) &&
-      `Lines ${offset} to ${last}${total ? ` of ${total}` : hasMore ? '; more follow' : ''}`,
-  ];
+
+  const lastLine = offset + lines.length - 1;
+  let text = lines.join('\n');
+  if (!hasMore) text += end;
+  if (isCut) {
+    text += `\n[Line ${offset} is too long to show all of it. Read the rest with a command.]`;
+  }
+  if (hasMore || offset > 1) {
+    let remainder = '';
+    if (total) remainder = ` of ${total}`;
+    else if (hasMore) remainder = '; more follow';
+    text += `\n[Lines ${offset} to ${lastLine}${remainder}]`;
+  }
   return {
-    text:
-      lines.join('\n') +
-      (hasMore ? '' : end) +
-      notes.map((note) => (note ? `\n[${note}]` : '')).join(''),
+    text,
     summary: `${lines.length} lines`,
-    shown: isCut ? [] : [[offset, last]],
+    shown: isCut ? [] : [[offset, lastLine]],
   };
 }

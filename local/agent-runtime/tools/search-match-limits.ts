@@ -33,23 +33,28 @@ export function limitMatchesPerFile(
   limit: number,
 ): ChosenMatches[] {
   const files = matches.toSorted((a, b) => (a.path < b.path ? -1 : 1));
-  const byHand = files.filter((file) => !isGenerated(file));
-  const preferred = byHand.length > 0 ? byHand : files;
-  const others = byHand.length > 0 ? files.filter(isGenerated) : [];
-  let share = 1;
-  while (share < limit && countMatches(preferred, share + 1) <= limit) share++;
-  // If there isn't enough room for all matches in other files, generated files get none.
-  const shareOfOthers =
-    countMatches(files) <= limit
-      ? limit
-      : countMatches(preferred) <= limit
-        ? SHOWN_OF_GENERATED
-        : 0;
-  let room = limit;
-  const choose = (most: number) => (file: FileMatches) => {
-    const shownCount = Math.min(file.count, most, room);
-    room -= shownCount;
-    return { ...file, shown: shownCount };
+  const writtenByHand = files.filter((file) => !isGenerated(file));
+  const generated = files.filter(isGenerated);
+  const preferred = writtenByHand.length > 0 ? writtenByHand : generated;
+  const others = writtenByHand.length > 0 ? generated : [];
+
+  let maxPerPreferredFile = 1;
+  while (maxPerPreferredFile < limit && countMatches(preferred, maxPerPreferredFile + 1) <= limit) {
+    maxPerPreferredFile++;
+  }
+  // The other files get no room if there isn't enough for all matches in the preferred ones.
+  let maxPerOtherFile = 0;
+  if (countMatches(files) <= limit) maxPerOtherFile = limit;
+  else if (countMatches(preferred) <= limit) maxPerOtherFile = SHOWN_OF_GENERATED;
+
+  const chosen: ChosenMatches[] = [];
+  let remaining = limit;
+  const choose = (file: FileMatches, maxPerFile: number) => {
+    const shown = Math.min(file.count, maxPerFile, remaining);
+    remaining -= shown;
+    chosen.push({ ...file, shown });
   };
-  return [...preferred.map(choose(share)), ...others.map(choose(shareOfOthers))];
+  for (const file of preferred) choose(file, maxPerPreferredFile);
+  for (const file of others) choose(file, maxPerOtherFile);
+  return chosen;
 }

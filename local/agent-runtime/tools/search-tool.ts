@@ -57,18 +57,20 @@ function readLine(json: string, pathOf: SearchOutput['pathOf']): FoundLine | nul
 }
 
 /** Formats as many lines as an answer can contain, in the format of grep. */
-function listLines(found: readonly FoundLine[], hasContext: boolean): string[] {
+function listLines(foundLines: readonly FoundLine[], hasContext: boolean): string[] {
   const shownLines: string[] = [];
-  let room = MAX_ANSWER_LENGTH;
-  for (const [index, { path, line, text, isMatch }] of found.entries()) {
-    const previousLine = found[index - 1];
-    const isGap =
-      hasContext && previousLine && (previousLine.path !== path || previousLine.line + 1 !== line);
-    const mark = isMatch ? ':' : '-';
-    const nextText = `${isGap ? '--\n' : ''}${path}${mark}${line}${mark}${text}`;
-    room -= nextText.length + 1;
-    if (room < 0) break;
-    shownLines.push(nextText);
+  let remainingLength = MAX_ANSWER_LENGTH;
+  let previousLine: FoundLine | null = null;
+  for (const foundLine of foundLines) {
+    const { path, line, text, isMatch } = foundLine;
+    const followsPrevious = previousLine?.path === path && previousLine.line + 1 === line;
+    const isAfterGap = hasContext && previousLine !== null && !followsPrevious;
+    const separator = isMatch ? ':' : '-';
+    const shownLine = `${isAfterGap ? '--\n' : ''}${path}${separator}${line}${separator}${text}`;
+    remainingLength -= shownLine.length + 1;
+    if (remainingLength < 0) break;
+    shownLines.push(shownLine);
+    previousLine = foundLine;
   }
   return shownLines;
 }
@@ -86,44 +88,50 @@ async function findLines(
   options: readonly string[],
   signal: AbortSignal,
 ): Promise<FoundLine[]> {
-  const room = new Map(files.flatMap(({ path, shown }) => (shown > 0 ? [[path, shown]] : [])));
-  if (room.size === 0) return [];
-  const most = Math.max(...room.values());
+  const shownFiles = files
+    .filter(({ shown }) => shown > 0)
+    .map(({ path, shown }) => ({ path, shown, matchCount: 0, lines: [] as FoundLine[] }));
+  if (shownFiles.length === 0) return [];
+
+  const maxPerFile = Math.max(...shownFiles.map(({ shown }) => shown));
   const { records, pathOf } = await searchWithRipgrep(
     folder,
-    { path: '.', files: [...room.keys()] },
-    ['--json', `--max-count=${most}`, ...options],
+    { path: '.', files: shownFiles.map(({ path }) => path) },
+    ['--json', `--max-count=${maxPerFile}`, ...options],
     signal,
   );
-  const places = new Map([...room.keys()].map((path, place) => [path, place]));
-  return records
-    .flatMap((record) => readLine(record, pathOf) ?? [])
-    .filter(({ path, isMatch }) => {
-      const remainingMatches = (room.get(path) ?? 0) - Number(isMatch);
-      room.set(path, remainingMatches);
-      return remainingMatches >= 0;
-    })
-    .sort((a, b) => (places.get(a.path) ?? 0) - (places.get(b.path) ?? 0));
+
+  const filesByPath = new Map(shownFiles.map((file) => [file.path, file]));
+  for (const record of records) {
+    const line = readLine(record, pathOf);
+    const file = line && filesByPath.get(line.path);
+    if (!file) continue;
+    if (line.isMatch) file.matchCount++;
+    if (file.matchCount <= file.shown) file.lines.push(line);
+  }
+  return shownFiles.flatMap(({ lines }) => lines);
 }
 
 /** Lists the files with matches that aren't displayed, and the number of these matches. */
-function listRest(files: readonly FileMatches[], lines: readonly FoundLine[]): string[] {
+function listRest(files: readonly FileMatches[], shownLines: readonly FoundLine[]): string[] {
   const shownCounts = new Map<string, number>();
-  for (const { path, isMatch } of lines) {
+  for (const { path, isMatch } of shownLines) {
     if (isMatch) shownCounts.set(path, (shownCounts.get(path) ?? 0) + 1);
   }
   // Files of which no match is displayed come first.
-  const rest = files
+  const remainingFiles = files
     .toSorted((a, b) => Number(shownCounts.has(a.path)) - Number(shownCounts.has(b.path)))
     .map(({ path, count }) => ({ path, count: count - (shownCounts.get(path) ?? 0) }))
     .filter(({ count }) => count > 0);
-  if (rest.length === 0) return [];
-  const others = rest.slice(MOST_NAMED);
-  return [
-    '[There are more matches:]',
-    ...rest.slice(0, MOST_NAMED).map(({ path, count }) => `${path}: ${count}`),
-    ...(others.length > 0 ? [`[and ${countMatches(others)} in ${others.length} other files]`] : []),
-  ];
+  if (remainingFiles.length === 0) return [];
+
+  const list = ['[There are more matches:]'];
+  for (const { path, count } of remainingFiles.slice(0, MOST_NAMED)) list.push(`${path}: ${count}`);
+  const unlistedFiles = remainingFiles.slice(MOST_NAMED);
+  if (unlistedFiles.length > 0) {
+    list.push(`[and ${countMatches(unlistedFiles)} in ${unlistedFiles.length} other files]`);
+  }
+  return list;
 }
 
 function patternOptions(query: string, isRegex: boolean): string[] {

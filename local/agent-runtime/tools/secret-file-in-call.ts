@@ -12,12 +12,10 @@ const SHELL = /\b(?:ba|da|z)?sh\s+-\w*c\s+["']/g;
 
 /** Returns the name of a file if it is typical of files with secrets, such as `.env`. Otherwise, returns null. */
 function secretName(path: string): string | null {
-  const name =
-    path
-      .split(/[\\/]/)
-      .at(-1)
-      ?.replace(/[*?]+$/, '') ?? '';
-  return name !== '.git' && classifyFileRead(name) === 'read_secret' ? name : null;
+  const lastPart = path.split(/[\\/]/).at(-1) ?? '';
+  const name = lastPart.replace(/[*?]+$/, '');
+  const isSecret = name !== '.git' && classifyFileRead(name) === 'read_secret';
+  return isSecret ? name : null;
 }
 
 export const isSecretFileName = (path: string): boolean => secretName(path) !== null;
@@ -32,9 +30,10 @@ const firstSecret = (paths: readonly string[]): string | null =>
 export function splitShellCommands(text: string): string[][] {
   const commands: string[][] = [[]];
   const words = text.replace(SHELL, '').match(WORDS) ?? [];
-  for (const [place, word] of words.entries()) {
-    if (!/^[|&;\n]+$/.test(word)) commands.at(-1)?.push(word.replace(/["']/g, ''));
-    else if (words[place + 1] !== 'xargs') commands.push([]);
+  for (const [index, word] of words.entries()) {
+    const isSeparator = /^[|&;\n]+$/.test(word);
+    if (!isSeparator) commands.at(-1)?.push(word.replace(/["']/g, ''));
+    else if (words[index + 1] !== 'xargs') commands.push([]);
   }
   return commands;
 }
@@ -44,18 +43,22 @@ export function splitShellCommands(text: string): string[][] {
  * settings, as with `--env-file=.env`, don't count.
  */
 function findShownFiles(words: readonly string[]): string[] {
-  const redirected = words.filter((_, place) => /^[<>]+$/.test(words[place - 1] ?? ''));
+  const redirectedFiles = words.filter((_, index) => /^[<>]+$/.test(words[index - 1] ?? ''));
+
   const programs = words.map((word) => word.split('/').at(-1) ?? '');
-  const search = programs.findIndex((program) => SEARCH_PROGRAMS.test(program));
-  const pattern = words.findIndex(
-    (word, place) => search >= 0 && place > search && !/^(?:-.*|\d+)$/.test(word),
+  const searchIndex = programs.findIndex((program) => SEARCH_PROGRAMS.test(program));
+  const isSearch = searchIndex >= 0;
+  const isPrintingGitCommand =
+    programs.includes('git') && programs.some((program) => PRINTING_GIT_COMMANDS.test(program));
+  const isPrintingProgram = programs.some((program) => PRINTING_PROGRAMS.test(program));
+  if (!isSearch && !isPrintingGitCommand && !isPrintingProgram) return redirectedFiles;
+
+  // The pattern of a search is its first argument that is neither an option nor the number after an option.
+  const patternIndex = words.findIndex(
+    (word, index) => isSearch && index > searchIndex && !/^(?:-.*|\d+)$/.test(word),
   );
-  const prints =
-    search >= 0 ||
-    programs.some((program) => PRINTING_PROGRAMS.test(program)) ||
-    (programs.includes('git') && programs.some((program) => PRINTING_GIT_COMMANDS.test(program)));
-  const fileArguments = prints ? words.filter((_, place) => place !== pattern) : [];
-  return [...redirected, ...fileArguments.flatMap((word) => word.split(/[=:,()`]/))];
+  const fileArguments = words.filter((_, index) => index !== patternIndex);
+  return [...redirectedFiles, ...fileArguments.flatMap((word) => word.split(/[=:,()`]/))];
 }
 
 /**

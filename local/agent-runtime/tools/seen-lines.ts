@@ -6,12 +6,14 @@ export const ALL_LINES: readonly LineRange[] = [[1, Number.POSITIVE_INFINITY]];
 /** Sorts ranges of lines, and joins those that overlap or touch each other. */
 export function joinLineRanges(ranges: readonly LineRange[]): LineRange[] {
   const joined: LineRange[] = [];
-  const real = ranges.filter(([first, last]) => first <= last);
-  for (const [first, last] of real.toSorted(([a], [b]) => a - b)) {
-    const lastRange = joined.at(-1);
-    if (lastRange && first <= lastRange[1] + 1)
-      joined.splice(-1, 1, [lastRange[0], Math.max(lastRange[1], last)]);
-    else joined.push([first, last]);
+  const nonEmptyRanges = ranges.filter(([first, last]) => first <= last);
+  for (const [first, last] of nonEmptyRanges.toSorted((a, b) => a[0] - b[0])) {
+    const previous = joined.at(-1);
+    if (previous && first <= previous[1] + 1) {
+      joined[joined.length - 1] = [previous[0], Math.max(previous[1], last)];
+    } else {
+      joined.push([first, last]);
+    }
   }
   return joined;
 }
@@ -44,11 +46,11 @@ export function updateSeenLines(
 ): LineRange[] {
   const [first, last] = replaced;
   const shift = newLineCount - (last - first + 1);
-  return joinLineRanges([
-    ...seenLines.map(([from, to]): LineRange => [from, Math.min(to, first - 1)]),
-    ...(findUnseenLines(seenLines, replaced).length === 0
-      ? [[first, first + newLineCount - 1] as const]
-      : []),
-    ...seenLines.map(([from, to]): LineRange => [Math.max(from, last + 1) + shift, to + shift]),
-  ]);
+  const seenBefore = seenLines.map(([from, to]): LineRange => [from, Math.min(to, first - 1)]);
+  const seenAfter = seenLines.map(
+    ([from, to]): LineRange => [Math.max(from, last + 1) + shift, to + shift],
+  );
+  const knewReplacedLines = findUnseenLines(seenLines, replaced).length === 0;
+  const newLines: LineRange[] = knewReplacedLines ? [[first, first + newLineCount - 1]] : [];
+  return joinLineRanges([...seenBefore, ...newLines, ...seenAfter]);
 }

@@ -59,18 +59,25 @@ export async function restoreSetAsideChanges(folder: string): Promise<string> {
 export async function moveAutostashToChat(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
   const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
-  const list = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
-  const stashes = (await git(...list).catch(() => '')).split('\n');
-  if (!stashes.some((stash) => stash.endsWith(': autostash'))) return '';
+  // Git fails if there are no stashes.
+  const listStashes = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
+  const stashList = await git(...listStashes).catch(() => '');
+  const stashes = stashList.split('\n');
+  const hasAutostash = stashes.some((stash) => stash.endsWith(': autostash'));
+  if (!hasAutostash) return '';
+
   // Finds the chat's stash by its branch, which no other worktree can use. Git before 2.36 stores only the last part of
   // the branch's name, which is also the name of the folder.
-  const names = [await git('branch', '--show-current'), basename(folder)].filter(Boolean);
-  const isOwn = (stash: string) => names.some((name) => stash.endsWith(` On ${name}: autostash`));
-  const stashIndex = stashes.findIndex(isOwn);
-  const [commit] = stashes[stashIndex]?.split(' ') ?? [];
-  if (!commit) return '';
-  const ref = `refs/worktree/autostash-${commit.slice(0, 10)}`;
-  await git('update-ref', ref, commit);
+  const branch = await git('branch', '--show-current');
+  const branchNames = [branch, basename(folder)].filter(Boolean);
+  const stashIndex = stashes.findIndex((stash) =>
+    branchNames.some((name) => stash.endsWith(` On ${name}: autostash`)),
+  );
+  const commitId = stashes[stashIndex]?.split(' ')[0];
+  if (!commitId) return '';
+
+  const ref = `refs/worktree/autostash-${commitId.slice(0, 10)}`;
+  await git('update-ref', ref, commitId);
   await git('stash', 'drop', '--quiet', `stash@{${stashIndex}}`);
   return `[Git stashed your changes automatically. They are not in the stash list, but in ${ref}: to restore them, pass this ref to git stash apply.]`;
 }
@@ -95,23 +102,29 @@ interface GitCall {
   words: string[];
 }
 
+/** Returns whether the word after the given ones can be a program, and not an argument. */
+function canProgramFollow(words: readonly string[]): boolean {
+  return (
+    words.some((word) => COMMAND_PREFIXES.test(word)) ||
+    words.every((word) => ASSIGNMENT.test(word))
+  );
+}
+
+/** Returns the git call in the words of a command, or null if the command doesn't run git. */
 function findGitCall(words: readonly string[], folder: string): GitCall | null {
-  const isMeant = (word: string, place: number) => {
-    const before = words.slice(0, place);
-    const hasOther = before.some((other) => COMMAND_PREFIXES.test(other));
-    return GIT.test(word) && (hasOther || before.every((other) => ASSIGNMENT.test(other)));
-  };
-  const git = words.findIndex(isMeant);
-  if (git < 0) return null;
-  let where = folder;
-  let next = git + 1;
-  for (; words[next]?.startsWith('-'); next += 1) {
-    const option = words[next] ?? '';
-    if (!HAS_VALUE.test(option)) continue;
-    next += 1;
-    if (option === '-C') where = resolve(where, words[next] ?? '');
+  const gitIndex = words.findIndex(
+    (word, index) => GIT.test(word) && canProgramFollow(words.slice(0, index)),
+  );
+  if (gitIndex < 0) return null;
+
+  const remainingWords = words.slice(gitIndex + 1);
+  let callFolder = folder;
+  while (remainingWords[0]?.startsWith('-')) {
+    const option = remainingWords.shift() ?? '';
+    const value = HAS_VALUE.test(option) ? remainingWords.shift() : undefined;
+    if (option === '-C') callFolder = resolve(callFolder, value ?? '');
   }
-  return { folder: where, words: words.slice(next) };
+  return { folder: callFolder, words: remainingWords };
 }
 
 /** Returns all git commands in a shell command, with the folders in which they run. */
@@ -125,12 +138,16 @@ function findGitCalls(command: string, folder: string): GitCall[] {
   const outerFolders: string[] = [];
   let currentFolder = folder;
   for (const words of splitShellCommands(text)) {
-    const [program, to = '~'] = words;
+    const [program, firstArgument = '~'] = words;
     // A `cd` in a subshell has no effect after the subshell.
-    if (program === '(') outerFolders.push(currentFolder);
-    else if (program === ')') currentFolder = outerFolders.pop() ?? currentFolder;
-    else if (program === 'cd')
-      currentFolder = resolve(currentFolder, to.replace(/^~(?=\/|$)/, homedir()));
+    if (program === '(') {
+      outerFolders.push(currentFolder);
+    } else if (program === ')') {
+      currentFolder = outerFolders.pop() ?? currentFolder;
+    } else if (program === 'cd') {
+      const newFolder = firstArgument.replace(/^~(?=\/|$)/, homedir());
+      currentFolder = resolve(currentFolder, newFolder);
+    }
     const call = findGitCall(words, currentFolder);
     if (call) calls.push(call);
   }
@@ -141,14 +158,21 @@ type Aliases = ReadonlyMap<string, string>;
 
 /** Returns the folders in which a command changes the list of stashes. */
 function findStashFolders(command: string, folder: string, aliases: Aliases): string[] {
-  return findGitCalls(command, folder).flatMap(({ folder: place, words }) => {
-    const [name = '', ...rest] = words;
-    if (name === 'stash') return READING_SUBCOMMANDS.test(rest[0] ?? '') ? [] : [place];
-    const meant = aliases.get(name.toLowerCase());
-    if (!meant) return [];
-    const line = meant.startsWith('!') ? meant.slice(1) : `git ${meant} ${rest.join(' ')}`;
-    const others = new Map([...aliases].filter(([other]) => other !== name.toLowerCase()));
-    return findStashFolders(line, place, others);
+  return findGitCalls(command, folder).flatMap((call) => {
+    const [subcommand = '', ...rest] = call.words;
+    if (subcommand === 'stash') {
+      const isReading = READING_SUBCOMMANDS.test(rest[0] ?? '');
+      return isReading ? [] : [call.folder];
+    }
+    const aliasName = subcommand.toLowerCase();
+    const alias = aliases.get(aliasName);
+    if (!alias) return [];
+
+    // An alias that begins with an exclamation mark is a shell command.
+    const aliasCommand = alias.startsWith('!') ? alias.slice(1) : `git ${alias} ${rest.join(' ')}`;
+    // Without the alias itself, a command with the same name can't lead to an endless recursion.
+    const otherAliases = new Map([...aliases].filter(([name]) => name !== aliasName));
+    return findStashFolders(aliasCommand, call.folder, otherAliases);
   });
 }
 

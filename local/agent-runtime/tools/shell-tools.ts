@@ -33,10 +33,10 @@ const cleanOutput = (text: string): string =>
  */
 function lastLine(text: string): string {
   const end = text.slice(-LONGEST_LINE);
-  const whole = end.slice(0, Math.max(0, end.lastIndexOf('\n'), end.lastIndexOf('\r')));
-  const lines = cleanOutput(whole).split(/[\r\n]+/);
-  const isCut = lines.length === 1 && text.length > LONGEST_LINE;
-  return isCut ? '' : (lines.at(-1)?.trim() ?? '');
+  const lastLineBreak = Math.max(0, end.lastIndexOf('\n'), end.lastIndexOf('\r'));
+  const lines = cleanOutput(end.slice(0, lastLineBreak)).split(/[\r\n]+/);
+  const isTooLong = lines.length === 1 && text.length > LONGEST_LINE;
+  return isTooLong ? '' : (lines.at(-1)?.trim() ?? '');
 }
 
 /** Returns the end of a text. It begins with a complete line if possible, so that it doesn't contain half a secret. */
@@ -54,18 +54,16 @@ function formatOutput(task: ShellCommand, tailBytes?: number): string {
   return `${shown}\n[${note}]`;
 }
 
-function createAnswer(task: ShellCommand, timedOut: boolean): ToolAnswer {
-  const end = timedOut
-    ? 'The command timed out and was stopped.'
-    : task.exitCode === null
-      ? task.reason
-      : `Exit code ${task.exitCode}.`;
-  const failed = timedOut || task.exitCode !== 0;
+function createAnswer(task: ShellCommand, hasTimedOut: boolean): ToolAnswer {
+  // Without an exit code, the command was ended by a signal, or couldn't be started.
+  const hasExitCode = task.exitCode !== null;
+  let outcome = hasExitCode ? `Exit code ${task.exitCode}.` : task.reason;
+  if (hasTimedOut) outcome = 'The command timed out and was stopped.';
   return {
-    text: [formatOutput(task), end].filter(Boolean).join('\n'),
-    summary: task.exitCode === null ? end : `exit=${task.exitCode}`,
+    text: [formatOutput(task), outcome].filter(Boolean).join('\n'),
+    summary: hasExitCode ? `exit=${task.exitCode}` : outcome,
     // Programs such as grep also use exit codes other than 0 for ordinary results, so these don't count as failures.
-    failed: failed && task.exitCode === null,
+    failed: !hasExitCode,
   };
 }
 
@@ -134,8 +132,14 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
         await changes.recordStateBeforeCommand(folder);
         signal.throwIfAborted();
         const { leftOut, end } = await prepareFolderForGit(command, folder);
-        const whose = { conversationId: chatId, isForGuest };
-        const request = { command, description, folder, ...whose, gitSettings };
+        const request = {
+          command,
+          description,
+          folder,
+          conversationId: chatId,
+          isForGuest,
+          gitSettings,
+        };
         if (input.run_in_background) {
           const task = tasks.runInBackground(request);
           void task.ended.then(end);
@@ -146,12 +150,12 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
         }
         const task = tasks.run(request);
         const hasEnded = task.ended.then(end);
-        const telling = setInterval(
+        const progressTimer = setInterval(
           () => progress(lastLine(task.output.printed.text) || 'Running'),
           PROGRESS_EVERY_MS,
         );
         const outcome = await waitForEnd(task, input.timeout_ms ?? defaultWaitMs, signal);
-        clearInterval(telling);
+        clearInterval(progressTimer);
         if (outcome === 'timeout' && input.timeout_ms === undefined) {
           tasks.moveToBackground(task);
           return {
@@ -160,10 +164,11 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
           };
         }
         if (outcome) await task.stop();
-        const kept = await hasEnded;
+        const restoredChangesNote = await hasEnded;
         signal.throwIfAborted();
         const { text, ...answer } = createAnswer(task, outcome === 'timeout');
-        const parts = [text, leftOut, kept, await followMerge(command)];
+        const mergeNote = await followMerge(command);
+        const parts = [text, leftOut, restoredChangesNote, mergeNote];
         return { ...answer, text: parts.filter(Boolean).join('\n') };
       },
     }),

@@ -11,21 +11,32 @@ const wordsOf = (line: string): Set<string> => new Set(line.match(/[\p{L}\p{N}_]
  * there is none.
  */
 function findEqualLines(lines: readonly string[], wanted: readonly string[]): number {
-  const places = new Map<string, number[]>();
-  for (const [offset, line] of wanted.entries()) {
+  const wantedIndexes = new Map<string, number[]>();
+  for (const [index, line] of wanted.entries()) {
     const key = removeWhiteSpace(line);
-    if (key.length >= SHORTEST_HINT) places.set(key, [...(places.get(key) ?? []), offset]);
+    if (key.length < SHORTEST_HINT) continue;
+    wantedIndexes.set(key, [...(wantedIndexes.get(key) ?? []), index]);
   }
-  const scores = new Map<number, number>();
+
+  // Each equal line suggests where the wanted lines could start. Adds up the lengths of the lines that agree on a start.
+  const matchingLengths = new Map<number, number>();
   for (const [index, line] of lines.entries()) {
     const key = removeWhiteSpace(line);
-    for (const offset of places.get(key) ?? []) {
-      const start = index - offset;
-      if (start >= 0) scores.set(start, (scores.get(start) ?? 0) + key.length);
+    for (const wantedIndex of wantedIndexes.get(key) ?? []) {
+      const start = index - wantedIndex;
+      if (start < 0) continue;
+      matchingLengths.set(start, (matchingLengths.get(start) ?? 0) + key.length);
     }
   }
-  const [best] = [...scores].reduce((a, b) => (b[1] > a[1] ? b : a), [-1, 0]);
-  return best;
+
+  let bestStart = -1;
+  let bestLength = 0;
+  for (const [start, matchingLength] of matchingLengths) {
+    if (matchingLength <= bestLength) continue;
+    bestStart = start;
+    bestLength = matchingLength;
+  }
+  return bestStart;
 }
 
 /**
@@ -33,29 +44,31 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
  * lines would then begin, or -1.
  */
 function findSimilarLine(lines: readonly string[], wanted: readonly string[]): number {
-  const longest = wanted.reduce((a, b) => (b.trim().length > a.trim().length ? b : a), '');
-  const words = wordsOf(longest);
-  let best = -1;
-  let most = words.size / 3;
+  const longestLine = wanted.reduce((a, b) => (b.trim().length > a.trim().length ? b : a), '');
+  const wantedWords = wordsOf(longestLine);
+  let bestIndex = -1;
+  // A line with at most a third of the words doesn't count as similar.
+  let mostCommonWords = wantedWords.size / 3;
   for (const [index, line] of lines.entries()) {
-    const common = [...wordsOf(line)].filter((word) => words.has(word)).length;
-    if (common <= most) continue;
-    most = common;
-    best = index;
+    const commonWords = [...wordsOf(line)].filter((word) => wantedWords.has(word)).length;
+    if (commonWords <= mostCommonWords) continue;
+    mostCommonWords = commonWords;
+    bestIndex = index;
   }
-  return best < 0 ? -1 : Math.max(0, best - wanted.indexOf(longest));
+  if (bestIndex < 0) return -1;
+  return Math.max(0, bestIndex - wanted.indexOf(longestLine));
 }
 
-function whiteSpaceNote(found: readonly string[], wanted: readonly string[], start: number) {
-  const isAlike = wanted.every(
-    (line, index) => removeWhiteSpace(line) === removeWhiteSpace(found[index] ?? ''),
+/** Returns a note if the lines in the file differ from the wanted ones only in their white space. */
+function whiteSpaceNote(linesInFile: readonly string[], wanted: readonly string[], start: number) {
+  const areAlike = wanted.every(
+    (line, index) => removeWhiteSpace(line) === removeWhiteSpace(linesInFile[index] ?? ''),
   );
-  const firstDifference = wanted.findIndex((line, index) => line !== found[index]);
-  if (!isAlike || firstDifference < 0) return '';
-  const [there, given] = [found[firstDifference], wanted[firstDifference]].map((line) =>
-    JSON.stringify(line),
-  );
-  return `\nOnly the whitespace differs: line ${start + firstDifference + 1} is ${there}, but you passed ${given}.`;
+  const firstDifference = wanted.findIndex((line, index) => line !== linesInFile[index]);
+  if (!areAlike || firstDifference < 0) return '';
+  const lineInFile = JSON.stringify(linesInFile[firstDifference]);
+  const wantedLine = JSON.stringify(wanted[firstDifference]);
+  return `\nOnly the whitespace differs: line ${start + firstDifference + 1} is ${lineInFile}, but you passed ${wantedLine}.`;
 }
 
 /** Returns the lines that are most similar to a text that wasn't found, so that an agent can correct its edit. */

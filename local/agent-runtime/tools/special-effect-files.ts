@@ -14,15 +14,17 @@ const HOOK_CALLERS_FOLDER = '_';
 
 /** Returns whether git would run the file as a hook of the repository. */
 async function isHookFile(folder: string, path: string): Promise<boolean> {
-  const ask = ['config', '--type=path', '--get', 'core.hooksPath'];
-  const configured = await runGit(ask, folder, { gitPath: getGitPath() }).catch(
+  const readSetting = ['config', '--type=path', '--get', 'core.hooksPath'];
+  const configuredPath = await runGit(readSetting, folder, { gitPath: getGitPath() }).catch(
     returnOnGitError(''),
   );
-  if (!configured) return false;
-  const hooksFolder = resolve(folder, configured);
-  const hooks = await realpath(hooksFolder).catch(() => hooksFolder);
-  const file = await resolvePathInside(folder, path);
-  return isInside(basename(hooks) === HOOK_CALLERS_FOLDER ? dirname(hooks) : hooks, file);
+  if (!configuredPath) return false;
+
+  const hooksPath = resolve(folder, configuredPath);
+  const realHooksPath = await realpath(hooksPath).catch(() => hooksPath);
+  const hasCallersOnly = basename(realHooksPath) === HOOK_CALLERS_FOLDER;
+  const hooksFolder = hasCallersOnly ? dirname(realHooksPath) : realHooksPath;
+  return isInside(hooksFolder, await resolvePathInside(folder, path));
 }
 
 /**

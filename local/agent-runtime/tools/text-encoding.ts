@@ -11,11 +11,11 @@ export interface StoredText {
   hasByteOrderMark: boolean;
 }
 
-const MARKS: [Encoding, number[]][] = [
-  ['utf-8', [0xef, 0xbb, 0xbf]],
-  ['utf-16le', [0xff, 0xfe]],
-  ['utf-16be', [0xfe, 0xff]],
-];
+const BYTE_ORDER_MARKS = [
+  { encoding: 'utf-8', bytes: [0xef, 0xbb, 0xbf] },
+  { encoding: 'utf-16le', bytes: [0xff, 0xfe] },
+  { encoding: 'utf-16be', bytes: [0xfe, 0xff] },
+] as const;
 /** The characters of windows-1252 from 0x80 to 0x9f. All others have the same codes as in Unicode. */
 const WESTERN = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
 /**
@@ -38,6 +38,24 @@ const decodeWestern = (bytes: Buffer): string =>
 
 const findNonAsciiSequences = (text: string): string[] => text.match(NON_ASCII_SEQUENCE) ?? [];
 
+/** Returns whether the bytes are valid UTF-8. The last character may be incomplete unless they are the whole text. */
+function isValidUtf8(bytes: Buffer, isWhole: boolean): boolean {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: !isWhole });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function isWindows1252(bytes: Buffer): boolean {
+  const sequences = findNonAsciiSequences(decodeWestern(bytes));
+  return (
+    sequences.every((sequence) => sequence.length <= MAX_WESTERN_SEQUENCE) &&
+    !UTF8_CHARACTER.test(bytes.toString('latin1'))
+  );
+}
+
 /**
  * Detects how a text is encoded, and returns a function that decodes it piece by piece. `head` is the first piece, or
  * the whole text.
@@ -50,24 +68,19 @@ export function createTextDecoder(
   hasByteOrderMark: boolean;
   read(piece: Buffer): string;
 } {
-  const [marked] = MARKS.find(([, mark]) => mark.every((byte, n) => head[n] === byte)) ?? [];
-  if (marked !== 'utf-16le' && marked !== 'utf-16be') {
-    try {
-      new TextDecoder('utf-8', { fatal: true }).decode(head, { stream: !isWhole });
-    } catch {
-      const text = decodeWestern(head);
-      const isWestern =
-        findNonAsciiSequences(text).every((row) => row.length <= MAX_WESTERN_SEQUENCE) &&
-        !UTF8_CHARACTER.test(head.toString('latin1'));
-      const encoding = isWestern ? 'windows-1252' : 'unknown';
-      return { encoding, hasByteOrderMark: false, read: decodeWestern };
-    }
+  const mark = BYTE_ORDER_MARKS.find(({ bytes }) => bytes.every((byte, n) => head[n] === byte));
+  const encoding = mark?.encoding ?? 'utf-8';
+  if (encoding === 'utf-8' && !isValidUtf8(head, isWhole)) {
+    return {
+      encoding: isWindows1252(head) ? 'windows-1252' : 'unknown',
+      hasByteOrderMark: false,
+      read: decodeWestern,
+    };
   }
-  const encoding = marked ?? 'utf-8';
   const decoder = new TextDecoder(encoding);
   return {
     encoding,
-    hasByteOrderMark: marked !== undefined,
+    hasByteOrderMark: mark !== undefined,
     read: (piece) => decoder.decode(piece, { stream: true }),
   };
 }
@@ -106,12 +119,15 @@ export const toUnixLineEndings = (text: string): string => text.replaceAll('\r\n
 /** Gives a changed text the line endings that it had before. If they were mixed, each unchanged line keeps its own. */
 function withLineEndsOf(before: string, changed: string): string {
   const linesBefore = before.split(/(?<=\n)/);
-  const windows = linesBefore.filter((line) => line.endsWith('\r\n')).length;
-  const plain = linesBefore.filter((line) => line.endsWith('\n')).length - windows;
-  if (windows === 0 && plain === 0) return changed;
+  const windowsCount = linesBefore.filter((line) => line.endsWith('\r\n')).length;
+  const unixCount = linesBefore.filter((line) => line.endsWith('\n')).length - windowsCount;
+  if (windowsCount === 0 && unixCount === 0) return changed;
+
   const changedText = toUnixLineEndings(changed);
-  const usual = (text: string) => (windows > plain ? text.replaceAll('\n', '\r\n') : text);
-  if (windows === 0 || plain === 0) return usual(changedText);
+  const applyMostFrequentEnding = (text: string) =>
+    windowsCount > unixCount ? text.replaceAll('\n', '\r\n') : text;
+  const isMixed = windowsCount > 0 && unixCount > 0;
+  if (!isMixed) return applyMostFrequentEnding(changedText);
 
   const changes = diffArrays(linesBefore.map(toUnixLineEndings), changedText.split(/(?<=\n)/), {
     timeout: DIFF_TIME_MS,
@@ -120,14 +136,18 @@ function withLineEndsOf(before: string, changed: string): string {
     throw new ToolRefusal(
       'Nothing was changed, because such a large change would lose the file’s mixed line endings. Make smaller changes.',
     );
-  let position = 0;
-  return changes
-    .flatMap(({ value, added, removed }) => {
-      if (added) return value.map(usual);
-      position += value.length;
-      return removed ? [] : linesBefore.slice(position - value.length, position);
-    })
-    .join('');
+  let result = '';
+  let lineIndexBefore = 0;
+  for (const { value: lines, added, removed } of changes) {
+    if (added) {
+      result += applyMostFrequentEnding(lines.join(''));
+      continue;
+    }
+    const endIndex = lineIndexBefore + lines.length;
+    if (!removed) result += linesBefore.slice(lineIndexBefore, endIndex).join('');
+    lineIndexBefore = endIndex;
+  }
+  return result;
 }
 
 /** Returns the bytes of a changed text, with the encoding and the line endings that the file had before. */
