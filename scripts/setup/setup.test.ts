@@ -134,7 +134,7 @@ for name; do printf '#!/bin/sh\\n' > "$folder/$name"; /bin/chmod 755 "$folder/$n
     await provide(['git'], ['chromium'], ['nats-server'], ['rg']);
     await rm(join(folder, 'gh'));
     const missing = findMissingPrograms(options);
-    expect(titlesOf(missing)).toEqual(["GitHub's gh"]);
+    expect(titlesOf(missing)).toEqual(['GitHub CLI (gh)']);
     const log = vi.spyOn(console, 'log').mockImplementation(() => {});
     installPrograms(missing, options);
     expect(log.mock.calls).toEqual([
