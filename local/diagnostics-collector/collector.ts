@@ -33,10 +33,35 @@ const SETTLED_MS = 1000;
 /** The status codes that mean that sending the same batch again would be useless. */
 const REFUSED_FOR_GOOD = [400, 413, 415, 422];
 
-const truncate = (text: string, mostBytes: number) =>
-  Buffer.byteLength(text) <= mostBytes
-    ? text
-    : new TextDecoder().decode(Buffer.from(text).subarray(0, mostBytes)).replace(/\uFFFD$/, '');
+function truncate(text: string, maxBytes: number): string {
+  if (Buffer.byteLength(text) <= maxBytes) return text;
+  const decoded = new TextDecoder().decode(Buffer.from(text).subarray(0, maxBytes));
+  // Removes the sign for a character that was cut in half.
+  return decoded.replace(/\uFFFD$/, '');
+}
+
+/** The records of one batch. */
+class BatchRecords {
+  readonly records: LogRecord[] = [];
+  #remainingBytes = BATCH_BYTES;
+
+  get isFull(): boolean {
+    return this.#remainingBytes <= 0;
+  }
+
+  /** Adds a record. If it doesn't fit into the batch, returns false, and the batch counts as full. */
+  add(record: LogRecord): boolean {
+    const bytes = Buffer.byteLength(record.message) + BYTES_AROUND_MESSAGE;
+    // The first record may be slightly larger than the limit. Otherwise, it could never be sent.
+    if (bytes > this.#remainingBytes && this.records.length > 0) {
+      this.#remainingBytes = 0;
+      return false;
+    }
+    this.records.push(record);
+    this.#remainingBytes -= bytes;
+    return true;
+  }
+}
 
 /**
  * Reads new records from the log files, and sends them in batches. Before a batch is sent, it is saved together with
@@ -88,46 +113,42 @@ export class Collector {
   /** Creates the next batch if there are enough records, or if one has waited for long enough. */
   private async createNextBatch(positions: Positions): Promise<CollectorState | null> {
     const files = await listLogFiles(this.options.logFolder);
-    const isUnread = ({ id, size }: LogFile) => size > (positions[id] ?? 0);
-    const unread = files.filter(isUnread);
-    const bytes = unread.reduce((sum, { id, size }) => sum + size - (positions[id] ?? 0), 0);
-    if (bytes === 0) {
+    const countUnreadBytes = ({ id, size }: LogFile) => Math.max(0, size - (positions[id] ?? 0));
+    const unreadBytes = files.reduce((sum, file) => sum + countUnreadBytes(file), 0);
+    if (unreadBytes === 0) {
       this.waitingSince = null;
       return null;
     }
     this.waitingSince ??= this.now();
-    if (bytes < BATCH_BYTES && this.now() - this.waitingSince < this.options.flushMs) return null;
+    const hasWaited = this.now() - this.waitingSince >= this.options.flushMs;
+    if (unreadBytes < BATCH_BYTES && !hasWaited) return null;
 
-    // The positions in deleted files are no longer needed.
-    const next: Positions = Object.fromEntries(files.map(({ id }) => [id, positions[id] ?? 0]));
-    const records: LogRecord[] = [];
-    let room = BATCH_BYTES;
-    for (const file of unread) {
-      if (room <= 0) break;
-      room = await this.addRecords(records, file, next, room);
+    const batch = new BatchRecords();
+    // The positions in deleted files are no longer needed, so they are left out.
+    const newPositions: Positions = {};
+    for (const file of files) {
+      const position = positions[file.id] ?? 0;
+      const mustRead = countUnreadBytes(file) > 0 && !batch.isFull;
+      newPositions[file.id] = mustRead ? await this.addRecords(batch, file, position) : position;
     }
-    const isUnchanged = unread.every(({ id }) => next[id] === (positions[id] ?? 0));
+    const isUnchanged = files.every(({ id }) => newPositions[id] === (positions[id] ?? 0));
     if (isUnchanged) return null;
     this.waitingSince = null;
-    if (records.length === 0) return { positions: next, batch: null };
+    if (batch.records.length === 0) return { positions: newPositions, batch: null };
     // This is loaded only when it is needed, because there is usually nothing to encode.
     const { encodeBatch } = await import('./encode-batch');
-    return { positions: next, batch: Buffer.from(encodeBatch(records)).toString('base64') };
+    const bytes = encodeBatch(batch.records);
+    return { positions: newPositions, batch: Buffer.from(bytes).toString('base64') };
   }
 
-  /**
-   * Adds records from a file until the batch is full. Returns the remaining room in the batch, or 0 if the next record
-   * doesn't fit.
-   */
+  /** Adds records from a file until the batch is full. Returns the new reading position in the file. */
   private async addRecords(
-    records: LogRecord[],
+    batch: BatchRecords,
     file: LogFile,
-    positions: Positions,
-    roomAtFirst: number,
+    startPosition: number,
   ): Promise<number> {
-    let room = roomAtFirst;
+    let position = startPosition;
     for (;;) {
-      const position = positions[file.id] ?? 0;
       const slice = await readLogFile(file, position, SLICE_BYTES);
       const isAtEnd = position + slice.length >= file.size;
       const hasSettled = isAtEnd && this.now() - file.modifiedAt >= SETTLED_MS;
@@ -138,14 +159,12 @@ export class Collector {
         const record = parseRecord(text.toString());
         if (record) {
           const message = truncate(redactLog(record.message, this.options.homeFolder), BATCH_BYTES);
-          const bytes = Buffer.byteLength(message) + BYTES_AROUND_MESSAGE;
-          if (bytes > room && records.length > 0) return 0;
-          records.push({ ...record, message });
-          room -= bytes;
+          const isAdded = batch.add({ ...record, message });
+          if (!isAdded) return position;
         }
-        positions[file.id] = (positions[file.id] ?? 0) + text.length;
+        position += text.length;
       }
-      if (isAtEnd || texts.length === 0) return room;
+      if (isAtEnd || texts.length === 0) return position;
     }
   }
 }

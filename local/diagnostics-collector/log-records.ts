@@ -10,15 +10,21 @@ export interface LogRecord {
 }
 
 const HEADER =
-  /^\[([^\]]+)\] \[launch=([^\]]+)\] \[record=(\d+)\] \[source=(\w+)\] \[stream=(\w+)\] \[level=(\w+)\] /;
+  /^\[(?<time>[^\]]+)\] \[launch=(?<launchId>[^\]]+)\] \[record=(?<number>\d+)\] \[source=(?<source>\w+)\] \[stream=(?<stream>\w+)\] \[level=(?<level>\w+)\] /;
 
 /** Parses a record. Returns null if the text isn't one, for example because the disk was full. */
 export function parseRecord(text: string): LogRecord | null {
   const header = HEADER.exec(text);
-  if (!header) return null;
-  const [start, time = '', launchId = '', number = '', source = '', stream = '', level = ''] =
-    header;
-  const message = text.slice(start.length).replaceAll('\n  ', '\n').trimEnd();
+  if (!header?.groups) return null;
+  const {
+    time = '',
+    launchId = '',
+    number = '',
+    source = '',
+    stream = '',
+    level = '',
+  } = header.groups;
+  const message = text.slice(header[0].length).replaceAll('\n  ', '\n').trimEnd();
   return { time: new Date(time), launchId, number, source, stream, level, message };
 }
 

@@ -20,14 +20,15 @@ process.on('disconnect', () => process.exit(0));
 process.on('SIGTERM', () => process.exit(0));
 if (!process.connected) process.exit(0);
 
-const [uploadUrl, relayToken] = ['DIAG_UPLOAD_URL', 'DIAG_RELAY_TOKEN'].map(setting);
+const uploadUrl = setting('DIAG_UPLOAD_URL');
+const relayToken = setting('DIAG_RELAY_TOKEN');
 const collector = new Collector({
   logFolder: setting('DIAG_LOG_DIR'),
   storageFolder: setting('DIAG_STORAGE_DIR'),
   homeFolder: process.env.HOME,
   flushMs: Number.parseFloat(setting('DIAG_BATCH_FLUSH_TIMEOUT')) * 1000,
   async upload(batch) {
-    const answer = await fetch(uploadUrl ?? '', {
+    const answer = await fetch(uploadUrl, {
       method: 'POST',
       headers: {
         Authorization: `Bearer ${relayToken}`,

@@ -50,18 +50,20 @@ function readRefusal(status: number, body: string): CloudRefusal {
   let record: Record<string, unknown> = {};
   try {
     const parsed = JSON.parse(body);
-    const inner = parsed?.detail ?? parsed?.error;
-    record = typeof inner === 'string' ? { message: inner } : (inner ?? {});
+    const error = parsed?.detail ?? parsed?.error ?? {};
+    record = typeof error === 'string' ? { message: error } : error;
   } catch {
     // The response isn't JSON, for example because it comes from a proxy. The error then contains only the status.
   }
   const code = record.error_code ?? record.code;
+  const message =
+    typeof record.message === 'string'
+      ? record.message
+      : `The cloud service returned HTTP status ${status}.`;
   return new CloudRefusal(
     status,
     typeof code === 'string' ? code : '',
-    typeof record.message === 'string'
-      ? record.message
-      : `The cloud service returned HTTP status ${status}.`,
+    message,
     record.retryable === true,
   );
 }
@@ -85,13 +87,14 @@ export class CloudRequests {
 
   async send(request: CloudRequest): Promise<Response> {
     const isRead = (request.method ?? 'GET') === 'GET';
-    const since = Date.now();
+    const startedAt = Date.now();
     for (let failures = 1; ; failures++) {
       try {
         return await this.#sendOnce(request);
       } catch (error) {
-        if (!isRead || !isTemporaryFailure(error) || Date.now() - since > READ_AGAIN_MS)
-          throw error;
+        const hasTime = Date.now() - startedAt <= READ_AGAIN_MS;
+        const mayRetry = isRead && hasTime && isTemporaryFailure(error);
+        if (!mayRetry) throw error;
         await pause(getRetryDelayMs(failures), undefined, { signal: request.signal }).catch(
           () => {},
         );
@@ -103,15 +106,16 @@ export class CloudRequests {
   async #sendOnce(request: CloudRequest): Promise<Response> {
     const { version } = this.#credentials.current;
     const response = await this.#attempt(request);
-    if (response.status === 401) {
-      this.#requestCredentials(version);
-      if (
-        await this.#credentials.waitForNewerVersion(version, CREDENTIAL_WAIT_MS, request.signal)
-      ) {
-        return this.#accept(await this.#attempt(request));
-      }
-    }
-    return this.#accept(response);
+    if (response.status !== 401) return this.#accept(response);
+
+    // The access token may have expired.
+    this.#requestCredentials(version);
+    const hasNewCredentials = await this.#credentials.waitForNewerVersion(
+      version,
+      CREDENTIAL_WAIT_MS,
+      request.signal,
+    );
+    return this.#accept(hasNewCredentials ? await this.#attempt(request) : response);
   }
 
   async #accept(response: Response): Promise<Response> {

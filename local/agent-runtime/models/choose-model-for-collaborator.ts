@@ -54,8 +54,8 @@ export async function chooseModelForCollaborator(
   signal: AbortSignal,
 ): ReturnType<typeof chooseModel> {
   const chosen = await chooseModel(selection, access, signal);
-  const isMissing = 'code' in chosen || chosen.rehearsal;
-  const replacement =
-    selection && isMissing && (await chooseReplacementModel(selection, prompt, access, signal));
-  return replacement || chosen;
+  const isAvailable = !('code' in chosen) && !chosen.rehearsal;
+  if (isAvailable || !selection) return chosen;
+  const replacement = await chooseReplacementModel(selection, prompt, access, signal);
+  return replacement ?? chosen;
 }

@@ -66,24 +66,27 @@ export async function chooseModel(
   { credentials, chatGptSignIns, requests }: ModelAccess,
   signal: AbortSignal,
 ): Promise<ChosenModel | TurnError> {
-  if (!selection) {
-    return createModelUnavailableError('No model is selected for this chat.');
-  }
+  if (!selection) return createModelUnavailableError('No model is selected for this chat.');
   const { provider, model_id, effort } = selection;
   if (model_id === REHEARSAL_MODEL_ID) return rehearsal;
+
   const { providerKeys, machineState, accountId } = credentials.current;
-  const apiKey = providerKeys[provider];
+  const hasKey = Boolean(providerKeys[provider]);
   const codex = machineState.codex as Record<string, unknown> | undefined;
   const hasPlan = provider === 'openai' && codex?.subscription_connected === true;
-  if (!isProvider(provider) || !(apiKey || hasPlan))
+  if (!isProvider(provider) || (!hasKey && !hasPlan)) {
     return createMissingApiKeyError(provider, machineState);
+  }
+
   const name = await fetchProviderModelName(requests, model_id, signal);
-  if (!name)
+  if (!name) {
     return createModelUnavailableError(`Vostrel does not support the model “${model_id}”.`);
+  }
   const isPaidByPlan = hasPlan && isInPlan(name, codex);
-  if (!isPaidByPlan && !apiKey) {
+  if (!isPaidByPlan && !hasKey) {
     return createModelUnavailableError(`Your ChatGPT plan does not include the model “${name}”.`);
   }
+
   const payer = isPaidByPlan
     ? { chatGpt: createChatGptConnection(chatGptSignIns, accountId) }
     : { apiKey: currentKey(credentials, provider) };

@@ -29,38 +29,53 @@ function hasAnyAccount({ credentials }: ModelAccess): boolean {
   );
 }
 
+/**
+ * Returns the selected model, another one if it isn't available, or an error. Returns null if no AI provider is
+ * connected.
+ */
+async function chooseAvailableModel(
+  selection: NonNullable<ReturnType<typeof readModelSelection>>,
+  instructions: string,
+  access: ModelAccess,
+  signal: AbortSignal,
+): Promise<Awaited<ReturnType<typeof chooseModel>> | null> {
+  const selectedModel = await chooseModel(selection, access, signal);
+  const isAvailable = !('code' in selectedModel);
+  if (isAvailable) return selectedModel;
+  if (!hasAnyAccount(access)) return null;
+  const replacement = await chooseReplacementModel(selection, instructions, access, signal);
+  return replacement ?? selectedModel;
+}
+
 /** Returns the text that the model has written, or null if no model is selected or available. */
 async function ask(
   instructions: string,
-  material: string,
-  named: ModelSelection | undefined,
+  sourceText: string,
+  requestedModel: ModelSelection | undefined,
   access: ModelAccess,
   failureCode: string,
 ): Promise<string | null> {
-  const selection = readModelSelection(named && { ...named, model_id: named.modelId });
+  const selection = readModelSelection(
+    requestedModel && { ...requestedModel, model_id: requestedModel.modelId },
+  );
   if (!selection) return null;
   const signal = AbortSignal.timeout(TIMEOUT_MS);
-  const unavailable = () => new RuntimeFailure('unavailable', failureCode, 'transient_retryable');
-  const choose = async () => {
-    const selected = await chooseModel(selection, access, signal);
-    if (!('code' in selected)) return selected;
-    if (!hasAnyAccount(access)) return null;
-    return (await chooseReplacementModel(selection, instructions, access, signal)) ?? selected;
+  const throwUnavailable = (): never => {
+    throw new RuntimeFailure('unavailable', failureCode, 'transient_retryable');
   };
-  const chosen = await choose().catch(() => {
-    throw unavailable();
-  });
+
+  const chosen = await chooseAvailableModel(selection, instructions, access, signal).catch(
+    throwUnavailable,
+  );
   if (!chosen) return null;
   if ('code' in chosen) throw new RuntimeFailure('failed_precondition', 'draft_model_unavailable');
   if (chosen.rehearsal) return null;
-  const text = await generateTextWithModel(chosen.model, instructions, material, signal).catch(
-    () => {
-      throw unavailable();
-    },
+
+  const text = await generateTextWithModel(chosen.model, instructions, sourceText, signal).catch(
+    throwUnavailable,
   );
-  const clean = text.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim();
-  if (!clean) throw unavailable();
-  return clean;
+  const textWithoutCodeBlock = text.replace(/^```\w*\n([\s\S]*?)\n?```$/, '$1').trim();
+  return textWithoutCodeBlock || throwUnavailable();
 }
 
 export async function draftCommitMessage(
@@ -82,13 +97,23 @@ export async function draftCommitMessage(
   return drafted ?? summarizeChangedFiles(request.changedFiles);
 }
 
+/** Describes a pull request by its commits, for the case that no model can write a text. */
+function listCommits(commits: string[], changedFiles: string[]): GeneratePullRequestDraftResponse {
+  const summary = summarizeChangedFiles(changedFiles);
+  const items = commits.length > 0 ? commits : changedFiles;
+  return {
+    // The chat's title isn't used, because a chat can create several pull requests.
+    title: commits.at(-1) ?? summary,
+    body: items.map((item) => `- ${item}`).join('\n') || summary,
+  };
+}
+
 export async function draftPullRequest(
   request: GeneratePullRequestDraftRequest,
   access: ModelAccess,
 ): Promise<GeneratePullRequestDraftResponse> {
   const { commits, changedFiles, conversationTitle } = request;
-  // If the model can't write the text, it is made from the branch's commits instead.
-  const drafted = await ask(
+  const draft = await ask(
     'Write a pull request for these changes. The first line is the title, with at most 72 characters and no markup. After an empty line, briefly describe in Markdown what changes and why. Reply with the title and description only.',
     [
       `${request.branch} into ${request.baseBranch}`,
@@ -110,15 +135,8 @@ export async function draftPullRequest(
     );
     return null;
   });
-  if (drafted === null) {
-    const listed = commits.length > 0 ? commits : changedFiles;
-    return {
-      // The chat's title isn't used, because a chat can create several pull requests.
-      title: commits.at(-1) ?? summarizeChangedFiles(changedFiles),
-      body: listed.map((line) => `- ${line}`).join('\n') || summarizeChangedFiles(changedFiles),
-    };
-  }
-  const [title = '', ...body] = drafted.split('\n');
-  const cleanTitle = title.replace(/^#+\s*/, '').trim();
-  return { title: cleanTitle, body: body.join('\n').trim() || cleanTitle };
+  if (draft === null) return listCommits(commits, changedFiles);
+  const [firstLine = '', ...otherLines] = draft.split('\n');
+  const title = firstLine.replace(/^#+\s*/, '').trim();
+  return { title, body: otherLines.join('\n').trim() || title };
 }

@@ -11,15 +11,15 @@ const ANTHROPIC_DELTAS = /^(text|thinking|signature|input_json)_delta$/;
 const typeOf = (value: unknown): string => String((value as Event | undefined)?.type);
 
 function anthropicEvents(): (event: Event) => boolean {
-  const skipped = new Set<unknown>();
-  return (event) => {
-    const { type, index, content_block, delta } = event;
+  const unknownBlocks = new Set<unknown>();
+  return ({ type, index, content_block, delta }) => {
     if (!ANTHROPIC_EVENTS.test(String(type))) return false;
     if (type === 'content_block_start' && !ANTHROPIC_BLOCKS.test(typeOf(content_block))) {
-      skipped.add(index);
+      unknownBlocks.add(index);
     }
-    if (type === 'content_block_delta' && !ANTHROPIC_DELTAS.test(typeOf(delta))) return false;
-    return index === undefined || !skipped.has(index);
+    const isUnknownDelta = type === 'content_block_delta' && !ANTHROPIC_DELTAS.test(typeOf(delta));
+    const isInUnknownBlock = index !== undefined && unknownBlocks.has(index);
+    return !isUnknownDelta && !isInUnknownBlock;
   };
 }
 
@@ -53,10 +53,11 @@ export function createUnknownEventFilter(provider: ProviderName): TransformStrea
   return new TransformStream({
     transform(chunk, controller) {
       const text = incompleteEvent + chunk;
-      const whole = /^.*\n\r?\n/s.exec(text)?.[0] ?? '';
-      incompleteEvent = text.slice(whole.length);
-      const knownEvents = whole.split(/(?<=\n\r?\n)/).filter((part) => {
-        const event = readEvent(part);
+      // Each event ends with an empty line.
+      const completeEvents = /^.*\n\r?\n/s.exec(text)?.[0] ?? '';
+      incompleteEvent = text.slice(completeEvents.length);
+      const knownEvents = completeEvents.split(/(?<=\n\r?\n)/).filter((eventText) => {
+        const event = readEvent(eventText);
         return !event || isKnown(event);
       });
       if (knownEvents.length > 0) controller.enqueue(knownEvents.join(''));

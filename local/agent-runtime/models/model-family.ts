@@ -10,9 +10,9 @@ interface ClaudeVersion {
 
 /** Parses a model name: "claude-opus-5-5" and "anthropic/claude-opus-5.5" are version 5.5 of the family "opus". */
 function claudeVersion(name: string): ClaudeVersion | null {
-  const match = /claude-([a-z]+)-(\d+)(?:[-.](\d)(?!\d))?/.exec(name);
-  if (!match) return null;
-  const [, family = '', major, minor = '0'] = match;
+  const match = /claude-(?<family>[a-z]+)-(?<major>\d+)(?:[-.](?<minor>\d)(?!\d))?/.exec(name);
+  if (!match?.groups) return null;
+  const { family = '', major, minor = '0' } = match.groups;
   return { family, version: Number(`${major}.${minor}`) };
 }
 

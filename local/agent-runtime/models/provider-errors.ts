@@ -140,19 +140,16 @@ export function createTurnError(
     );
   }
   const { code, isWhole, text, advice, retryable = false } = ERROR_TEXTS[kind];
-  const sentence = isWhole ? '' : details.sentence;
+  const sentences = [text(provider)];
+  if (details.sentence && !isWhole) sentences.push(`${provider} says: “${details.sentence}”`);
   const resetsAt = endOfPause(details, now);
-  const isLongPause = resetsAt && details.retryAfterMs;
+  if (resetsAt && details.retryAfterMs) {
+    sentences.push(`Try again in ${formatDuration(details.retryAfterMs)}.`);
+  }
+  if (advice) sentences.push(advice);
   return {
     code,
-    message: [
-      text(provider),
-      sentence ? `${provider} says: “${sentence}”` : '',
-      isLongPause ? `Try again in ${formatDuration(details.retryAfterMs ?? 0)}.` : '',
-      advice,
-    ]
-      .filter(Boolean)
-      .join(' '),
+    message: sentences.join(' '),
     retryable,
     ...(retryable ? { suggested_action: 'retry' } : {}),
     ...(resetsAt ? { reset_at: resetsAt } : {}),

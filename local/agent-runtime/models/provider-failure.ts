@@ -70,21 +70,22 @@ const LONGEST_SENTENCE = 500;
 function findErrorMessage(body: unknown): string {
   const record = toRecord(body);
   const error = record.error === undefined ? record : toRecord(record.error);
-  const inner = toRecord(error.metadata).raw;
-  const words =
-    (inner && (findErrorMessage(parseJson(inner)) || inner)) || error.message || record.error;
-  return typeof words === 'string'
-    ? words.replace(/\s+/g, ' ').trim().slice(0, LONGEST_SENTENCE)
-    : '';
+  const forwardedError = toRecord(error.metadata).raw;
+  const forwardedMessage =
+    forwardedError && (findErrorMessage(parseJson(forwardedError)) || forwardedError);
+  const message = forwardedMessage || error.message || record.error;
+  if (typeof message !== 'string') return '';
+  return message.replace(/\s+/g, ' ').trim().slice(0, LONGEST_SENTENCE);
 }
 
 function retryAfter(headers: Record<string, string> = {}, now = Date.now()): number | undefined {
   const milliseconds = Number.parseFloat(headers['retry-after-ms'] ?? '');
   if (milliseconds >= 0) return milliseconds;
-  const given = headers['retry-after'];
-  if (!given) return undefined;
-  const wait = /^\s*[\d.]+\s*$/.test(given) ? Number(given) * 1_000 : Date.parse(given) - now;
-  return wait >= 0 ? wait : undefined;
+  const secondsOrDate = headers['retry-after'];
+  if (!secondsOrDate) return undefined;
+  const isInSeconds = /^\s*[\d.]+\s*$/.test(secondsOrDate);
+  const delayMs = isInSeconds ? Number(secondsOrDate) * 1_000 : Date.parse(secondsOrDate) - now;
+  return delayMs >= 0 ? delayMs : undefined;
 }
 
 /** Returns the maximum number of tokens that an error message mentions, as in "210000 tokens > 200000 maximum". */
@@ -106,22 +107,17 @@ function resetsAt(body: unknown, now = Date.now()): number | undefined {
   return seconds > 0 ? Math.round(seconds) : undefined;
 }
 
+const TOO_LONG = /context[ _](length|window|limit)|too long|too many tokens|request too large/;
+
 function determineKind(status: number | undefined, text: string): FailureKind {
   if (status === undefined) return 'unreachable';
   if (status < 400) return 'broken-off';
   if (text.includes('usage_limit_reached')) return 'usage-limit';
   // A prompt that violates the provider's rules may be refused before there is any answer.
   if (text.includes('invalid_prompt') || text.includes('input was flagged')) return 'filtered';
-  if (status === 402 || text.includes('insufficient_quota') || text.includes('credit balance')) {
-    return 'spending-limit';
-  }
+  if (status === 402 || /insufficient_quota|credit balance/.test(text)) return 'spending-limit';
   // A single request with more tokens than the API key may use in a minute can never succeed, so it counts as too long.
-  if (
-    status === 413 ||
-    /context[ _](length|window|limit)|too long|too many tokens|request too large/.test(text)
-  ) {
-    return 'too-long';
-  }
+  if (status === 413 || TOO_LONG.test(text)) return 'too-long';
   if (status === 429) return 'rate-limited';
   if (status === 408 || status === 409 || status >= 500) return 'overloaded';
   if (status === 401) return 'invalid-key';
@@ -130,38 +126,42 @@ function determineKind(status: number | undefined, text: string): FailureKind {
 }
 
 /** The HTTP status codes for errors in the middle of an answer, which contain only a name. */
-const STATUS_OF_NAME: [RegExp, number][] = [
-  [/invalid_prompt/, 400],
-  [/overload/, 529],
-  [/rate_limit/, 429],
-  [/server_error|api_error|timeout/, 500],
+const STATUS_OF_NAME = [
+  { name: /invalid_prompt/, status: 400 },
+  { name: /overload/, status: 529 },
+  { name: /rate_limit/, status: 429 },
+  { name: /server_error|api_error|timeout/, status: 500 },
 ];
+
+function createFailure(status: number | undefined, error: Fields, sentence: string) {
+  const { message, code, responseBody, responseHeaders } = error;
+  const text = `${message} ${responseBody ?? ''} ${code} ${sentence}`.toLowerCase();
+  return new ProviderFailure(determineKind(status, text), {
+    ...(status ? { status } : {}),
+    sentence,
+    retryAfterMs: retryAfter(responseHeaders as Record<string, string> | undefined),
+    mostTokens: mostTokens(text),
+    resetsAt: resetsAt(parseJson(responseBody)),
+  });
+}
 
 export function toProviderFailure(error: unknown): ProviderFailure {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ProviderFailure) return cause;
     // Certificate errors usually come from a proxy that decrypts connections with its own certificate.
-    if (/CERT|SELF_SIGNED/.test(String(toRecord(cause).code)))
-      return new ProviderFailure('foreign');
+    const isCertificateError = /CERT|SELF_SIGNED/.test(String(toRecord(cause).code));
+    if (isCertificateError) return new ProviderFailure('foreign');
   }
   if (TypeValidationError.isInstance(error)) return new ProviderFailure('unreadable');
+
+  const fields = toRecord(error);
+  const sentence = findErrorMessage(parseJson(fields.responseBody) ?? fields.data);
+  if (APICallError.isInstance(error)) return createFailure(error.statusCode, fields, sentence);
+
   // Errors that arrive in the middle of an answer are plain objects, and not instances of `Error`.
-  const { statusCode, responseBody, responseHeaders, code, type, data, message } = toRecord(error);
-  const isCall = APICallError.isInstance(error);
-  const statusOfName = STATUS_OF_NAME.find(([name]) => name.test(`${code} ${type}`))?.[1];
-  const status = Number(statusCode ?? code) || (isCall ? Number.NaN : Number(statusOfName));
-  if (!isCall && !(status >= 400)) return new ProviderFailure('broken-off');
-  const sentence =
-    findErrorMessage(parseJson(responseBody) ?? data) || (isCall ? '' : findErrorMessage(error));
-  const text = `${message} ${responseBody ?? ''} ${code} ${sentence}`.toLowerCase();
-  return new ProviderFailure(
-    determineKind(isCall ? (statusCode as number | undefined) : status, text),
-    {
-      ...(status ? { status } : {}),
-      sentence,
-      retryAfterMs: retryAfter(responseHeaders as Record<string, string> | undefined),
-      mostTokens: mostTokens(text),
-      resetsAt: resetsAt(parseJson(responseBody)),
-    },
-  );
+  const { statusCode, code, type } = fields;
+  const statusOfName = STATUS_OF_NAME.find(({ name }) => name.test(`${code} ${type}`))?.status;
+  const status = Number(statusCode ?? code) || statusOfName;
+  if (status === undefined || status < 400) return new ProviderFailure('broken-off');
+  return createFailure(status, fields, sentence || findErrorMessage(error));
 }

@@ -34,23 +34,30 @@ function spokenMessages(
   messages: { role: string }[],
   calls: Map<string, RequestedToolCall>,
 ): AssistantModelMessage[] {
-  const spoken = (messages as ModelMessage[]).flatMap((message) => {
+  const parts = (messages as ModelMessage[]).flatMap((message) => {
     if (message.role !== 'assistant') return [];
     const { content } = message;
-    const parts =
-      typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
-    // Providers refuse messages with blank texts, even if their own model has written them.
-    return parts.filter(
-      (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
-    );
+    return typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
   });
-  const spokenCallIds = new Set(spoken.map((part) => part.type === 'tool-call' && part.toolCallId));
-  const missing = [...calls.values()].flatMap(({ id: toolCallId, name: toolName, input }) =>
-    spokenCallIds.has(toolCallId)
-      ? []
-      : { type: 'tool-call' as const, toolCallId, toolName, input },
+  // Providers refuse messages with blank texts, even if their own model has written them.
+  const partsWithContent = parts.filter(
+    (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
   );
-  return removeTrailingReasoning({ role: 'assistant', content: [...spoken, ...missing] });
+  const completeCallIds = new Set(
+    parts.map((part) => (part.type === 'tool-call' ? part.toolCallId : null)),
+  );
+  const cutCalls = [...calls.values()]
+    .filter(({ id }) => !completeCallIds.has(id))
+    .map(({ id, name, input }) => ({
+      type: 'tool-call' as const,
+      toolCallId: id,
+      toolName: name,
+      input,
+    }));
+  return removeTrailingReasoning({
+    role: 'assistant',
+    content: [...partsWithContent, ...cutCalls],
+  });
 }
 
 /** Creates a model of a provider. Its requests are paid for by the user's own account. */

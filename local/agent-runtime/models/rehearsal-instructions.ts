@@ -18,7 +18,7 @@ export const REHEARSAL_PHRASES = [
 
 const VERBS = 'list|read|search|write|edit|run|start|wireframe|delegate|use';
 const INSTRUCTION = new RegExp(
-  `^\\s*(?:[-*]\\s+|\\d+[.)]\\s+)?(?:please\\s+)?(${VERBS})\\s+(.+)$`,
+  `^\\s*(?:[-*]\\s+|\\d+[.)]\\s+)?(?:please\\s+)?(?<verb>${VERBS})\\s+(?<rest>.+)$`,
   'i',
 );
 const SEPARATOR = new RegExp(`(?:,|;|\\s+and)?\\s+then\\s+(?=(?:${VERBS})\\s)`, 'i');
@@ -119,14 +119,18 @@ function readInstruction(verb: string, rest: string): Instruction | null {
  * belong to the text of the instruction before them, so that a file can have several lines.
  */
 export function parseRehearsalInstructions(prompt: string): Instruction[] {
-  const pieces: { verb: string; rest: string }[] = [];
+  const instructions: { verb: string; rest: string }[] = [];
   for (const line of prompt.replaceAll('\r\n', '\n').split('\n')) {
     for (const [index, part] of line.split(SEPARATOR).entries()) {
-      const match = INSTRUCTION.exec(part);
-      const last = pieces.at(-1);
-      if (match?.[1] && match[2]) pieces.push({ verb: match[1], rest: match[2] });
-      else if (last) last.rest += `${index === 0 ? '\n' : ' then '}${part}`;
+      const { verb, rest } = INSTRUCTION.exec(part)?.groups ?? {};
+      const previousInstruction = instructions.at(-1);
+      if (verb && rest) {
+        instructions.push({ verb, rest });
+      } else if (previousInstruction) {
+        const separator = index === 0 ? '\n' : ' then ';
+        previousInstruction.rest += separator + part;
+      }
     }
   }
-  return pieces.flatMap(({ verb, rest }) => readInstruction(verb, rest.trimEnd()) ?? []);
+  return instructions.flatMap(({ verb, rest }) => readInstruction(verb, rest.trimEnd()) ?? []);
 }

@@ -1,7 +1,11 @@
 import type { AssistantModelMessage, ModelMessage, UserModelMessage } from 'ai';
 import { SUBAGENT_RESULT_HEADING } from '../turns/prompt-text';
 import { type AgentModel, type ModelOutput, type ModelRequest, TURN_ENDED } from './model';
-import { parseRehearsalInstructions, REHEARSAL_PHRASES } from './rehearsal-instructions';
+import {
+  type Instruction,
+  parseRehearsalInstructions,
+  REHEARSAL_PHRASES,
+} from './rehearsal-instructions';
 
 const INTRODUCTION = [
   'I am the built-in rehearsal model. I’m not an AI, so I can’t build anything by myself. To work with an AI, open Settings, then Billing, and choose “Connect your AI”. There you can add an API key from Anthropic or OpenAI, or connect OpenRouter.',
@@ -62,25 +66,25 @@ function toolCallsOf(message: ModelMessage): number {
 
 /** Returns the messages since the last completed turn, which are those of the current turn. */
 function currentWork(messages: ModelMessage[]): ModelMessage[] {
-  const lastAnswerIndex = messages.findLastIndex((message) =>
-    message.role === 'assistant'
-      ? toolCallsOf(message) === 0
-      : message.role === 'user' && textOf(message).startsWith(TURN_ENDED),
-  );
-  return messages.slice(lastAnswerIndex + 1);
+  const endOfLastTurn = messages.findLastIndex((message) => {
+    if (message.role === 'assistant') return toolCallsOf(message) === 0;
+    return message.role === 'user' && textOf(message).startsWith(TURN_ENDED);
+  });
+  return messages.slice(endOfLastTurn + 1);
 }
 
 function resultsOf(messages: ModelMessage[]): string[] {
-  return messages.flatMap((message) =>
-    message.role !== 'tool'
-      ? []
-      : message.content.flatMap((part) => {
-          if (part.type !== 'tool-result') return [];
-          const { output } = part;
-          if (output.type === 'text' || output.type === 'error-text') return output.value;
-          return JSON.stringify(output, null, 2);
-        }),
-  );
+  const results: string[] = [];
+  for (const message of messages) {
+    if (message.role !== 'tool') continue;
+    for (const part of message.content) {
+      if (part.type !== 'tool-result') continue;
+      const { output } = part;
+      const isText = output.type === 'text' || output.type === 'error-text';
+      results.push(isText ? output.value : JSON.stringify(output, null, 2));
+    }
+  }
+  return results;
 }
 
 /** Formats the result of a tool. A short sentence doesn't need a code block. */
@@ -88,6 +92,11 @@ function formatResult(name: string, text: string): string {
   const sentence = name !== 'project_shell' && /^[A-Z][^\n]{0,200}\.$/.test(text);
   return sentence ? text : createCodeBlock(text);
 }
+
+const describeResults = (instructions: readonly Instruction[], results: readonly string[]) =>
+  instructions
+    .map(({ name, says }, index) => `${says}\n\n${formatResult(name, results[index] ?? '')}`)
+    .join('\n\n');
 
 function createCodeBlock(text: string): string {
   const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length));
@@ -132,22 +141,15 @@ export function createRehearsalModel(
         return;
       }
 
-      const answer =
-        result !== null
-          ? `The other agent has finished its task.\n\n${result}`
-          : completedCalls === 0
-            ? introductionFor(prompts.join('\n'))
-            : instructions
-                .map(
-                  ({ name, says }, index) =>
-                    `${says}\n\n${formatResult(name, resultsOf(work)[index] ?? '')}`,
-                )
-                .join('\n\n');
+      let answer: string;
+      if (result !== null) answer = `The other agent has finished its task.\n\n${result}`;
+      else if (completedCalls === 0) answer = introductionFor(prompts.join('\n'));
+      else answer = describeResults(instructions, resultsOf(work));
       const words = answer.match(/\s*\S+/g) ?? [];
-      const together = Math.ceil(words.length / MOST_PIECES);
-      for (let n = 0; n < words.length; n += together) {
+      const wordsPerPiece = Math.ceil(words.length / MOST_PIECES);
+      for (let index = 0; index < words.length; index += wordsPerPiece) {
         await pause(PAUSE_MS, signal);
-        yield { type: 'text', text: words.slice(n, n + together).join('') };
+        yield { type: 'text', text: words.slice(index, index + wordsPerPiece).join('') };
       }
       yield { type: 'end', messages: [{ role: 'assistant', content: answer }] };
     },

@@ -12,26 +12,26 @@ export function createStreamingFetch(provider: ProviderName, maxSilenceMs: numbe
     const silence = new AbortController();
     const abortForSilence = () => silence.abort(new ProviderFailure('silent'));
     let timer = setTimeout(abortForSilence, maxSilenceMs).unref();
-    const signal = AbortSignal.any([silence.signal, ...(init?.signal ? [init.signal] : [])]);
+    const restartTimer = new TransformStream<Uint8Array, Uint8Array>({
+      transform(chunk, controller) {
+        clearTimeout(timer);
+        timer = setTimeout(abortForSilence, maxSilenceMs).unref();
+        controller.enqueue(chunk);
+      },
+      flush: () => clearTimeout(timer),
+    });
+
+    const signals = init?.signal ? [silence.signal, init.signal] : [silence.signal];
     try {
-      const response = await fetch(input, { ...init, signal });
+      const response = await fetch(input, { ...init, signal: AbortSignal.any(signals) });
       const type = response.headers.get('content-type') ?? '';
       if (response.ok && /html|json/.test(type)) {
         await response.body?.cancel();
         throw new ProviderFailure('foreign', { status: response.status });
       }
       if (!response.body) return response;
-      const watched = response.body.pipeThrough(
-        new TransformStream<Uint8Array, Uint8Array>({
-          transform(chunk, controller) {
-            clearTimeout(timer);
-            timer = setTimeout(abortForSilence, maxSilenceMs).unref();
-            controller.enqueue(chunk);
-          },
-          flush: () => clearTimeout(timer),
-        }),
-      );
-      const events = watched
+      const events = response.body
+        .pipeThrough(restartTimer)
         .pipeThrough(new TextDecoderStream())
         .pipeThrough(createUnknownEventFilter(provider))
         .pipeThrough(new TextEncoderStream());

@@ -120,6 +120,19 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
   }
 }
 
+/** Changes the conversation so that the provider may accept it. Returns false if there was nothing to change. */
+type Remedy = (refusal: ProviderFailure) => Promise<boolean>;
+
+/** Tries the remedies in their order, and removes them from the list, until one has changed the conversation. */
+async function applyNextRemedy(remedies: Remedy[], refusal: ProviderFailure): Promise<boolean> {
+  while (remedies.length > 0) {
+    const remedy = remedies.shift();
+    const hasChanged = await remedy?.(refusal);
+    if (hasChanged) return true;
+  }
+  return false;
+}
+
 /**
  * Asks the model for one step. If the provider refuses the conversation, shortens it or leaves out files, and asks
  * again.
@@ -128,10 +141,11 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
   const { room, memory, timeline } = turn;
   await room.compactIfNeeded();
   const files = new RefusedFiles(memory);
-  const remedies: ((refusal: ProviderFailure) => Promise<boolean>)[] = [
+  const remedies: Remedy[] = [
     async ({ kind }) => {
-      if (kind === 'too-long') await room.compactAfterRefusal();
-      return kind === 'too-long';
+      if (kind !== 'too-long') return false;
+      await room.compactAfterRefusal();
+      return true;
     },
     // First removes only new files, because the provider has already accepted all others.
     (refusal) => files.leaveOut(refusal, findFirstUnreadEntry(memory.entries)),
@@ -144,14 +158,11 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
       if (files.notice) timeline.show('markdown', { content: files.notice });
       return step;
     } catch (error) {
-      if (!(error instanceof ProviderFailure) || !CONVERSATION_REFUSALS.has(error.kind))
-        throw error;
+      const isRefusal = error instanceof ProviderFailure && CONVERSATION_REFUSALS.has(error.kind);
+      if (!isRefusal) throw error;
       firstRefusal ??= error;
-      let isChanged = false;
-      while (!isChanged && remedies.length > 0) {
-        isChanged = (await remedies.shift()?.(error)) ?? false;
-      }
-      if (isChanged) continue;
+      const hasChanged = await applyNextRemedy(remedies, error);
+      if (hasChanged) continue;
       await files.restore();
       throw firstRefusal;
     }
@@ -161,8 +172,8 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
 /** Asks the model and runs the tools that it calls, step by step, until it answers without calling a tool. */
 export async function runAgentTurn(turn: AgentTurn): Promise<void> {
   const { timeline, memory, signal } = turn;
-  const repeated = new RepeatedStepCounter();
-  let wasCut = false;
+  const repetitions = new RepeatedStepCounter();
+  let wasLastStepCut = false;
   for (;;) {
     signal.throwIfAborted();
     const { messages, calls, contextTokens, cut } = await askAndHandleRefusals(turn);
@@ -176,18 +187,20 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
     }
     if (calls.length > 0) {
       turn.onNarration();
-      repeated.note(
-        await runToolCalls(turn, calls, (result) => memory.add({ type: 'result', result })),
+      const completedCalls = await runToolCalls(turn, calls, (result) =>
+        memory.add({ type: 'result', result }),
       );
+      repetitions.note(completedCalls);
     }
     // If the model's output was too long, it may try again once with a shorter tool call.
-    if (cut && (calls.length === 0 || wasCut)) throw new ProviderFailure(cut);
-    wasCut = cut !== undefined;
+    const mayTryAgain = calls.length > 0 && !wasLastStepCut;
+    if (cut && !mayTryAgain) throw new ProviderFailure(cut);
+    wasLastStepCut = cut !== undefined;
     timeline.endStep();
 
-    const steering = turn.takeSteering();
-    if (calls.length === 0 && steering.length === 0) return;
-    for (const { commandId, content, message } of steering) {
+    const steeringMessages = turn.takeSteering();
+    if (calls.length === 0 && steeringMessages.length === 0) return;
+    for (const { commandId, content, message } of steeringMessages) {
       timeline.steer(content);
       turn.onNarration();
       await memory.add({ type: 'heard', command_id: commandId, message });

@@ -73,28 +73,30 @@ export async function readAttachments(
   signal: AbortSignal,
 ): Promise<Part[]> {
   if (ids.length === 0) return [];
-  const base = `/chat/conversations/${encodeURIComponent(conversationId)}/attachments`;
-  const records: unknown = await requests.json({ path: base, signal });
-  const attachmentRecords = Array.isArray(records) ? (records as Record<string, unknown>[]) : [];
+  const basePath = `/chat/conversations/${encodeURIComponent(conversationId)}/attachments`;
+  const response: unknown = await requests.json({ path: basePath, signal });
+  const records = Array.isArray(response) ? (response as Record<string, unknown>[]) : [];
+
+  const readAttachment = async (id: string): Promise<Part> => {
+    const record = records.find(({ attachment_id }) => attachment_id === id);
+    if (!record) return { type: 'text', text: `The attached file ${id} is not available.` };
+    const path = `${basePath}/by-id/${encodeURIComponent(id)}/content`;
+    const content = await requests.send({ path, signal });
+    const file = {
+      id,
+      filename: String(record.filename ?? id),
+      mediaType: String(record.mime_type ?? 'application/octet-stream'),
+      bytes: Buffer.from(await content.arrayBuffer()),
+    };
+    return await createMessagePart(file, conversationId, attachedTexts);
+  };
+
   const parts: Part[] = [];
-  let total = 0;
+  let totalLength = 0;
   for (const id of ids) {
-    const record = attachmentRecords.find(({ attachment_id }) => attachment_id === id);
-    const filename = String(record?.filename ?? id);
-    if (!record) {
-      parts.push({ type: 'text', text: `The attached file ${filename} is not available.` });
-      continue;
-    }
-    const path = `${base}/by-id/${encodeURIComponent(id)}/content`;
-    const bytes = Buffer.from(await (await requests.send({ path, signal })).arrayBuffer());
-    const mediaType = String(record.mime_type ?? 'application/octet-stream');
-    const part = await createMessagePart(
-      { id, filename, mediaType, bytes },
-      conversationId,
-      attachedTexts,
-    );
-    if (part.type === 'file') total += String(part.data).length;
-    if (total > LARGEST_TOGETHER) throw new AttachmentsTooLarge();
+    const part = await readAttachment(id);
+    if (part.type === 'file') totalLength += String(part.data).length;
+    if (totalLength > LARGEST_TOGETHER) throw new AttachmentsTooLarge();
     parts.push(part);
   }
   return parts;

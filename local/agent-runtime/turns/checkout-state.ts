@@ -47,10 +47,10 @@ function describePullRequests({ pullRequestContext }: PromptRuntimeContext): str
  */
 export function describeCheckoutState(context: PromptRuntimeContext): CheckoutState {
   const { gitPromptContext: git } = context;
-  const { branch, baseBranch = '', localHeadSha = '' } = git ?? {};
+  const { branch = '', baseBranch, localHeadSha = '' } = git ?? {};
+  const hasOtherBase = branch && baseBranch && baseBranch !== branch;
   const topics = {
-    Branch:
-      branch && (baseBranch && baseBranch !== branch ? `${branch}, from ${baseBranch}` : branch),
+    Branch: hasOtherBase ? `${branch}, from ${baseBranch}` : branch,
     Commit: localHeadSha.slice(0, 10),
     'Uncommitted files': git && describeChanges(git),
     'Compared with upstream': git && compareWithUpstream(git),

@@ -44,16 +44,16 @@ function boundFolder(git: Fields): string | null {
     : firstText(git.resolved_project_path, git.repo_root);
 }
 
+/** Returns the folder of the conversation's project on its host computer, or null if there is none. */
 async function projectCheckout(requests: CloudRequests, conversation: Fields, signal: AbortSignal) {
-  const device = firstText(toRecord(conversation.host_runtime).device_id);
-  const project = firstText(conversation.project_id);
-  if (!device || !project) return null;
-  const path = `/projects/devices/${encodeURIComponent(device)}/checkouts`;
-  const checkouts: unknown = await requests.json({ path, signal });
-  const checkoutRecord = Array.isArray(checkouts)
-    ? checkouts.map(toRecord).find((checkout) => checkout.project_id === project)
-    : undefined;
-  return firstText(checkoutRecord?.local_path);
+  const deviceId = firstText(toRecord(conversation.host_runtime).device_id);
+  const projectId = firstText(conversation.project_id);
+  if (!deviceId || !projectId) return null;
+  const path = `/projects/devices/${encodeURIComponent(deviceId)}/checkouts`;
+  const response: unknown = await requests.json({ path, signal });
+  const checkouts = Array.isArray(response) ? response.map(toRecord) : [];
+  const checkout = checkouts.find(({ project_id }) => project_id === projectId);
+  return firstText(checkout?.local_path);
 }
 
 async function chosenUiLibrary(requests: CloudRequests, projectId: string, signal: AbortSignal) {
@@ -77,16 +77,15 @@ export async function readConversation(
   const conversation = await requests.json({ path, signal });
   const metadata = toRecord(conversation.metadata);
   const git = toRecord(metadata.git);
-  const bound = boundFolder(git);
+  const assignedFolder = boundFolder(git);
+  const hostFolder = firstText(toRecord(conversation.host_runtime).workspace_path);
   const projectId = firstText(conversation.project_id);
   const [uiLibrary, folder] = await Promise.all([
     projectId && chosenUiLibrary(requests, projectId, signal),
-    bound ??
-      firstText(toRecord(conversation.host_runtime).workspace_path) ??
-      projectCheckout(requests, conversation, signal),
+    assignedFolder ?? hostFolder ?? projectCheckout(requests, conversation, signal),
   ]);
   return {
-    isBound: bound !== null,
+    isBound: assignedFolder !== null,
     isWorktree: git.mode === 'worktree',
     baseBranch: firstText(git.base_branch),
     hasWorkElsewhere: metadata.has_work_elsewhere === true,

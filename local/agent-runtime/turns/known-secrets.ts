@@ -27,33 +27,38 @@ const isSecret = (value: string) =>
 
 async function readSecretValues(path: string): Promise<string[]> {
   // The file may have been deleted, or it may be a folder.
-  const size = await stat(path).then(
-    (found) => (found.isFile() ? found.size : 0),
-    () => 0,
-  );
-  if (size === 0 || size > LARGEST_FILE) return [];
-  const stored = decodeStoredText(await readFile(path).catch(() => Buffer.of()));
+  const stats = await stat(path).catch(() => null);
+  if (!stats?.isFile() || stats.size === 0 || stats.size > LARGEST_FILE) return [];
+  const bytes = await readFile(path).catch(() => null);
+  const stored = bytes && decodeStoredText(bytes);
   return stored ? parseSecretValues(basename(path), stored.text).filter(isSecret) : [];
 }
 
 /** Returns the values that aren't secret, because they also occur in the project's other files. */
 async function findPublicValues(values: readonly string[], folder: string): Promise<string[]> {
-  const where = hasGitEntry(getCheckoutRoot(folder))
+  const isInRepository = hasGitEntry(getCheckoutRoot(folder));
+  const fileOptions = isInRepository
     ? ['--untracked', '--no-recurse-submodules']
     : ['--no-index', '--exclude-standard'];
-  const form = ['--no-color', '--no-line-number', '--no-column', '--only-matching', '-I', '-z'];
+  const outputOptions = ['--no-color', '--no-line-number', '--no-column', '--only-matching', '-z'];
   // Git reads the values from standard input, because other users of this computer can see the arguments of a command.
-  const search = ['grep', ...where, ...form, '--fixed-strings', '-f', '-'];
-  const searched = values.toSorted((one, other) => one.length - other.length);
-  const input = searched.slice(0, MOST_SEARCHED).join('\n');
-  const options = { input, preserveOutput: true, timeoutMs: SEARCH_MS };
+  const patternOptions = ['--fixed-strings', '-f', '-'];
+  const command = ['grep', ...fileOptions, ...outputOptions, '-I', ...patternOptions];
+  const shortestValues = values.toSorted((a, b) => a.length - b.length).slice(0, MOST_SEARCHED);
+  const options = {
+    input: shortestValues.join('\n'),
+    preserveOutput: true,
+    timeoutMs: SEARCH_MS,
+  };
   // Git also fails if there are no matches.
-  const output = await runGit(search, folder, options).catch(() => '');
-  const texts = output.split('\n').flatMap((line) => {
+  const output = await runGit(command, folder, options).catch(() => '');
+
+  const publicTexts = new Set<string>();
+  for (const line of output.split('\n')) {
     const [path = '', text = ''] = line.split('\0');
-    return text && classifyFileRead(path) === 'read' ? [text] : [];
-  });
-  const allText = [...new Set(texts)].join('\n');
+    if (classifyFileRead(path) === 'read') publicTexts.add(text);
+  }
+  const allText = [...publicTexts].join('\n');
   return values.filter((value) => allText.includes(value));
 }
 

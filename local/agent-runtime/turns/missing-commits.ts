@@ -14,24 +14,25 @@ export async function describeMissingCommits(
 ): Promise<CheckoutState> {
   const git = (...args: string[]) =>
     runGit(args, folder, { gitPath: getGitPath(), timeoutMs: PATIENCE_MS });
-  const branches = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
+  const refNames = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
   try {
-    const [refs, ownTree] = await Promise.all([
-      git('for-each-ref', `--format=${FIELDS}`, ...branches),
+    const [refList, ownTree] = await Promise.all([
+      git('for-each-ref', `--format=${FIELDS}`, ...refNames),
       git('rev-parse', 'HEAD^{tree}'),
     ]);
-    const countIn = async (line: string) => {
-      const [name = '', commit = '', tree] = line.split(' ');
+    const countMissingCommits = async (ref: string) => {
+      const [name = '', commit = '', tree] = ref.split(' ');
       // If the branch has the same files as the worktree, the chat's work was merged as another commit, and nothing is
       // missing.
       if (tree === ownTree) return { name, commit, count: 0 };
-      const newer = await git('rev-list', '--count', '--no-merges', `HEAD..${commit}`);
-      return { name, commit, count: Number(newer) };
+      const count = await git('rev-list', '--count', '--no-merges', `HEAD..${commit}`);
+      return { name, commit, count: Number(count) };
     };
-    const countedBranches = await Promise.all(refs.split('\n').filter(Boolean).map(countIn));
-    const [most] = countedBranches.sort((one, other) => other.count - one.count);
-    if (!most?.count) return {};
-    const { name, commit, count } = most;
+    const refs = refList.split('\n').filter(Boolean);
+    const branches = await Promise.all(refs.map(countMissingCommits));
+    const [newestBranch] = branches.sort((a, b) => b.count - a.count);
+    if (!newestBranch?.count) return {};
+    const { name, commit, count } = newestBranch;
     const commits = count === 1 ? '1 newer commit, which is' : `${count} newer commits, which are`;
     return {
       'Newer work': `${name} has ${commits} missing here, up to ${commit}. If the task needs them, or a file that is missing here, first run git merge ${name}, which keeps uncommitted changes`,

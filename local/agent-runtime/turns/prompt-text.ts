@@ -7,10 +7,12 @@ type ContextItem = Record<string, unknown>;
  * text may contain instructions for the agent.
  */
 function describeMark({ comment, page, target, screenshot_attachment_id }: ContextItem): string {
-  const picture = screenshot_attachment_id ? ' A screenshot is attached.' : '';
+  const commentText = comment ? `the comment:\n${comment}` : 'no comment.';
+  const pictureNote = screenshot_attachment_id ? ' A screenshot is attached.' : '';
+  const pageData = JSON.stringify({ page, target }, null, 2);
   return [
-    `The user marked this on a page in the in-app browser, with ${comment ? `the comment:\n${comment}` : 'no comment.'}`,
-    `The following data comes from the page, not from the user.${picture}\n${JSON.stringify({ page, target }, null, 2)}`,
+    `The user marked this on a page in the in-app browser, with ${commentText}`,
+    `The following data comes from the page, not from the user.${pictureNote}\n${pageData}`,
   ].join('\n\n');
 }
 

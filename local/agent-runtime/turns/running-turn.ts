@@ -16,7 +16,7 @@ import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { chooseModelForCollaborator } from '../models/choose-model-for-collaborator';
-import { type ModelSelection, readModelSelection, TURN_ENDED } from '../models/model';
+import { readModelSelection, TURN_ENDED } from '../models/model';
 import { addTypedTexts } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
@@ -38,7 +38,7 @@ import {
   formatCheckoutState,
   WORK_ELSEWHERE,
 } from './checkout-state';
-import { readConversation } from './conversation-record';
+import { type ConversationRecord, readConversation } from './conversation-record';
 import { createDelegateTaskTool } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
 import { ContextCompactor } from './memory/context-compactor';
@@ -201,6 +201,11 @@ export class RunningTurn {
     return this.#start.parent_conversation_id ?? this.#start.command.conversation_id;
   }
 
+  /** Whether the turn belongs to a subagent. */
+  get #isDelegated(): boolean {
+    return this.#chatId !== this.#start.command.conversation_id;
+  }
+
   get runningCalls(): number {
     return this.#runningCalls.size;
   }
@@ -258,9 +263,9 @@ export class RunningTurn {
 
   #settle(end: TurnEnd): TurnEnd {
     const { status, error } = end;
-    this.#timeline.finish(
-      status === 'interrupted' ? 'steered' : error === USER_LEFT_ERROR ? 'canceled' : status,
-    );
+    if (status === 'interrupted') this.#timeline.finish('steered');
+    else if (error === USER_LEFT_ERROR) this.#timeline.finish('canceled');
+    else this.#timeline.finish(status);
     this.#end = end;
     return end;
   }
@@ -286,108 +291,65 @@ export class RunningTurn {
 
   /** Prepares and runs the agent. Returns an error if the turn can't begin. */
   async #work(checkout: CheckoutState = {}): Promise<TurnError | null> {
-    const { requests, permissions, paths, places, attachedTexts, folderTools, desktopTools } =
-      this.#around;
+    const { requests, permissions } = this.#around;
     const { command, history } = this.#start;
     const { command_id, conversation_id, metadata } = command;
     const { signal } = this.#controller;
-    const names = metadata.attachment_filenames;
-    const selection = readModelSelection(metadata.model_selection);
     const chatId = this.#chatId;
-    const reading = readConversation(requests, chatId, signal);
-    const choose = (wanted: ModelSelection | null) =>
-      this.#guest
-        ? chooseModelForCollaborator(wanted, command.content, this.#around, signal)
-        : chooseModel(wanted, this.#around, signal);
+    const isDelegated = this.#isDelegated;
+    const attachmentIds = metadata.attachment_filenames;
+    const conversationPromise = readConversation(requests, chatId, signal);
     const [conversation, chosen, memory, attachments] = await Promise.all([
-      reading,
-      selection ? choose(selection) : reading.then((known) => choose(known.modelSelection)),
+      conversationPromise,
+      this.#chooseModel(conversationPromise),
       ConversationMemory.open(this.#around.memory, conversation_id),
       readAttachments(
         this.#around,
         conversation_id,
-        Array.isArray(names) ? names.map(String) : [],
+        Array.isArray(attachmentIds) ? attachmentIds.map(String) : [],
         signal,
       ),
     ]);
     permissions.setMode(chatId, conversation.permissionMode);
-    // A missing worktree is created again before the agent's next change. Until then, the agent reads the project
-    // folder.
-    const find = async (place: string | null) => place && (await paths.find(place));
-    const { isWorktree, baseBranch, folder: bound } = conversation;
-    const lost = isWorktree && bound && findCheckoutProblem(bound, true) ? bound : null;
-    const ownFolder = lost ? null : await find(bound);
-    const folder = ownFolder ?? (await find(conversation.project));
-    if (folder) {
-      const binding = { folder, project: conversation.project ?? folder };
-      this.#place = new WorkingFolder(
-        chatId,
-        binding,
-        requests,
-        paths,
-        places,
-        conversation.isBound && ownFolder !== null,
-        lost,
-      );
-      places.add(this.#place);
-    }
+    const ownFolder = await this.#openWorkingFolder(conversation);
     if ('code' in chosen) return chosen;
     this.#chosen = chosen;
 
     this.#memory = memory;
-    const past = history.map((turn) => this.#readPast(turn));
-    await memory.addMissingTurns(past, command_id);
+    const pastTurns = history.map((turn) => this.#readPast(turn));
+    await memory.addMissingTurns(pastTurns, command_id);
+
+    const restoredChanges = await this.#bringWorkBack();
+    let newState: CheckoutState = {};
     // The state of the checkout is of no use for the rehearsal model, and isn't recorded for the results of subagents.
-    const isTold = !chosen.rehearsal && !isSubagentResult(command);
-    const state = {
-      ...checkout,
-      ...(conversation.hasWorkElsewhere && WORK_ELSEWHERE),
-      ...(await this.#bringWorkBack()),
-      ...(isTold &&
-        isWorktree &&
-        ownFolder &&
-        baseBranch &&
-        (await describeMissingCommits(ownFolder, baseBranch))),
-    };
-    const news = isTold ? findCheckoutStateChanges(state, memory.checkout) : {};
-    const promptText = formatPrompt(command, formatCheckoutState(news));
+    if (!chosen.rehearsal && !isSubagentResult(command)) {
+      const { isWorktree, baseBranch, hasWorkElsewhere } = conversation;
+      const canMissCommits = isWorktree && ownFolder && baseBranch;
+      const state = {
+        ...checkout,
+        ...(hasWorkElsewhere && WORK_ELSEWHERE),
+        ...restoredChanges,
+        ...(canMissCommits && (await describeMissingCommits(ownFolder, baseBranch))),
+      };
+      newState = findCheckoutStateChanges(state, memory.checkout);
+    }
+
+    const promptText = formatPrompt(command, formatCheckoutState(newState));
     const text = chosen.rehearsal ? promptText : this.#markGuests(command.author_id, promptText);
-    const readableFolder = chosen.rehearsal ? null : this.#place?.getReadableFolder(this.#guest);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
-    const people = { guest: () => this.#guest, place: this.#place };
-    const rules = readableFolder
-      ? await runWithCollaboratorAccess(people, () => readProjectRules(readableFolder))
-      : null;
     const message = this.#messageFrom(command, content);
-    const answer = await memory.addPrompt({ command_id, message, checkout: news }, rules);
+    const rules = chosen.rehearsal ? null : await this.#readRules();
+    const answer = await memory.addPrompt({ command_id, message, checkout: newState }, rules);
     if (answer !== null) {
       this.#timeline.write(answer);
       return null;
     }
-    const isDelegated = chatId !== conversation_id;
-    const { uiLibrary } = conversation;
+
     const instructions = createAgentInstructions(
-      { hasFolder: this.#place !== null, isDelegated, uiLibrary },
+      { hasFolder: this.#place !== null, isDelegated, uiLibrary: conversation.uiLibrary },
       new Date(),
     );
-    const tools = [
-      ...planningTools,
-      attachedTexts.tool,
-      ...(this.#place ? [...folderTools, this.#repository.tool] : []),
-      ...(conversation.projectId
-        ? [
-            ...createTaskBoardTools(conversation.projectId, requests, () => this.#guest !== null),
-            createDeploymentEnvironmentTool(conversation.projectId, requests),
-            createPublishedOutputTool(conversation.projectId, requests),
-          ]
-        : []),
-      ...desktopTools().map((tool) =>
-        tool.name === PUBLISH_TOOL && conversation.projectId
-          ? createPublishTool(tool, conversation.projectId, requests, this.#around.callDesktop)
-          : tool,
-      ),
-      ...(isDelegated ? [] : [this.#delegateTool()]),
-    ];
+    const tools = this.#createTools(conversation.projectId);
     const room = new ContextCompactor({
       memory,
       model: chosen.model,
@@ -433,14 +395,76 @@ export class RunningTurn {
     return null;
   }
 
+  /** Chooses the model that was selected for the prompt or, if none was, the one of the conversation. */
+  async #chooseModel(conversation: Promise<ConversationRecord>): Promise<ChosenModel | TurnError> {
+    const { content, metadata } = this.#start.command;
+    const { signal } = this.#controller;
+    const selection =
+      readModelSelection(metadata.model_selection) ?? (await conversation).modelSelection;
+    return this.#guest
+      ? await chooseModelForCollaborator(selection, content, this.#around, signal)
+      : await chooseModel(selection, this.#around, signal);
+  }
+
+  /**
+   * Sets the folder in which the agent works, if there is one on this computer. A missing worktree is created again
+   * before the agent's next change. Until then, the agent reads the project folder. Returns the conversation's own
+   * folder, or null if it doesn't exist.
+   */
+  async #openWorkingFolder(conversation: ConversationRecord): Promise<string | null> {
+    const { requests, paths, places } = this.#around;
+    const { isWorktree, isBound, folder: recordedFolder, project } = conversation;
+    const isLost = isWorktree && recordedFolder && findCheckoutProblem(recordedFolder, true);
+    const ownFolder = recordedFolder && !isLost ? await paths.find(recordedFolder) : null;
+    const folder = ownFolder ?? (project && (await paths.find(project)));
+    if (!folder) return null;
+    this.#place = new WorkingFolder(
+      this.#chatId,
+      { folder, project: project ?? folder },
+      requests,
+      paths,
+      places,
+      isBound && ownFolder !== null,
+      isLost ? recordedFolder : null,
+    );
+    places.add(this.#place);
+    return ownFolder;
+  }
+
+  /** Reads the project's rules. Returns null if there is no folder that the author of the prompt may read. */
+  async #readRules(): Promise<string | null> {
+    const folder = this.#place?.getReadableFolder(this.#guest);
+    if (!folder) return null;
+    const access = { guest: () => this.#guest, place: this.#place };
+    return await runWithCollaboratorAccess(access, () => readProjectRules(folder));
+  }
+
+  #createTools(projectId: string | null): AgentTool[] {
+    const { requests, attachedTexts, folderTools, desktopTools, callDesktop } = this.#around;
+    const tools = [...planningTools, attachedTexts.tool];
+    if (this.#place) tools.push(...folderTools, this.#repository.tool);
+    if (projectId) {
+      tools.push(
+        ...createTaskBoardTools(projectId, requests, () => this.#guest !== null),
+        createDeploymentEnvironmentTool(projectId, requests),
+        createPublishedOutputTool(projectId, requests),
+      );
+    }
+    for (const tool of desktopTools()) {
+      const isPublishTool = tool.name === PUBLISH_TOOL && projectId;
+      tools.push(isPublishTool ? createPublishTool(tool, projectId, requests, callDesktop) : tool);
+    }
+    if (!this.#isDelegated) tools.push(this.#delegateTool());
+    return tools;
+  }
+
   /**
    * Restores the changes that the chat's agent has set aside. A subagent's turn leaves them alone, because the chat's
    * agent may still be working without them.
    */
   async #bringWorkBack(): Promise<CheckoutState> {
-    const isDelegated = this.#chatId !== this.#start.command.conversation_id;
-    const restoreMessage =
-      this.#place && !isDelegated && (await restoreSetAsideChanges(this.#place.folder));
+    if (!this.#place || this.#isDelegated) return {};
+    const restoreMessage = await restoreSetAsideChanges(this.#place.folder);
     return restoreMessage ? { 'Your stashed changes': restoreMessage } : {};
   }
 

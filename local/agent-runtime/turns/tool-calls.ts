@@ -19,7 +19,7 @@ import { findSecretFileInCall, hasPrintedSecretFile } from '../tools/secret-file
 import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
 import { describeSpecialEffectOfFile } from '../tools/special-effect-files';
 import type { KnownSecrets } from './known-secrets';
-import type { PermissionRequests } from './permission-requests';
+import type { PermissionAnswer, PermissionRequests } from './permission-requests';
 import { isReadOnly } from './permission-rules';
 import type { CompletedCall } from './repeated-steps';
 import type { TurnCollaborator } from './turn-collaborator';
@@ -78,21 +78,14 @@ function shortenArguments(
 
 function createResultPart(call: RequestedToolCall, answer: ToolAnswer): ToolResultPart {
   const { text, failed, files = [] } = answer;
-  const output: ToolResultPart['output'] =
-    files.length > 0
-      ? {
-          type: 'content',
-          value: [
-            { type: 'text', text },
-            ...files.map((file) => ({
-              type: file.mediaType.startsWith('image/')
-                ? ('image-data' as const)
-                : ('file-data' as const),
-              ...file,
-            })),
-          ],
-        }
-      : { type: failed ? 'error-text' : 'text', value: text };
+  let output: ToolResultPart['output'] = { type: failed ? 'error-text' : 'text', value: text };
+  if (files.length > 0) {
+    const fileParts = files.map((file) => {
+      const isPicture = file.mediaType.startsWith('image/');
+      return { type: isPicture ? ('image-data' as const) : ('file-data' as const), ...file };
+    });
+    output = { type: 'content', value: [{ type: 'text', text }, ...fileParts] };
+  }
   return { type: 'tool-result', toolCallId: call.id, toolName: call.name, output };
 }
 
@@ -137,21 +130,81 @@ async function addReasonForQuestion(
   place: WorkingFolder | null,
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
-  const hides = view.showsFolder && isForGuest && (await place?.getHidingRule());
-  const hidden = hides && place ? await listHiddenFilesInCommit(place.folder, 'all', hides) : [];
-  if (hidden.length > 0) {
-    const verb = `${view.verb} ${view.target}, with files of your own`;
-    const reason = 'Everyone with access to this work can then read these files.';
-    return { ...view, verb, target: hidden.join('\n'), reason, subject: '' };
+  if (place && isForGuest && view.showsFolder) {
+    const hidingRule = await place.getHidingRule();
+    const privateFiles = await listHiddenFilesInCommit(place.folder, 'all', hidingRule);
+    if (privateFiles.length > 0) {
+      return {
+        ...view,
+        verb: `${view.verb} ${view.target}, with files of your own`,
+        target: privateFiles.join('\n'),
+        reason: 'Everyone with access to this work can then read these files.',
+        subject: '',
+      };
+    }
   }
-  const reason =
-    view.file && place
-      ? await describeSpecialEffectOfFile(place.folder, view.file, isForGuest)
-      : '';
-  if (reason) return { ...view, reason, reach: 'anywhere', subject: '' };
+  if (place && view.file) {
+    const effect = await describeSpecialEffectOfFile(place.folder, view.file, isForGuest);
+    if (effect) return { ...view, reason: effect, reach: 'anywhere', subject: '' };
+  }
   return { ...view, reason: view.about ?? '' };
 }
 
+/** Creates the functions with which a tool shows its progress in the transcript. */
+function createProgressReporter(context: TurnContext, shown: DisplayedToolCall) {
+  const { hide } = context.secrets;
+  return {
+    progress: (text: string) => {
+      shown.status_text = hide(text).slice(0, LONGEST_PROGRESS);
+      context.onChange();
+    },
+    announce: (summary: string) => {
+      shown.summary = hide(summary);
+      context.onCall(shown);
+    },
+  };
+}
+
+/** Asks for permission if the call needs it. `createCallContext` returns the context in which the tool would run. */
+async function askForPermission(
+  context: TurnContext,
+  tool: AgentTool,
+  call: RequestedToolCall,
+  view: ToolCallView & { reason: string },
+  guest: TurnCollaborator | null,
+  createCallContext: () => ToolCallContext,
+): Promise<PermissionAnswer> {
+  const findChange = async () => {
+    const plan = await runWithCollaboratorAccess(context, async () =>
+      tool.plan?.(call.input, createCallContext()),
+    );
+    return createDiffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
+  };
+  const findDetails = async () =>
+    (await tool.askFor?.(call.input, createCallContext())) ?? { details: [], view: {} };
+
+  return await context.permissions.ask(
+    {
+      conversationId: context.chatId,
+      projectPath: context.place?.project ?? '',
+      toolName: tool.name,
+      toolInput: shortenArguments(call.input),
+      description: view.verb,
+      target: view.target,
+      command: view.command ?? '',
+      reach: view.reach,
+      subject: view.subject,
+      reason: view.reason,
+      guest,
+      delegatedTitle: context.delegatedTitle,
+      ...(tool.plan && { findChange }),
+      ...(tool.askFor && { findDetails }),
+    },
+    context.signal,
+  );
+}
+
+/** Runs a tool after the user has allowed it. Adds messages about a new folder to `news`. */
 async function runWithPermission(
   context: TurnContext,
   tool: AgentTool,
@@ -160,70 +213,52 @@ async function runWithPermission(
   shown: DisplayedToolCall,
   news: string[],
 ): Promise<ToolAnswer> {
-  const { conversationId, chatId, place, signal, gitSettingsFor, followMerge, timeline, changes } =
-    context;
-  const { hide } = context.secrets;
+  const { place, signal } = context;
   const guest = context.guest();
-  if (plainView.command && place && (await changesSharedStash(plainView.command, place.folder))) {
-    return SHARED_STASH_REFUSAL;
+  const isForGuest = guest !== null;
+  if (place && plainView.command) {
+    const isRefused = await changesSharedStash(plainView.command, place.folder);
+    if (isRefused) return SHARED_STASH_REFUSAL;
   }
-  const progress = (text: string) => {
-    shown.status_text = hide(text).slice(0, LONGEST_PROGRESS);
-    context.onChange();
-  };
-  const announce = (summary: string) => {
-    shown.summary = hide(summary);
-    context.onCall(shown);
-  };
+
+  const { progress, announce } = createProgressReporter(context, shown);
   news.push(place?.followOtherAgents() ?? '');
-  if (guest && place && (tool.worksInFolder ?? !isReadOnly(plainView.reach))) {
+  const needsOwnFolder = tool.worksInFolder ?? !isReadOnly(plainView.reach);
+  if (guest && place && needsOwnFolder) {
     news.push(await place.prepareForGuest(guest, signal, progress));
   }
-  let site: string | undefined;
-  const thisUse = (): ToolCallContext => {
-    const folder = place?.folder ?? '';
-    const { seesFiles } = context.model;
-    const project = place?.project ?? '';
-    const isForGuest = guest !== null;
-    const whereAndHow = { conversationId, chatId, callId: call.id, folder, project, seesFiles };
+
+  // The chat's folder can change before the tool runs, so the context is created again each time.
+  const createCallContext = (site?: string): ToolCallContext => ({
+    conversationId: context.conversationId,
+    chatId: context.chatId,
+    callId: call.id,
+    folder: place?.folder ?? '',
+    project: place?.project ?? '',
+    isForGuest,
+    seesFiles: context.model.seesFiles,
+    site,
+    signal,
+    timeline: context.timeline,
+    changes: context.changes,
     // A command's progress is the last line of its output. It isn't displayed if the command reads a secret file.
-    const tellProgress = findSecretFileInCall(call.input) ? () => {} : progress;
-    const tell = { timeline, changes, progress: tellProgress, announce };
-    return { ...whereAndHow, isForGuest, site, signal, gitSettingsFor, followMerge, ...tell };
-  };
-  const findChange = async () => {
-    const plan = await runWithCollaboratorAccess(context, async () =>
-      tool.plan?.(call.input, thisUse()),
-    );
-    return createDiffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
-  };
+    progress: findSecretFileInCall(call.input) ? () => {} : progress,
+    announce,
+    gitSettingsFor: context.gitSettingsFor,
+    followMerge: context.followMerge,
+  });
 
-  const findDetails = async () =>
-    (await tool.askFor?.(call.input, thisUse())) ?? { details: [], view: {} };
-
-  const view = await addReasonForQuestion(plainView, place, guest !== null);
-  const waiting = setTimeout(() => progress(guest ? AWAITS_HOST : AWAITS_PERMISSION), 50);
-  const answer = await context.permissions
-    .ask(
-      {
-        conversationId: chatId,
-        projectPath: place?.project ?? '',
-        toolName: tool.name,
-        toolInput: shortenArguments(call.input),
-        description: view.verb,
-        target: view.target,
-        command: view.command ?? '',
-        reach: view.reach,
-        subject: view.subject,
-        reason: view.reason,
-        guest,
-        delegatedTitle: context.delegatedTitle,
-        ...(tool.plan && { findChange }),
-        ...(tool.askFor && { findDetails }),
-      },
-      signal,
-    )
-    .finally(() => clearTimeout(waiting));
+  const view = await addReasonForQuestion(plainView, place, isForGuest);
+  const waitingText = isForGuest ? AWAITS_HOST : AWAITS_PERMISSION;
+  const waiting = setTimeout(() => progress(waitingText), 50);
+  const answer = await askForPermission(
+    context,
+    tool,
+    call,
+    view,
+    guest,
+    createCallContext,
+  ).finally(() => clearTimeout(waiting));
   if (shown.status_text) {
     delete shown.status_text;
     context.onChange();
@@ -233,27 +268,38 @@ async function runWithPermission(
     const text = UNANSWERED[answer.reason] ?? `The ${guest ? 'host' : 'user'} did not allow this.`;
     return { text, summary: 'not allowed', failed: true };
   }
-  ({ site } = answer);
-  // Other agents may have changed files while the host was deciding whether to share them.
-  if (
-    view.showsFolder &&
-    (await addReasonForQuestion(plainView, place, guest !== null)).target !== view.target
-  ) {
-    throw new ToolRefusal('The files changed while the host was deciding. Try again.');
+  if (view.showsFolder) {
+    // Other agents may have changed files while the host was deciding whether to share them.
+    const currentView = await addReasonForQuestion(plainView, place, isForGuest);
+    if (currentView.target !== view.target) {
+      throw new ToolRefusal('The files changed while the host was deciding. Try again.');
+    }
   }
+
   const isChange = tool.worksInFolder && !isReadOnly(view.reach);
   if (isChange && place) {
     news.push(await place.prepare(signal, progress, guest));
     // A worktree that was created for a collaborator contains the host's own changes from now on.
     if (!guest) await unmarkCollaboratorWorktree(place.folder);
+  } else {
+    // While the user was deciding, another agent may have moved the chat to a new folder.
+    news.push(place?.followOtherAgents() ?? '');
   }
-  // While the user was deciding, another agent may have moved the chat to a new folder.
-  else news.push(place?.followOtherAgents() ?? '');
-  const began = Date.now();
-  const result = await runWithCollaboratorAccess(context, () => tool.run(call.input, thisUse()));
-  if (place && view.command) context.onFolderChange(began);
+  const startedAt = Date.now();
+  const result = await runWithCollaboratorAccess(context, () =>
+    tool.run(call.input, createCallContext(answer.site)),
+  );
+  if (place && view.command) context.onFolderChange(startedAt);
   else if (place && tool.plan) context.onFolderChange();
   return result;
+}
+
+function describeMissingTool({ place, tools }: TurnContext, name: string): string {
+  if (!place) {
+    return 'This chat has no project folder on this computer, so there are no file tools and no shell. If the folder was moved or renamed, choose “Link existing folder” in the project’s menu.';
+  }
+  const names = tools.map((tool) => tool.name).join(', ');
+  return `There is no tool ${name}. The available tools are: ${names}.`;
 }
 
 async function runCall(
@@ -261,49 +307,61 @@ async function runCall(
   call: RequestedToolCall,
   shown: DisplayedToolCall,
 ): Promise<ToolAnswer> {
-  const tool = context.tools.find(({ name }) => name === call.name);
   const { secrets } = context;
-  const secret = findSecretFileInCall(call.input);
+  const tool = context.tools.find(({ name }) => name === call.name);
+  const secretFile = findSecretFileInCall(call.input);
   /** Messages about a new folder. The agent must get them even if the call fails. */
   const news: string[] = [];
   let answer: ToolAnswer;
   try {
-    if (!tool) {
-      throw new ToolRefusal(
-        context.place
-          ? `There is no tool ${call.name}. The available tools are: ${context.tools.map(({ name }) => name).join(', ')}.`
-          : 'This chat has no project folder on this computer, so there are no file tools and no shell. If the folder was moved or renamed, choose “Link existing folder” in the project’s menu.',
-      );
-    }
+    if (!tool) throw new ToolRefusal(describeMissingTool(context, call.name));
     if (call.unreadable) {
       throw new ToolRefusal(
         'Nothing was done: the arguments of this call are not valid JSON, or were cut off. Write less in one call.',
       );
     }
     const view = tool.view(call.input);
-    const verb = view.command ? 'Use' : view.verb;
-    updateDisplayedToolCall(shown, secret ? { ...view, verb, target: secret } : view, secrets);
+    const viewWithoutSecrets = secretFile
+      ? { ...view, verb: view.command ? 'Use' : view.verb, target: secretFile }
+      : view;
+    updateDisplayedToolCall(shown, viewWithoutSecrets, secrets);
     context.onCall(shown);
     answer = await runWithPermission(context, tool, call, view, shown, news);
   } catch (error) {
     context.signal.throwIfAborted();
-    if (error instanceof ToolRefusal) answer = { text: error.message, failed: true };
-    else answer = { text: `The tool failed: ${(error as Error).message}`, failed: true };
+    const { message } = error as Error;
+    const text = error instanceof ToolRefusal ? message : `The tool failed: ${message}`;
+    answer = { text, failed: true };
   }
   answer = { ...answer, text: [answer.text, ...news].filter(Boolean).join('\n\n') };
   // Reads the secret files after every call, because even the output of a server or background task may contain new
   // secrets.
   await secrets.read();
-  delete shown.status_text;
-  if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
-  if (answer.summary) shown.summary = secrets.hide(answer.summary);
-  // All members of the chat can read the transcript, so it contains no secrets.
-  const isShown = !secret && !answer.holdsSecrets && !hasPrintedSecretFile(call.input, answer.text);
-  if (isShown && answer.failed) {
-    shown.raw_error_excerpt = shortenMiddle(secrets.hide(answer.reason ?? answer.text), EXCERPT);
-  } else if (isShown) shown.raw_result_excerpt = shortenMiddle(secrets.hide(answer.text), EXCERPT);
+  showResult(shown, call, answer, secrets);
   context.onCall(shown);
   return answer;
+}
+
+/** Adds the result of a call to the transcript. All members of the chat can read it, so it contains no secrets. */
+function showResult(
+  shown: DisplayedToolCall,
+  call: RequestedToolCall,
+  answer: ToolAnswer,
+  { hide }: KnownSecrets,
+): void {
+  delete shown.status_text;
+  if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
+  if (answer.summary) shown.summary = hide(answer.summary);
+  const mayHoldSecrets =
+    answer.holdsSecrets ||
+    findSecretFileInCall(call.input) !== null ||
+    hasPrintedSecretFile(call.input, answer.text);
+  if (mayHoldSecrets) return;
+  if (answer.failed) {
+    shown.raw_error_excerpt = shortenMiddle(hide(answer.reason ?? answer.text), EXCERPT);
+  } else {
+    shown.raw_result_excerpt = shortenMiddle(hide(answer.text), EXCERPT);
+  }
 }
 
 /** Groups the calls of a step. Calls that only read run in parallel, and every other call runs alone. */
@@ -315,10 +373,9 @@ export function groupParallelCalls<Call extends { name: string }>(
     tools.find(({ name }) => name === call.name)?.onlyReads === true;
   const groups: Call[][] = [];
   for (const call of calls) {
-    const group = groups.at(-1);
-    const [first] = group ?? [];
-    const joins = group && first && onlyReads(first) && onlyReads(call);
-    if (joins && group.length < MAX_PARALLEL_CALLS) group.push(call);
+    const lastGroup = groups.at(-1) ?? [];
+    const hasRoom = lastGroup.length > 0 && lastGroup.length < MAX_PARALLEL_CALLS;
+    if (hasRoom && lastGroup.every(onlyReads) && onlyReads(call)) lastGroup.push(call);
     else groups.push([call]);
   }
   return groups;
@@ -332,30 +389,31 @@ export async function runToolCalls(
   calls: readonly RequestedToolCall[],
   onResult: (result: ToolResultPart) => Promise<void>,
 ): Promise<CompletedCall[]> {
-  await context.secrets.ready();
-  const { tool_calls: shownCalls } = context.timeline.beginCalls();
-  const displayedCalls = new Map(shownCalls.map((shown) => [shown.tool_call_id, shown]));
+  const { secrets, timeline, tools } = context;
+  await secrets.ready();
+  const { tool_calls: displayedCalls } = timeline.beginCalls();
+  const displayedCallsById = new Map(displayedCalls.map((shown) => [shown.tool_call_id, shown]));
+
+  const runAndReport = async (call: RequestedToolCall): Promise<CompletedCall> => {
+    let shown = displayedCallsById.get(call.id);
+    if (!shown) {
+      shown = createDisplayedToolCall(call.id, call.name);
+      displayedCalls.push(shown);
+    }
+    if (!findSecretFileInCall(call.input)) {
+      const visibleArguments = shortenArguments(call.input, secrets.hide);
+      shown.raw_arguments_text = JSON.stringify(visibleArguments);
+    }
+    const answer = await runCall(context, call, shown);
+    const result = createResultPart(call, answer);
+    await onResult(result);
+    const isWaiting = answer.isWaiting ?? false;
+    return { name: call.name, input: call.input, output: result.output, isWaiting };
+  };
+
   const completedCalls: CompletedCall[] = [];
-  for (const group of groupParallelCalls(calls, context.tools)) {
-    const results = await Promise.all(
-      group.map(async (call) => {
-        let shown = displayedCalls.get(call.id);
-        if (!shown) {
-          shown = createDisplayedToolCall(call.id, call.name);
-          shownCalls.push(shown);
-        }
-        if (!findSecretFileInCall(call.input)) {
-          const args = shortenArguments(call.input, context.secrets.hide);
-          shown.raw_arguments_text = JSON.stringify(args);
-        }
-        const answer = await runCall(context, call, shown);
-        const result = createResultPart(call, answer);
-        await onResult(result);
-        const { name, input } = call;
-        return { name, input, output: result.output, isWaiting: answer.isWaiting ?? false };
-      }),
-    );
-    completedCalls.push(...results);
+  for (const group of groupParallelCalls(calls, tools)) {
+    completedCalls.push(...(await Promise.all(group.map(runAndReport))));
   }
   return completedCalls;
 }

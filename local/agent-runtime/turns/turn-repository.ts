@@ -62,7 +62,7 @@ const PUSHES = /\bgit\b[^\n;&|]*\bpush\b/;
 /**
  * Matches commands that merge a pull request with the user's own `gh`. The desktop has to be told about these merges.
  */
-const MERGES = /\bgh\s+pr\s+merge\b([^\n;&|]*)/;
+const MERGES = /\bgh\s+pr\s+merge\b(?<args>[^\n;&|]*)/;
 
 const REFUSED: NodeJS.ProcessEnv = {};
 
@@ -87,35 +87,36 @@ const quoteIfNeeded = (word: string) =>
  * Matches the option that names a repository. Its value may follow without a space, and other one-letter options may
  * precede it.
  */
-const REPOSITORY_FLAG = /^(?:--repo(?:=|$)|-[A-Za-z]*?R=?)(.*)$/s;
+const REPOSITORY_OPTION = /^(?:--repo(?:=|$)|-[A-Za-z]*?R=?)(?<value>.*)$/s;
 const OWNER_AND_NAME = /^[\w.-]*(?:\/[\w.-]+)?$/;
 
 const startsWithIgnoringCase = (start: string, address: string) =>
   address.toLowerCase().startsWith(start);
 
+/** Returns whether a repository is on the expected host. Only the usual ways to write its address are accepted. */
+function isRepositoryOnHost(repository: string, host: string): boolean {
+  const prefixes = ['', `${host}/`, `https://${host}/`, `git@${host}:`, `ssh://git@${host}/`];
+  return prefixes.some(
+    (prefix) =>
+      startsWithIgnoringCase(prefix, repository) &&
+      OWNER_AND_NAME.test(repository.slice(prefix.length)),
+  );
+}
+
 /**
  * Returns whether `gh` would contact another host than GitHub, or the project's own GitHub server. A command could send
- * secrets as part of a host's name. Only the usual ways to write the expected host are accepted.
+ * secrets as part of a host's name.
  */
 function usesOtherHost(argv: readonly string[]): boolean {
   const { host } = githubAddresses(process.env);
-  const allowedPrefixes = [
-    '',
-    `${host}/`,
-    `https://${host}/`,
-    `git@${host}:`,
-    `ssh://git@${host}/`,
-  ];
-  return argv.some((word, place) => {
-    const [flag, value] = REPOSITORY_FLAG.exec(word) ?? [];
-    if (flag === undefined)
-      return /^https?:/i.test(word) && !startsWithIgnoringCase(`https://${host}/`, word);
-    const repository = value || argv[place + 1] || '';
-    return !allowedPrefixes.some(
-      (start) =>
-        startsWithIgnoringCase(start, repository) &&
-        OWNER_AND_NAME.test(repository.slice(start.length)),
-    );
+  return argv.some((word, index) => {
+    const repositoryOption = REPOSITORY_OPTION.exec(word);
+    if (repositoryOption) {
+      const repository = repositoryOption.groups?.value || argv[index + 1] || '';
+      return !isRepositoryOnHost(repository, host);
+    }
+    const isWebAddress = /^https?:/i.test(word);
+    return isWebAddress && !startsWithIgnoringCase(`https://${host}/`, word);
   });
 }
 
@@ -234,10 +235,11 @@ export class TurnRepository {
     command: string,
     signal: AbortSignal,
   ): Promise<NodeJS.ProcessEnv> => {
-    const known = await this.#signIn;
+    const knownEnvironment = await this.#signIn;
     const git_push = PUSHES.test(command);
-    const mayHelp = !known || (known === REFUSED && git_push && !this.#hasPushed);
-    if (mayHelp && USES_REMOTE.test(command)) {
+    const mayRetryWithPush = knownEnvironment === REFUSED && git_push && !this.#hasPushed;
+    const canAsk = !knownEnvironment || mayRetryWithPush;
+    if (canAsk && USES_REMOTE.test(command)) {
       this.#hasPushed = git_push;
       const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
       const request = { git_environment: true, git_push };
@@ -253,16 +255,21 @@ export class TurnRepository {
   };
 
   reportMerge = async (command: string, signal: AbortSignal): Promise<string> => {
-    const [, words] = MERGES.exec(command) ?? [];
-    if (words === undefined) return '';
+    const mergeArguments = MERGES.exec(command)?.groups?.args;
+    if (mergeArguments === undefined) return '';
     // Removes quoted texts, which can't be the number of a pull request.
-    const merged = words
+    const merged = mergeArguments
       .replace(/(["']).*?\1/g, '-')
       .split(/\s+/)
       .filter(Boolean);
     const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
-    const told = this.#ask({ merged }, crypto.randomUUID(), until).then(({ stderr }) => stderr);
-    return told.catch(() => '');
+    try {
+      const { stderr } = await this.#ask({ merged }, crypto.randomUUID(), until);
+      return stderr;
+    } catch {
+      // The merge itself was successful, so the agent doesn't have to know about this.
+      return '';
+    }
   };
 
   /** Makes the desktop discard the credentials and everything else that it keeps for this turn. */

@@ -58,21 +58,36 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 
 function readAnswer(response: unknown): DesktopAnswer {
   const { outcome } = HostActionResponse.fromJSON(response);
+  if (outcome?.$case === 'error') {
+    const { code, message, retryable } = outcome.error;
+    let patienceMs = 0;
+    if (code === HostActionErrorCode.DEADLINE_EXCEEDED) patienceMs = PATIENCE_WITH_DESKTOP_MS;
+    else if (retryable || UNCONFIRMED.test(message)) patienceMs = PATIENCE_MS;
+    return { refusal: message, patienceMs };
+  }
   if (outcome?.$case === 'result') {
     const { git, note } = outcome.result as { git?: Record<string, unknown>; note?: unknown };
     const folder = textOf(git?.worktree_path) || textOf(git?.resolved_project_path);
-    const binding = { folder, project: textOf(git?.repo_root) || folder };
-    if (folder) return { binding, note: textOf(note) };
+    const project = textOf(git?.repo_root) || folder;
+    if (folder) return { binding: { folder, project }, note: textOf(note) };
   }
-  if (outcome?.$case !== 'error') {
-    return { refusal: 'Vostrel could not find this chat’s folder.', patienceMs: 0 };
-  }
-  const { code, message, retryable } = outcome.error;
-  if (code === HostActionErrorCode.DEADLINE_EXCEEDED) {
-    return { refusal: message, patienceMs: PATIENCE_WITH_DESKTOP_MS };
-  }
-  const mayChange = retryable || UNCONFIRMED.test(message);
-  return { refusal: message, patienceMs: mayChange ? PATIENCE_MS : 0 };
+  return { refusal: 'Vostrel could not find this chat’s folder.', patienceMs: 0 };
+}
+
+/**
+ * Describes a chat's new folder for its agent. `lostWorktree` is the path of the chat's previous worktree if that no
+ * longer exists.
+ */
+function describeNewFolder(
+  folder: string,
+  lostWorktree: string | null,
+  hadWorktree: boolean,
+  isForGuest: boolean,
+): string {
+  if (lostWorktree === folder) return RESTORED_PLACE;
+  if (lostWorktree) return placeAfterLoss(lostWorktree);
+  if (hadWorktree) return FRESH_PLACE;
+  return isForGuest ? GUEST_PLACE : NEW_PLACE;
 }
 
 /**
@@ -218,16 +233,16 @@ export class WorkingFolder {
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
-    const isNew = folder !== this.folder;
-    const previousFolder = this.isOwn && this.folder !== this.project ? this.folder : null;
-    const lost =
-      previousFolder && findCheckoutProblem(previousFolder, true) ? previousFolder : this.lost;
+    const previousFolder = this.folder;
+    const hadWorktree = this.isOwn && previousFolder !== this.project;
+    const isWorktreeLost = hadWorktree && findCheckoutProblem(previousFolder, true);
+    const lostWorktree = isWorktreeLost ? previousFolder : this.lost;
     this.binding = { ...binding, folder };
     this.isOwn = true;
     this.lost = null;
-    if (!isNew) return takeRepairNoteForAgent(folder);
-    const fresh = previousFolder ? FRESH_PLACE : guest ? GUEST_PLACE : NEW_PLACE;
-    const folderMessage = lost ? (lost === folder ? RESTORED_PLACE : placeAfterLoss(lost)) : fresh;
+    if (folder === previousFolder) return takeRepairNoteForAgent(folder);
+
+    const folderMessage = describeNewFolder(folder, lostWorktree, hadWorktree, guest !== null);
     const agentMessage = [folderMessage, note].filter(Boolean).join(' ');
     for (const other of this.places) {
       if (other.conversationId === this.conversationId) {

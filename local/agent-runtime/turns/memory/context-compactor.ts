@@ -63,12 +63,17 @@ export class ContextCompactor {
   constructor(options: ContextCompactorOptions) {
     this.#options = options;
     const { entries } = options.memory;
-    const lastCounted = entries.findLastIndex((entry) => entry.type === 'said' && entry.tokens);
-    const counted = entries[lastCounted];
-    this.#counted =
-      counted?.type === 'said' && counted.tokens
-        ? { tokens: counted.tokens, characters: countCharacters(entries.slice(0, lastCounted + 1)) }
-        : { tokens: countCharacters(options.overhead) / CHARACTERS_PER_TOKEN, characters: 0 };
+    const lastCountedIndex = entries.findLastIndex(
+      (entry) => entry.type === 'said' && entry.tokens,
+    );
+    const lastCounted = entries[lastCountedIndex];
+    if (lastCounted?.type === 'said' && lastCounted.tokens) {
+      const characters = countCharacters(entries.slice(0, lastCountedIndex + 1));
+      this.#counted = { tokens: lastCounted.tokens, characters };
+    } else {
+      const overheadTokens = countCharacters(options.overhead) / CHARACTERS_PER_TOKEN;
+      this.#counted = { tokens: overheadTokens, characters: 0 };
+    }
   }
 
   get #window(): number {
@@ -86,7 +91,7 @@ export class ContextCompactor {
     const fitting = removeOldestFiles(memory.entries);
     if (fitting) await memory.replace(fitting);
     const tokens = this.#tokens(countCharacters(memory.entries));
-    if (tokens > FULL * this.#window) await this.#make();
+    if (tokens > FULL * this.#window) await this.#compact();
   }
 
   /** Shortens the conversation after the provider has refused it because of its length. */
@@ -95,7 +100,7 @@ export class ContextCompactor {
     const growth = countCharacters(this.#options.memory.entries) - characters;
     // A low estimate is safer: with a high one, the next request could be too long again.
     this.#refusedTokens = tokens + growth / MOST_CHARACTERS_PER_TOKEN;
-    await this.#make();
+    await this.#compact();
   }
 
   #tokens(characters: number): number {
@@ -104,28 +109,33 @@ export class ContextCompactor {
     return Math.max(estimate, characters / CHARACTERS_PER_TOKEN / 2);
   }
 
-  async #make(): Promise<void> {
+  async #compact(): Promise<void> {
     const { memory, onCompacted } = this.#options;
-    const size = (entries: readonly MemoryEntry[]) => this.#tokens(countCharacters(entries));
+    const countTokens = (entries: readonly MemoryEntry[]) => this.#tokens(countCharacters(entries));
     const window = this.#window;
     const firstUnread = findFirstUnreadEntry(memory.entries);
-    const unread = memory.entries.slice(firstUnread);
-    // Shortens older entries first to make room for new ones that the model hasn't read, but keeps at least the part
-    // `KEPT`.
-    const forNew = countCharacters(unread) / CHARACTERS_PER_TOKEN;
-    const forRead = Math.max(Math.min(ROOMY * window, FULL * window - forNew), KEPT * window);
-    const excess = size(memory.entries.slice(0, firstUnread)) - forRead;
-    let readEntries = removeOldResults(memory.entries, excess * CHARACTERS_PER_TOKEN).slice(
-      0,
-      firstUnread,
-    );
-    if (size(readEntries) > forRead) readEntries = await this.#withoutOldTurns(readEntries);
-    let entries = [...readEntries, ...unread];
-    const remainingCharacters = (FULL * window - size(readEntries)) * CHARACTERS_PER_TOKEN;
-    if (countCharacters(unread) > remainingCharacters)
-      entries = removeOversizedResults(entries, remainingCharacters);
+    const unreadEntries = memory.entries.slice(firstUnread);
+    let readEntries = memory.entries.slice(0, firstUnread);
+
+    // First shortens the entries that the model has already read. They get the room that the new ones leave, but at
+    // least the part `KEPT` of the context window.
+    const unreadTokens = countCharacters(unreadEntries) / CHARACTERS_PER_TOKEN;
+    const remainingTokens = FULL * window - unreadTokens;
+    const maxReadTokens = Math.max(KEPT * window, Math.min(ROOMY * window, remainingTokens));
+    const excessTokens = countTokens(readEntries) - maxReadTokens;
+    readEntries = removeOldResults(readEntries, excessTokens * CHARACTERS_PER_TOKEN);
+    if (countTokens(readEntries) > maxReadTokens) {
+      readEntries = await this.#withoutOldTurns(readEntries);
+    }
+
+    // Shortens the new entries only if they still don't fit.
+    let entries = [...readEntries, ...unreadEntries];
+    const maxUnreadCharacters = (FULL * window - countTokens(readEntries)) * CHARACTERS_PER_TOKEN;
+    if (countCharacters(unreadEntries) > maxUnreadCharacters) {
+      entries = removeOversizedResults(entries, maxUnreadCharacters);
+    }
     await memory.replace(entries.map(withoutCount));
-    onCompacted(Math.round(size(entries)));
+    onCompacted(Math.round(countTokens(entries)));
   }
 
   async #withoutOldTurns(entries: MemoryEntry[]): Promise<MemoryEntry[]> {

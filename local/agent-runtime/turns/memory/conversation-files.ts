@@ -11,6 +11,7 @@ const MOST_CHARACTERS = 28 * 1024 * 1024;
 
 interface Part {
   type: string;
+  text?: string;
   data?: unknown;
   image?: unknown;
   filename?: string;
@@ -54,32 +55,34 @@ export function replaceFilesWithRemark(
   begin = 0,
   end = entries.length,
 ): MemoryEntry[] {
-  const text = ({ filename = 'A picture' }: Part) => `[${filename} ${remark}]`;
-  return entries.map((entry, index) =>
-    index < begin || index >= end || filesOf(entry).length === 0
-      ? entry
-      : withParts(
-          entry,
-          partsOf(entry).map((part) => (isFile(part) ? { type: 'text', text: text(part) } : part)),
-        ),
-  );
+  const replaceFile = (part: Part): Part => {
+    if (!isFile(part)) return part;
+    return { type: 'text', text: `[${part.filename ?? 'A picture'} ${remark}]` };
+  };
+  return entries.map((entry, index) => {
+    const isInRange = index >= begin && index < end;
+    if (!isInRange || filesOf(entry).length === 0) return entry;
+    return withParts(entry, partsOf(entry).map(replaceFile));
+  });
 }
 
 /** Removes the oldest files if there are too many. Returns null if there is nothing to remove. */
 export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[] | null {
-  const sizes = entries.map((entry) =>
+  const fileSizes = entries.map((entry) =>
     filesOf(entry).map(({ data, image }) => String(data ?? image).length),
   );
   const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
-  let count = sizes.flat().length;
-  let characters = sum(sizes.flat());
-  if (count <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
+  let fileCount = fileSizes.flat().length;
+  let characters = sum(fileSizes.flat());
+  if (fileCount <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
+
   // Removes half of the files at once. After each removal, the provider can't use its cache for the conversation.
-  const firstUnread = findFirstUnreadEntry(entries);
   let end = 0;
-  while (end < firstUnread && (count > MOST_FILES / 2 || characters > MOST_CHARACTERS / 2)) {
-    count -= sizes[end]?.length ?? 0;
-    characters -= sum(sizes[end] ?? []);
+  for (const sizes of fileSizes.slice(0, findFirstUnreadEntry(entries))) {
+    const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;
+    if (isHalfFree) break;
+    fileCount -= sizes.length;
+    characters -= sum(sizes);
     end++;
   }
   return replaceFilesWithRemark(entries, 'was left out to make room.', 0, end);

@@ -98,15 +98,16 @@ interface OpenCall {
 }
 
 function getToolCalls(messages: AssistantModelMessage[]): OpenCall[] {
-  return messages.flatMap(({ content }) =>
-    typeof content === 'string'
-      ? []
-      : content.flatMap((part) =>
-          part.type === 'tool-call' && !part.providerExecuted
-            ? [{ toolCallId: part.toolCallId, toolName: part.toolName }]
-            : [],
-        ),
-  );
+  const calls: OpenCall[] = [];
+  for (const { content } of messages) {
+    if (typeof content === 'string') continue;
+    for (const part of content) {
+      // Providers run some tools themselves, and already include their results in the message.
+      if (part.type !== 'tool-call' || part.providerExecuted) continue;
+      calls.push({ toolCallId: part.toolCallId, toolName: part.toolName });
+    }
+  }
+  return calls;
 }
 
 const INTERRUPTED =
@@ -128,46 +129,57 @@ const formatRules = (text: string): string =>
     ? `My instructions for all work in this project, from its file AGENTS.md:\n\n${text}`
     : 'The project no longer has a file AGENTS.md. Its earlier instructions no longer apply.';
 
+/** Converts an entry to messages for the model, except for tool results. */
+function convertEntry(entry: Exclude<MemoryEntry, { type: 'result' }>): ModelMessage[] {
+  switch (entry.type) {
+    case 'heard':
+      return [entry.message];
+    case 'told':
+      return [
+        { role: 'user', content: entry.prompt || '(no text)' },
+        { role: 'assistant', content: entry.answer || '(no answer)' },
+      ];
+    case 'said': {
+      // Earlier versions also stored unfinished reasoning at the end of a message.
+      const lastMessage = entry.messages.at(-1);
+      const endOfStep = lastMessage ? removeTrailingReasoning(lastMessage) : [];
+      return [...entry.messages.slice(0, -1), ...endOfStep];
+    }
+    case 'rules':
+      return [{ role: 'user', content: formatRules(entry.text) }];
+    case 'remark':
+      return [{ role: 'user', content: entry.text }];
+    case 'summary': {
+      const planText = entry.plan && `\n\nYour last call of ${PLAN_TOOL}:\n${entry.plan}`;
+      return [{ role: 'user', content: entry.text + (planText ?? '') }];
+    }
+  }
+}
+
 /**
  * Converts the record to messages for the model. Every tool call gets exactly one result, as providers require, even if
  * the record was cut off.
  */
 export function createModelMessages(entries: readonly MemoryEntry[]): ModelMessage[] {
   const messages: ModelMessage[] = [];
-  let calls: OpenCall[] = [];
-  const closeCalls = () => {
-    if (calls.length > 0) messages.push({ role: 'tool', content: calls.map(getResult) });
-    calls = [];
+  let openCalls: OpenCall[] = [];
+  const addResults = () => {
+    if (openCalls.length > 0) messages.push({ role: 'tool', content: openCalls.map(getResult) });
+    openCalls = [];
   };
   for (const entry of entries) {
     if (entry.type === 'result') {
       const { result } = entry;
       // Some providers use the same call IDs again in every step, so a call that already has a result is skipped.
-      const call = calls.find((open) => open.toolCallId === result.toolCallId && !open.result);
+      const call = openCalls.find((open) => open.toolCallId === result.toolCallId && !open.result);
       if (call) call.result = result;
       continue;
     }
-    closeCalls();
-    if (entry.type === 'said') {
-      // Earlier versions also stored unfinished reasoning at the end of a message.
-      const last = entry.messages.at(-1);
-      messages.push(...entry.messages.slice(0, -1), ...(last ? removeTrailingReasoning(last) : []));
-      calls = getToolCalls(entry.messages);
-    } else if (entry.type === 'told') {
-      messages.push(
-        { role: 'user', content: entry.prompt || '(no text)' },
-        { role: 'assistant', content: entry.answer || '(no answer)' },
-      );
-    } else if (entry.type === 'heard') messages.push(entry.message);
-    else if (entry.type === 'rules')
-      messages.push({ role: 'user', content: formatRules(entry.text) });
-    else {
-      const plan = entry.type === 'summary' && entry.plan;
-      const text = plan ? `${entry.text}\n\nYour last call of ${PLAN_TOOL}:\n${plan}` : entry.text;
-      messages.push({ role: 'user', content: text });
-    }
+    addResults();
+    messages.push(...convertEntry(entry));
+    if (entry.type === 'said') openCalls = getToolCalls(entry.messages);
   }
-  closeCalls();
+  addResults();
   return messages;
 }
 
@@ -187,13 +199,12 @@ export function findLastPlan(entries: readonly MemoryEntry[]): string | undefine
 
 /** Returns the answer at the end of the record, or null if the last turn isn't finished. */
 export function findFinalAnswer(entries: readonly MemoryEntry[]): string | null {
-  const last = entries.at(-1);
-  if (last?.type !== 'said' || getToolCalls(last.messages).length > 0) return null;
-  return last.messages
-    .map(({ content }) =>
-      typeof content === 'string'
-        ? content
-        : content.map((part) => (part.type === 'text' ? part.text : '')).join(''),
-    )
-    .join('');
+  const lastEntry = entries.at(-1);
+  if (lastEntry?.type !== 'said' || getToolCalls(lastEntry.messages).length > 0) return null;
+  let answer = '';
+  for (const { content } of lastEntry.messages) {
+    if (typeof content === 'string') answer += content;
+    else for (const part of content) answer += part.type === 'text' ? part.text : '';
+  }
+  return answer;
 }

@@ -39,11 +39,11 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
 export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[] {
   const firstUnread = findFirstUnreadEntry(entries);
   const isFirstRefusal = !entries.slice(firstUnread).some(isLeftOut);
-  const turnBefore = entries
+  const previousTurn = entries
     .slice(0, firstUnread)
     .findLastIndex((entry) => ['heard', 'told'].includes(entry.type) && !isLeftOut(entry));
-  const from = isFirstRefusal ? firstUnread : Math.max(0, turnBefore);
+  const firstRemoved = isFirstRefusal ? firstUnread : Math.max(0, previousTurn);
   return entries.flatMap((entry, index) =>
-    index < from ? entry : removeText(entry, isFirstRefusal),
+    index < firstRemoved ? entry : removeText(entry, isFirstRefusal),
   );
 }

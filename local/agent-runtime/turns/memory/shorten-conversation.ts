@@ -38,15 +38,16 @@ export function removeOldResults(
   entries: readonly MemoryEntry[],
   charactersToFree: number,
 ): MemoryEntry[] {
-  const unread = findFirstUnreadEntry(entries);
-  let missing = charactersToFree;
+  const firstUnread = findFirstUnreadEntry(entries);
+  let remainingCharacters = charactersToFree;
   return entries.map((entry, index) => {
-    if (entry.type !== 'result' || index >= unread || missing <= 0) return entry;
-    const shorter = withText(entry.result, LEFT_OUT);
-    const freed = countCharacters(entry) - countCharacters(shorter);
-    if (freed <= 0) return entry;
-    missing -= freed;
-    return shorter;
+    const mustKeep = index >= firstUnread || remainingCharacters <= 0;
+    if (entry.type !== 'result' || mustKeep) return entry;
+    const shorterEntry = withText(entry.result, LEFT_OUT);
+    const freedCharacters = countCharacters(entry) - countCharacters(shorterEntry);
+    if (freedCharacters <= 0) return entry;
+    remainingCharacters -= freedCharacters;
+    return shorterEntry;
   });
 }
 
@@ -55,22 +56,23 @@ export function removeOversizedResults(
   entries: readonly MemoryEntry[],
   maxCharacters: number,
 ): MemoryEntry[] {
-  const unread = findFirstUnreadEntry(entries);
-  let room = maxCharacters;
+  const firstUnread = findFirstUnreadEntry(entries);
+  let remainingCharacters = maxCharacters;
+  let hasKeptResult = false;
   return entries.map((entry, index) => {
-    if (entry.type !== 'result' || index < unread) return entry;
+    if (entry.type !== 'result' || index < firstUnread) return entry;
     const { output } = entry.result;
     const size = countCharacters(entry);
-    // The first result is shortened instead of removed, so that the model has something to work with.
-    const isFirst = room === maxCharacters;
-    if (size <= room) {
-      room -= size;
+    if (size <= remainingCharacters) {
+      remainingCharacters -= size;
+      hasKeptResult = true;
       return entry;
     }
-    if (!isFirst || (output.type !== 'text' && output.type !== 'error-text')) {
-      return withText(entry.result, LEFT_OUT);
-    }
-    room = 0;
+    const isText = output.type === 'text' || output.type === 'error-text';
+    if (hasKeptResult || !isText) return withText(entry.result, LEFT_OUT);
+    // The first result is shortened instead of removed, so that the model has something to work with.
+    remainingCharacters = 0;
+    hasKeptResult = true;
     return withText(entry.result, shortenMiddle(output.value, Math.floor(maxCharacters / 2)));
   });
 }
@@ -83,16 +85,17 @@ export function findStartOfNewestSteps(
   entries: readonly MemoryEntry[],
   maxCharacters: number,
 ): number {
-  let begin = entries.length;
-  let size = 0;
+  let firstKept = entries.length;
+  let characters = 0;
   for (let index = entries.length - 1; index >= 0; index--) {
     const entry = entries[index];
-    size += countCharacters(entry);
-    if (size > maxCharacters && begin < entries.length) break;
+    characters += countCharacters(entry);
+    const hasKeptStep = firstKept < entries.length;
+    if (characters > maxCharacters && hasKeptStep) break;
     // A tool result must stay together with its call, so it can't be the first entry that is kept.
-    if (entry?.type !== 'result') begin = index;
+    if (entry?.type !== 'result') firstKept = index;
   }
-  return begin;
+  return firstKept;
 }
 
 /**
@@ -105,22 +108,26 @@ export function replaceWithSummary(
   turnId: string,
   summary: string,
 ): MemoryEntry[] {
-  const older = entries.slice(0, firstKeptIndex);
-  const turn = older.findIndex((entry) => entry.type === 'heard' && entry.command_id === turnId);
-  const prompts = turn < 0 ? [] : older.slice(turn).filter(({ type }) => type === 'heard');
-  const newer = entries.slice(firstKeptIndex);
-  const rules = newer.some(isRules) ? undefined : older.findLast(isRules);
-  const plan = findLastPlan(newer) === undefined ? findLastPlan(older) : undefined;
+  const olderEntries = entries.slice(0, firstKeptIndex);
+  const newerEntries = entries.slice(firstKeptIndex);
+  const startOfTurn = olderEntries.findIndex(
+    (entry) => entry.type === 'heard' && entry.command_id === turnId,
+  );
+  const entriesOfTurn = startOfTurn < 0 ? [] : olderEntries.slice(startOfTurn);
+  const prompts = entriesOfTurn.filter(({ type }) => type === 'heard');
+  // Newer entries may already contain later versions of the rules and of the plan.
+  const rules = newerEntries.some(isRules) ? undefined : olderEntries.findLast(isRules);
+  const hasNewerPlan = findLastPlan(newerEntries) !== undefined;
   return [
     {
       type: 'summary',
-      command_ids: [...new Set(older.flatMap(getCommandIds))],
+      command_ids: [...new Set(olderEntries.flatMap(getCommandIds))],
       text: summary,
-      plan,
+      plan: hasNewerPlan ? undefined : findLastPlan(olderEntries),
     },
     ...(rules ? [rules] : []),
     ...prompts,
-    ...newer,
+    ...newerEntries,
   ];
 }
 
@@ -151,13 +158,20 @@ export function createTranscriptPieces(
   entries: readonly MemoryEntry[],
   maxPieceLength: number,
 ): string[] {
-  const pieces = [''];
   const entriesToSummarize = entries.filter((entry) => !isRules(entry));
-  for (const line of createModelMessages(entriesToSummarize).flatMap(formatMessage)) {
-    const text = shortenMiddle(line, maxPieceLength);
-    const lastPiece = pieces.at(-1) ?? '';
-    if (lastPiece && lastPiece.length + text.length > maxPieceLength) pieces.push(text);
-    else pieces[pieces.length - 1] = lastPiece ? `${lastPiece}\n\n${text}` : text;
+  const texts = createModelMessages(entriesToSummarize).flatMap(formatMessage);
+  const pieces: string[] = [];
+  let currentPiece = '';
+  for (const text of texts) {
+    const shortText = shortenMiddle(text, maxPieceLength);
+    if (currentPiece === '') {
+      currentPiece = shortText;
+    } else if (currentPiece.length + shortText.length <= maxPieceLength) {
+      currentPiece += `\n\n${shortText}`;
+    } else {
+      pieces.push(currentPiece);
+      currentPiece = shortText;
+    }
   }
-  return pieces;
+  return [...pieces, currentPiece];
 }
