@@ -51,12 +51,13 @@ const readOrNull = (path) => readFile(path).catch(() => null);
 async function writeBundle({ outputFiles }) {
   await Promise.all(
     outputFiles.map(async ({ path, contents, text }) => {
-      if ((await readOrNull(path))?.equals(contents)) return;
+      const existingContents = await readOrNull(path);
+      if (existingContents?.equals(contents)) return;
       await mkdir(dirname(path), { recursive: true });
-      const aside = `${path}.${process.pid}`;
+      const temporaryPath = `${path}.${process.pid}`;
       // Makes the file executable if it begins with `#!`.
-      await writeFile(aside, contents, { mode: text.startsWith('#!') ? 0o755 : 0o644 });
-      await rename(aside, path);
+      await writeFile(temporaryPath, contents, { mode: text.startsWith('#!') ? 0o755 : 0o644 });
+      await rename(temporaryPath, path);
     }),
   );
 }
@@ -160,29 +161,30 @@ const OLD_PARTS_KEPT = 60;
  * Returns the files that only earlier builds contain, starting with the newest. A running application may still load
  * them.
  */
-async function olderParts(folder, current) {
+async function olderParts(folder, currentPaths) {
   const names = await readdir(folder).catch(() => []);
-  const old = names.map((name) => join(folder, name)).filter((path) => !current.has(path));
-  const times = await Promise.all(old.map(async (path) => (await stat(path)).mtimeMs));
-  return old
-    .map((path, index) => ({ path, time: times[index] }))
-    .sort((a, b) => b.time - a.time)
-    .map(({ path }) => path);
+  const oldPaths = names
+    .map((name) => join(folder, name))
+    .filter((path) => !currentPaths.has(path));
+  const files = await Promise.all(
+    oldPaths.map(async (path) => ({ path, changedAt: (await stat(path)).mtimeMs })),
+  );
+  return files.sort((a, b) => b.changedAt - a.changedAt).map(({ path }) => path);
 }
 
 async function removeOldParts(folder, { outputFiles }) {
-  const old = await olderParts(folder, new Set(outputFiles.map(({ path }) => path)));
-  await Promise.all(old.slice(OLD_PARTS_KEPT).map((path) => rm(path, { force: true })));
+  const oldPaths = await olderParts(folder, new Set(outputFiles.map(({ path }) => path)));
+  await Promise.all(oldPaths.slice(OLD_PARTS_KEPT).map((path) => rm(path, { force: true })));
 }
 
 /**
  * Moves the newest files from earlier builds of the window's page to the folder that will replace the current one.
  */
 async function keepOldAssets(from, to) {
-  const current = new Set((await readdir(to)).map((name) => join(from, name)));
-  const old = await olderParts(from, current);
+  const newNames = await readdir(to);
+  const oldPaths = await olderParts(from, new Set(newNames.map((name) => join(from, name))));
   await Promise.all(
-    old.slice(0, OLD_PARTS_KEPT).map((path) => rename(path, join(to, basename(path)))),
+    oldPaths.slice(0, OLD_PARTS_KEPT).map((path) => rename(path, join(to, basename(path)))),
   );
 }
 
@@ -280,20 +282,21 @@ const WINDOW_SOURCES = [
   'scripts/build.mjs',
 ];
 
+/** Returns the paths of all files in a folder, or the given path if it is a file. */
+async function listFiles(path) {
+  if (!(await stat(path)).isDirectory()) return [path];
+  const entries = await readdir(path, { withFileTypes: true, recursive: true });
+  return entries
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name));
+}
+
 /**
  * Returns a hash of the names, sizes and modification times of the window's source files. If it hasn't changed, the
  * build skips the window.
  */
 async function digestOfWindowSources() {
-  const files = await Promise.all(
-    WINDOW_SOURCES.map((name) => join(root, name)).map(async (path) => {
-      if (!(await stat(path)).isDirectory()) return [path];
-      const entries = await readdir(path, { withFileTypes: true, recursive: true });
-      return entries
-        .filter((entry) => entry.isFile())
-        .map(({ parentPath, name }) => join(parentPath, name));
-    }),
-  );
+  const files = await Promise.all(WINDOW_SOURCES.map((name) => listFiles(join(root, name))));
   const lines = await Promise.all(
     files.flat().map(async (path) => {
       const { size, mtimeMs } = await stat(path);
@@ -386,7 +389,8 @@ const targets = {
     const { stdout } = await promisify(execFile)(git, ['--exec-path']);
     const link = join(outputFolder, 'git', 'libexec', 'git-core');
     const target = stdout.trim();
-    if ((await readlink(link).catch(() => null)) === target) return;
+    const currentTarget = await readlink(link).catch(() => null);
+    if (currentTarget === target) return;
     await mkdir(dirname(link), { recursive: true });
     await rm(link, { force: true });
     await symlink(target, link);
@@ -407,7 +411,8 @@ const targets = {
     };
     const madeFrom = async () => [await stateOf(await realpath(installed)), await stateOf(path)];
     const lastManifest = JSON.parse(String((await readOrNull(manifest)) ?? '{}'));
-    if (String(lastManifest.madeFrom) === String(await madeFrom())) return;
+    const isUnchanged = String(lastManifest.madeFrom) === String(await madeFrom());
+    if (isUnchanged) return;
     const contents = await readFile(installed);
     const { stdout } = await promisify(execFile)(installed, ['--version']);
     const digest = createHash('sha256').update(contents).digest('hex');
@@ -439,20 +444,20 @@ const targets = {
     if (String(await readOrNull(stamp)) === digest) return;
     tell('Building the window. This can take a minute.');
     // Builds in a temporary folder, so that the last working build isn't lost if this one fails.
-    const aside = `${windowFolder}.${process.pid}`;
+    const temporaryFolder = `${windowFolder}.${process.pid}`;
     try {
-      const options = ['--outDir', aside, '--emptyOutDir', '--logLevel', 'warn'];
+      const options = ['--outDir', temporaryFolder, '--emptyOutDir', '--logLevel', 'warn'];
       // Sets this variable even in tests, which use another value. The window would otherwise contain slow development
       // versions of its libraries.
       await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', ...options], {
         NODE_ENV: 'production',
       });
-      await writeFile(join(aside, '.made-from'), digest);
-      await keepOldAssets(join(windowFolder, 'assets'), join(aside, 'assets'));
+      await writeFile(join(temporaryFolder, '.made-from'), digest);
+      await keepOldAssets(join(windowFolder, 'assets'), join(temporaryFolder, 'assets'));
       await rm(windowFolder, { recursive: true, force: true });
-      await rename(aside, windowFolder);
+      await rename(temporaryFolder, windowFolder);
     } finally {
-      await rm(aside, { recursive: true, force: true });
+      await rm(temporaryFolder, { recursive: true, force: true });
     }
   },
 };

@@ -99,8 +99,8 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/pull-requests',
   ],
-  // The screen of a chat, which combines the conversation, the transcript and the composer. These three must not import
-  // from it.
+  // The screen of a chat, which combines the conversation, the transcript and the composer. Their folders must not
+  // import from this one.
   'app/renderer/chat': [
     ...SCREEN,
     ...WITH_PROMPT,
@@ -181,7 +181,7 @@ const LAYERS = {
   ],
 };
 
-/** Files that one other file may import, although they are in a higher layer. */
+/** Exceptions from the layers: files in a higher layer that one particular file may import anyway. */
 const LAYER_EXCEPTIONS = {
   'app/features/project-source/main/starters/starter-baseline.ts': ['publishing/commit.ts'],
   'app/features/project-source/main/publishing/replaced-commit.ts': [
@@ -285,15 +285,14 @@ const MAY_USE = {
 
 const DOORS = 'app/renderer/services/platform/main-process.ts';
 const RIGHT_WAYS = {
-  node: `The window has no Node: let the main process do it, and ask for it in ${DOORS}.`,
-  'playwright-core':
-    'It drives the application in tests; the product has app/shell for its windows.',
+  node: `The window can’t use Node.js. Do this in the main process, and call it through ${DOORS}.`,
+  'playwright-core': 'It is only for tests. The application uses app/shell for its windows.',
 };
 
 const root = process.argv[2] ?? dirname(dirname(fileURLToPath(import.meta.url)));
-const FROM = /^(?:import|export|\})[^'"\n]*\bfrom ['"]([^'"]+)['"]/;
-const IMPORT = /^import ['"]([^'"]+)['"]/;
-const CALL = /\b(?:import|require)\('([^']+)'/;
+const FROM = /^(?:import|export|\})[^'"\n]*\bfrom ['"](?<from>[^'"]+)['"]/;
+const IMPORT = /^import ['"](?<imported>[^'"]+)['"]/;
+const CALL = /\b(?:import|require)\('(?<required>[^']+)'/;
 const ADDRESSES = new RegExp([FROM, IMPORT, CALL].map(({ source }) => source).join('|'), 'gm');
 const ENDINGS = ['', '.ts', '.tsx', '.d.ts', '/index.ts'];
 /** Matches tests and their helpers. They may import everything, but other files must not import them. */
@@ -302,7 +301,7 @@ const BUILD_FILES = /\.config\.ts$/;
 
 const isIn = (path, folder) => {
   const parts = path.split('/');
-  return folder.split('/').every((name, place) => name === '*' || name === parts[place]);
+  return folder.split('/').every((name, index) => name === '*' || name === parts[index]);
 };
 const isInAny = (path, folders) => folders.some((folder) => isIn(path, folder));
 const lengthOf = (folder) => folder.replaceAll('*', '').length;
@@ -318,7 +317,7 @@ const matchingFolderOf = (path, folder) =>
 
 async function sourceFiles() {
   const folders = ['base', 'app', 'local', 'vostrel-sidecar-runtime'];
-  const found = await Promise.all(
+  const filesByFolder = await Promise.all(
     folders.map(async (folder) => {
       const entries = await readdir(join(root, folder), { withFileTypes: true, recursive: true });
       return entries
@@ -326,7 +325,7 @@ async function sourceFiles() {
         .map((entry) => relative(root, join(entry.parentPath, entry.name)).replaceAll(sep, '/'));
     }),
   );
-  return found.flat().filter((file) => !file.includes('node_modules/'));
+  return filesByFolder.flat().filter((file) => !file.includes('node_modules/'));
 }
 
 const files = new Set(await sourceFiles());
@@ -343,7 +342,7 @@ function ownFile(file, address) {
 /** Returns the reason why a file must not import another file of the project, or undefined if it may. */
 function findImportFault(file, line, target) {
   if (TEST_FILES.test(target)) {
-    return `may not import ${target}: it is for tests. What the product needs too gets a file of its own.`;
+    return `may not import ${target}: it is for tests. Move what the application needs to a separate file.`;
   }
   const allowed = MAY_IMPORT[line];
   if (isInAny(target, [matchingFolderOf(file, line), ...allowed])) return;
@@ -356,12 +355,16 @@ function findLayerFault(file, target) {
     (folder) => isIn(file, folder) && isIn(target, folder),
   );
   if (!layeredFolder) return;
-  const [from, to] = [file, target].map((path) => path.slice(layeredFolder.length + 1));
-  const layerOf = (path) => LAYERS[layeredFolder].indexOf(path.split('/')[0]);
-  if (!from.includes('/') || layerOf(to) <= layerOf(from) || LAYER_EXCEPTIONS[file]?.includes(to))
-    return;
-  const [lowerLayer, higherLayer] = [from, to].map((path) => path.split('/')[0]);
-  return `may not import ${target}: "${higherLayer}" stands above "${lowerLayer}". Let the caller hand it over, or move what both need to "${lowerLayer}" or below.`;
+  const pathInFolder = (path) => path.slice(layeredFolder.length + 1);
+  const isAboveAllLayers = !pathInFolder(file).includes('/');
+  const isException = LAYER_EXCEPTIONS[file]?.includes(pathInFolder(target));
+  if (isAboveAllLayers || isException) return;
+
+  const layers = LAYERS[layeredFolder];
+  const [fileLayer] = pathInFolder(file).split('/');
+  const [targetLayer] = pathInFolder(target).split('/');
+  if (layers.indexOf(targetLayer) <= layers.indexOf(fileLayer)) return;
+  return `may not import ${target}: "${targetLayer}" is a higher layer than "${fileLayer}". Receive it as a parameter, or move the shared code to "${fileLayer}" or a lower layer.`;
 }
 
 /** Returns the reason why a file must not use a package, or undefined if it may. */
@@ -369,11 +372,12 @@ function findPackageFault(file, address) {
   const name = isBuiltin(address) ? 'node' : address;
   const mayUse = (folder) => isInAny(name, MAY_USE[folder] ?? []);
   if (mayUse(findEntry(file, MAY_USE))) return;
-  const users = Object.keys(MAY_USE).filter(mayUse).join(', ');
-  const rightWay =
-    RIGHT_WAYS[name] ??
-    (users ? `Only ${users} may: use what is there.` : 'Nobody does yet: MAY_USE says who may.');
-  return `may not use ${address}. ${rightWay}`;
+  const allowedFolders = Object.keys(MAY_USE).filter(mayUse);
+  let advice = 'To allow it, add it to MAY_USE in scripts/check-imports.mjs.';
+  if (allowedFolders.length > 0) {
+    advice = `Only these may: ${allowedFolders.join(', ')}. Use what they export instead.`;
+  }
+  return `may not use ${address}. ${RIGHT_WAYS[name] ?? advice}`;
 }
 
 const faults = [];
@@ -381,19 +385,21 @@ for (const file of files) {
   const line = findEntry(file, MAY_IMPORT);
   if (!line || TEST_FILES.test(file) || BUILD_FILES.test(file)) continue;
   const text = await readFile(join(root, file), 'utf8');
-  const say = (fault) => fault && faults.push(`${file} ${fault}`);
-  for (const [, ...found] of text.matchAll(ADDRESSES)) {
-    const address = found.find(Boolean);
+  const addFault = (fault) => fault && faults.push(`${file} ${fault}`);
+  for (const { groups } of text.matchAll(ADDRESSES)) {
+    const address = groups.from ?? groups.imported ?? groups.required;
     const target = ownFile(file, address);
-    if (target === null) say(findPackageFault(file, address));
-    else say(findImportFault(file, line, target) ?? findLayerFault(file, target));
+    if (target === null) addFault(findPackageFault(file, address));
+    else addFault(findImportFault(file, line, target) ?? findLayerFault(file, target));
   }
   const isDoor = isInAny(file, ['app/renderer/services', 'app/renderer/bridge.d.ts']);
   if (isIn(file, 'app/renderer') && !isDoor && /\bDesktopBridge\b/.test(text)) {
-    say(`may not use window.DesktopBridge. Only the services do: ask for it in ${DOORS}.`);
+    addFault(`may not use window.DesktopBridge. Call the main process through ${DOORS} instead.`);
   }
 }
 if (faults.length > 0) {
-  console.error(`${faults.join('\n')}\n\nscripts/check-imports.mjs says who may import what.`);
+  console.error(
+    `${faults.join('\n')}\n\nThe allowed imports are listed in scripts/check-imports.mjs.`,
+  );
   process.exitCode = 1;
 }

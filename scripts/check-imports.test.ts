@@ -42,20 +42,20 @@ it('check-imports reports forbidden imports, and says how to avoid them', async 
     'base/common/h.ts': "import { helper } from 'unheard-of';",
   });
   const noNode =
-    'The window has no Node: let the main process do it, and ask for it in app/renderer/services/platform/main-process.ts.';
+    'The window can’t use Node.js. Do this in the main process, and call it through app/renderer/services/platform/main-process.ts.';
   const moveDown = (room: string) =>
-    `Let the caller hand it over, or move what both need to "${room}" or below.`;
+    `Receive it as a parameter, or move the shared code to "${room}" or a lower layer.`;
   expect(faults).toEqual([
-    `app/features/project-source/main/custody/i.ts may not import app/features/project-source/main/deployments/publish.ts: "deployments" stands above "custody". ${moveDown('custody')}`,
-    'app/main/a.ts may not use playwright-core. It drives the application in tests; the product has app/shell for its windows.',
-    `app/main/backend/j.ts may not import app/main/services/git.ts: "services" stands above "backend". ${moveDown('backend')}`,
+    `app/features/project-source/main/custody/i.ts may not import app/features/project-source/main/deployments/publish.ts: "deployments" is a higher layer than "custody". ${moveDown('custody')}`,
+    'app/main/a.ts may not use playwright-core. It is only for tests. The application uses app/shell for its windows.',
+    `app/main/backend/j.ts may not import app/main/services/git.ts: "services" is a higher layer than "backend". ${moveDown('backend')}`,
     'app/renderer/kit/b.ts may not import app/renderer/services/cloud/cloud-api.ts. "app/renderer/kit" may import itself, base/common, app/shared, app/renderer/styles, build.',
     `app/renderer/rail/c.ts may not use node:child_process. ${noNode}`,
     `app/renderer/rail/d.ts may not use fs. ${noNode}`,
-    'app/renderer/rail/e.ts may not use window.DesktopBridge. Only the services do: ask for it in app/renderer/services/platform/main-process.ts.',
-    'app/renderer/rail/f.ts may not import app/renderer/rail/rail-fixture.ts: it is for tests. What the product needs too gets a file of its own.',
-    'app/renderer/rail/g.ts may not use radix-ui. Only app/renderer/kit, app/renderer/quotes/selection-bubble.tsx may: use what is there.',
-    'base/common/h.ts may not use unheard-of. Nobody does yet: MAY_USE says who may.',
+    'app/renderer/rail/e.ts may not use window.DesktopBridge. Call the main process through app/renderer/services/platform/main-process.ts instead.',
+    'app/renderer/rail/f.ts may not import app/renderer/rail/rail-fixture.ts: it is for tests. Move what the application needs to a separate file.',
+    'app/renderer/rail/g.ts may not use radix-ui. Only these may: app/renderer/kit, app/renderer/quotes/selection-bubble.tsx. Use what they export instead.',
+    'base/common/h.ts may not use unheard-of. To allow it, add it to MAY_USE in scripts/check-imports.mjs.',
   ]);
   expect(status).toBe(1);
 });

@@ -29,30 +29,34 @@ function numbers(...values: number[]) {
 }
 
 function pixels({ width, height, shown }: Motion, moment: number) {
-  const rows = Array.from({ length: height }, (_, y) => [
-    0,
-    ...Array.from({ length: width }, (_, x) => [0, Math.round(255 * shown(x, y, moment))]).flat(),
-  ]);
-  return deflateSync(Buffer.from(rows.flat()), { level: 9 });
+  const bytes: number[] = [];
+  for (let y = 0; y < height; y++) {
+    // Each row begins with the type of its compression filter: none.
+    bytes.push(0);
+    for (let x = 0; x < width; x++) bytes.push(0, Math.round(255 * shown(x, y, moment)));
+  }
+  return deflateSync(Buffer.from(bytes), { level: 9 });
 }
 
 /** Creates an animated PNG with a gray channel and an alpha channel. */
 function draw(motion: Motion) {
   const { width, height, cycleMs } = motion;
-  const count = Math.round((cycleMs * FRAMES_PER_SECOND) / 1000);
+  const frameCount = Math.round((cycleMs * FRAMES_PER_SECOND) / 1000);
   // Shows each frame for 1/60 of a second.
   const delay = Buffer.from([0, 1, 0, FRAMES_PER_SECOND, 0, 0]);
+  const frames: Buffer[] = [];
+  // The control chunks and the `fdAT` chunks of all frames are numbered together.
   let sequence = 0;
-  const frames = Array.from({ length: count }, (_, frame) => {
-    const control = chunk('fcTL', numbers(sequence++, width, height, 0, 0), delay);
-    const data = pixels(motion, frame / count);
-    return [control, frame ? chunk('fdAT', numbers(sequence++), data) : chunk('IDAT', data)];
-  });
+  for (let frame = 0; frame < frameCount; frame++) {
+    frames.push(chunk('fcTL', numbers(sequence++, width, height, 0, 0), delay));
+    const data = pixels(motion, frame / frameCount);
+    frames.push(frame === 0 ? chunk('IDAT', data) : chunk('fdAT', numbers(sequence++), data));
+  }
   return Buffer.concat([
     Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
     chunk('IHDR', numbers(width, height), Buffer.from([8, 4, 0, 0, 0])),
-    chunk('acTL', numbers(count, 0)),
-    ...frames.flat(),
+    chunk('acTL', numbers(frameCount, 0)),
+    ...frames,
     chunk('IEND'),
   ]);
 }

@@ -59,20 +59,16 @@ async function packRepository(git, folder, repository) {
   }
 }
 
+/** Returns the texts of all files in a folder, by their paths. */
 async function readTexts(folder) {
   const entries = await readdir(folder, { withFileTypes: true, recursive: true });
-  const paths = entries
+  const files = entries
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
     .sort();
-  return Object.fromEntries(
-    await Promise.all(
-      paths.map(async (path) => [
-        relative(folder, path).replaceAll(sep, '/'),
-        await readFile(path, 'utf8'),
-      ]),
-    ),
-  );
+  const texts = await Promise.all(files.map((file) => readFile(file, 'utf8')));
+  const paths = files.map((file) => relative(folder, file).replaceAll(sep, '/'));
+  return Object.fromEntries(paths.map((path, index) => [path, texts[index]]));
 }
 
 /**
@@ -82,12 +78,13 @@ async function readTexts(folder) {
 async function packChanged(git, folder, repository) {
   const content = JSON.stringify([AUTHOR, await readTexts(folder)]);
   const digest = createHash('sha256').update(content).digest('hex');
-  const stamp = join(repository, 'made-from');
-  const [packed, commit] = (await readFile(stamp, 'utf8').catch(() => '')).split(' ');
-  if (packed === digest) return commit;
-  const made = await packRepository(git, folder, repository);
-  await writeFile(stamp, `${digest} ${made}`);
-  return made;
+  const stampFile = join(repository, 'made-from');
+  const stamp = await readFile(stampFile, 'utf8').catch(() => '');
+  const [lastDigest, lastCommit] = stamp.split(' ');
+  if (lastDigest === digest) return lastCommit;
+  const commit = await packRepository(git, folder, repository);
+  await writeFile(stampFile, `${digest} ${commit}`);
+  return commit;
 }
 
 /**

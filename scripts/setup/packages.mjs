@@ -40,21 +40,22 @@ export function arePackagesInstalled(root) {
  * because npm would consider partly unpacked ones complete.
  */
 export function installPackages(root) {
-  const underWay = join(root, 'node_modules', '.vostrel-under-way');
-  const isWhole = existsSync(listOfInstalled(root)) && !existsSync(underWay);
-  const command = isWhole ? ['install', '--no-save'] : ['ci'];
-  if (isWhole) writeFileSync(underWay, '');
+  const marker = join(root, 'node_modules', '.vostrel-under-way');
+  const wasCompleted = existsSync(listOfInstalled(root)) && !existsSync(marker);
+  if (wasCompleted) writeFileSync(marker, '');
+  const command = wasCompleted ? ['install', '--no-save'] : ['ci'];
   const options = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];
-  const npm = process.env.npm_execpath;
-  const [program, ...first] = npm?.endsWith('.js') ? [process.execPath, npm] : ['npm'];
-  const { status, error } = spawnSync(program, [...first, ...command, ...options], {
+  const npmScript = process.env.npm_execpath;
+  const npm = npmScript?.endsWith('.js') ? [process.execPath, npmScript] : ['npm'];
+  const [program, ...parameters] = [...npm, ...command, ...options];
+  const { status, error } = spawnSync(program, parameters, {
     cwd: root,
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32' && program === 'npm',
   });
   // Keeps the marker file only if npm was killed, so that the next call installs all packages again. After any other
   // failure, npm itself has undone the installation.
-  if (status !== null) rmSync(underWay, { force: true });
+  if (status !== null) rmSync(marker, { force: true });
   if (status === 0) return;
   throw new Error(
     `The npm packages could not be installed${error ? ` (${error.message})` : ''}. ` +

@@ -193,43 +193,43 @@ const joinTitles = (programs) => programs.map(({ title }) => title).join(', ');
  */
 export function installPrograms(programs, options) {
   const manager = MANAGERS.find(({ program }) => isInPath(program));
-  const packages = programs.flatMap(({ packages }) => packages[manager?.name] ?? []);
-  if (manager && packages.length > 0) {
-    const prefix = getCommandPrefix(manager);
-    if (prefix) {
-      console.log(`Installing ${packages.join(', ')} with ${manager.program}.`);
-      if (manager.prepare) run([...prefix, ...manager.prepare]);
-      run([...prefix, ...manager.install, ...packages]);
-    }
+  const packages = programs.flatMap((program) => program.packages[manager?.name] ?? []);
+  const prefix = packages.length > 0 ? getCommandPrefix(manager) : null;
+  if (prefix) {
+    console.log(`Installing ${packages.join(', ')} with ${manager.program}.`);
+    if (manager.prepare) run([...prefix, ...manager.prepare]);
+    run([...prefix, ...manager.install, ...packages]);
   }
-  const missing = findMissingPrograms(options);
-  const needed = missing.filter(({ isOptional }) => !isOptional);
-  if (needed.length > 0) throw new Error(howToInstall(needed, manager));
-  if (missing.length === 0) return;
+
+  const stillMissing = findMissingPrograms(options);
+  const required = stillMissing.filter(({ isOptional }) => !isOptional);
+  if (required.length > 0) throw new Error(howToInstall(required, manager));
+  if (stillMissing.length === 0) return;
   console.log(
     options.withTests
-      ? `Tests that need these missing programs are skipped: ${joinTitles(missing)}.`
-      : howToInstall(missing, manager).replaceAll('\n', ' '),
+      ? `Tests that need these missing programs are skipped: ${joinTitles(stillMissing)}.`
+      : howToInstall(stillMissing, manager).replaceAll('\n', ' '),
   );
 }
 
 function howToInstall(programs, manager) {
-  const installable = programs.filter(({ packages }) => manager && packages[manager.name]);
-  const notInstallable = programs.filter((program) => !installable.includes(program));
+  const hasPackage = ({ packages }) => Boolean(manager && packages[manager.name]);
+  const withPackage = programs.filter(hasPackage);
+  const withoutPackage = programs.filter((program) => !hasPackage(program));
   const lines = [`Missing: ${joinTitles(programs)}.`];
-  if (installable.length > 0) {
+  if (withPackage.length > 0) {
     const command = [
       ...(manager.isUsers ? [] : ['sudo']),
       ...manager.install.filter((word) => !word.startsWith('-q')),
-      ...installable.flatMap(({ packages }) => packages[manager.name]),
+      ...withPackage.flatMap(({ packages }) => packages[manager.name]),
     ];
     lines.push(`Install with: ${command.join(' ')}`);
   }
   if (!manager && process.platform === 'darwin') {
     lines.push('Install Homebrew (https://brew.sh) to get the missing programs, then try again.');
-  } else if (notInstallable.length > 0) {
+  } else if (withoutPackage.length > 0) {
     lines.push(
-      `Install ${joinTitles(notInstallable)} manually, and make sure that it is in your PATH.`,
+      `Install ${joinTitles(withoutPackage)} manually, and make sure that it is in your PATH.`,
     );
   }
   const setting = programs.find((program) => program.setting)?.setting;

@@ -55,31 +55,40 @@ async function start(program, runMode, signal) {
   });
   closeSync(state.file);
   service.unref();
-  const ended = once(service, 'exit').catch((error) => [error.message]);
-  const slow = setTimeout(() => {
+  const slowStartTimer = setTimeout(() => {
     console.log(
       'The local cloud service is still starting. After an update, this can take a few minutes.',
     );
   }, USUAL_START_MS).unref();
-  for (;;) {
-    const end = await Promise.race([ended, delay(30, undefined, { signal })]);
-    const [line] = /^\{"address":.*\}$/m.exec(state.newText()) ?? [];
-    if (line) {
-      clearTimeout(slow);
-      const response = JSON.parse(line);
-      reportOutdatedBuild(program, state.build, response.already_running);
-      return { address: response.address, keyFile: response.key_file };
-    }
-    if (end) break;
-  }
-  clearTimeout(slow);
-  const said = state.newText().trim();
-  const error = new Error(
-    ['The local cloud service could not start.', said, `See the log: ${state.log}`]
-      .filter(Boolean)
-      .join(' '),
+  const response = await waitForAddress(service, state, signal).finally(() =>
+    clearTimeout(slowStartTimer),
   );
-  throw Object.assign(error, { reason: said });
+  if (response) {
+    reportOutdatedBuild(program, state.build, response.already_running);
+    return { address: response.address, keyFile: response.key_file };
+  }
+  const output = state.newText().trim();
+  const message = ['The local cloud service could not start.', output, `See the log: ${state.log}`]
+    .filter(Boolean)
+    .join(' ');
+  throw Object.assign(new Error(message), { reason: output });
+}
+
+/** Waits until the service has written its address to the log. Returns null if the service ends before that. */
+async function waitForAddress(service, state, signal) {
+  let hasEnded = false;
+  const ended = once(service, 'exit')
+    .catch(() => {})
+    .then(() => {
+      hasEnded = true;
+    });
+  for (;;) {
+    await Promise.race([ended, delay(30, undefined, { signal })]);
+    // Reads the log even after the end, because a service that finds another one writes its address and ends.
+    const line = /^\{"address":.*\}$/m.exec(state.newText())?.[0];
+    if (line) return JSON.parse(line);
+    if (hasEnded) return null;
+  }
 }
 
 /**
@@ -114,8 +123,10 @@ async function startAndLease(program, runMode, signal) {
 /** Starts the service again. Repeats this until it succeeds, because the cause of a failure may be temporary. */
 async function startAgain(program, runMode, signal, reportFailure) {
   let lastMessage = null;
-  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = PAUSE_MS) {
+  let pauseMs = FIRST_PAUSE_MS;
+  for (;;) {
     await delay(pauseMs, undefined, { signal });
+    pauseMs = PAUSE_MS;
     try {
       const lease = await startAndLease(program, runMode, signal);
       reportFailure(null);
@@ -134,16 +145,18 @@ async function startAgain(program, runMode, signal, reportFailure) {
  * `reportFailure` with the reason when a restart fails, and with null when the service is running again.
  */
 export async function keepCloudServiceRunning(program, runMode, signal, reportFailure) {
-  const first = await startAndLease(program, runMode, signal);
-  const keep = async () => {
-    for (let lease = first; ; lease = await startAgain(program, runMode, signal, reportFailure)) {
+  const firstLease = await startAndLease(program, runMode, signal);
+  const restartWheneverEnded = async () => {
+    let lease = firstLease;
+    for (;;) {
       await lease.ended;
       signal.throwIfAborted();
       console.log('The local cloud service has stopped. Restarting it.');
+      lease = await startAgain(program, runMode, signal, reportFailure);
     }
   };
-  keep().catch((error) => {
+  restartWheneverEnded().catch((error) => {
     if (!signal.aborted) console.error(error.message);
   });
-  return first;
+  return firstLease;
 }

@@ -29,11 +29,15 @@ function sign(text) {
  */
 async function isOwnServer(address) {
   const question = randomUUID();
-  const proof = await fetch(new URL(PROOF_PATH + question, address), {
-    signal: AbortSignal.timeout(2000),
-  })
-    .then((response) => response.text())
-    .catch(() => null);
+  let proof;
+  try {
+    const response = await fetch(new URL(PROOF_PATH + question, address), {
+      signal: AbortSignal.timeout(2000),
+    });
+    proof = await response.text();
+  } catch {
+    return false;
+  }
   return proof === sign(question);
 }
 

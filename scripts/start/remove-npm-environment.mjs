@@ -20,24 +20,25 @@ function settingsIn(file) {
  */
 export function removeNpmEnvironment(env) {
   if (!env.npm_lifecycle_event) return;
-  const files = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
+  const settingsFiles = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
   // Also reads the file with npm's built-in settings. On Debian, it sets a prefix, and nvm refuses to work if the
   // environment contains that.
-  if (env.npm_execpath) files.push(join(dirname(env.npm_execpath), '..', 'npmrc'));
+  if (env.npm_execpath) settingsFiles.push(join(dirname(env.npm_execpath), '..', 'npmrc'));
   // Removes settings that come from these files, because npm reads them again anyway. Others may be the user's own
   // environment variables, so they are kept.
-  const inFiles = new Set(files.flatMap(settingsIn));
+  const settingsToRemove = new Set(settingsFiles.flatMap(settingsIn));
   // Also removes the folder for global packages if npm has chosen it itself.
   const { npm_config_prefix: prefix, npm_config_local_prefix, npm_node_execpath } = env;
-  if (prefix === npm_config_local_prefix || npm_node_execpath?.startsWith(prefix)) {
-    inFiles.add('prefix');
-  }
+  const isPrefixFromNpm =
+    prefix === npm_config_local_prefix || npm_node_execpath?.startsWith(prefix);
+  if (isPrefixFromNpm) settingsToRemove.add('prefix');
+
   for (const name of Object.keys(env)) {
-    const [, setting] = /^npm_config_(.*)/.exec(name) ?? [];
-    const isAdded = setting
-      ? NPM_OWN_SETTINGS.test(setting) || inFiles.has(setting)
+    const setting = /^npm_config_(?<setting>.*)/.exec(name)?.groups.setting;
+    const isAddedByNpm = setting
+      ? NPM_OWN_SETTINGS.test(setting) || settingsToRemove.has(setting)
       : /^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name);
-    if (isAdded) delete env[name];
+    if (isAddedByNpm) delete env[name];
   }
   // Removes npm's folders from the beginning of PATH. They are there several times if one script has started another.
   // In a terminal that a script has opened, other folders come first, and npm's are kept.
