@@ -62,7 +62,7 @@ async function start(program: string, command = BY_NODE) {
   return line;
 }
 
-it('the start script passes Ctrl-C to the application as a single request to quit, and ends with the same exit code', async () => {
+it('Ctrl-C asks the application to quit only once, and the start script ends with the application’s exit code', async () => {
   const line = await start(`
     process.on('SIGINT', () => tell('interrupted'));
     process.on('SIGTERM', () => {
@@ -78,7 +78,7 @@ it('the start script passes Ctrl-C to the application as a single request to qui
   expect(await once(script, 'exit')).toEqual([3, null]);
 });
 
-it('the start script restarts the application at its request, without opening the first link again', async () => {
+it('if the application requests a restart, the start script starts it again without the link from the command line', async () => {
   const line = await start(`
     const { existsSync, writeFileSync } = require('node:fs');
     const mark = ${JSON.stringify(join(folder, 'mark'))};

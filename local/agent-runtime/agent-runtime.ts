@@ -87,7 +87,7 @@ export class AgentRuntime {
       chatGptSignIns: this.chatGptSignIns,
       permissions: this.permissions,
       paths: this.paths,
-      places: new Set(),
+      workingFolders: new Set(),
       memory: {
         folder: memoryFolder,
         redact,

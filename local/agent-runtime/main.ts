@@ -57,18 +57,18 @@ process.on('unhandledRejection', (error: unknown) => {
   runtime.log(`unhandled: ${error instanceof Error ? error.stack : String(error)}`);
 });
 
-const strike = createFaultInjector(process.env.VOSTREL_RUNTIME_FAULTS);
+const injectFault = createFaultInjector(process.env.VOSTREL_RUNTIME_FAULTS);
 server.addService(
   LocalRuntimeServiceService,
   createRuntimeService({
     runtime,
     socketPath,
-    strike,
+    injectFault,
     onShutdown: () => stop('the application requested it', true),
   }),
 );
 // Lets tests delay the start, as on a slow computer.
-await strike('Listen', async () => {});
+await injectFault('Listen', async () => {});
 // Only this user may connect to the socket.
 const usualMask = process.umask(0o077);
 server.bindAsync(`unix:${socketPath}`, ServerCredentials.createInsecure(), (error) => {

@@ -24,17 +24,17 @@ const STOPPING = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_STOPPING;
 interface RuntimeServiceOptions {
   runtime: AgentRuntime;
   socketPath: string;
-  strike: FaultInjector;
+  injectFault: FaultInjector;
   /** Called when the desktop asks this process to end. */
   onShutdown(): void;
 }
 
 /** Creates the methods that the desktop can call in this process. */
 export function createRuntimeService(options: RuntimeServiceOptions): LocalRuntimeServiceServer {
-  const { runtime, socketPath, strike, onShutdown } = options;
+  const { runtime, socketPath, injectFault, onShutdown } = options;
   const { credentials, desktopTools, permissions, session, tasks } = runtime;
 
-  const unary = createUnaryMethodFactory(strike, (message) => runtime.log(message));
+  const unary = createUnaryMethodFactory(injectFault, (message) => runtime.log(message));
   const status = () => runtimeStatus(runtime, socketPath);
 
   const deliver = (request: ConfigureRuntimeRequest | UpdateRuntimeCredentialsRequest) => {

@@ -73,7 +73,7 @@ it('every log record is sent exactly once, even if the service fails or the coll
   expect(lines.map((_, index) => timesSent(`line-${index}`))).toEqual(lines.map(() => 1));
 });
 
-it('personal data is removed from log records, and they are sent in batches that are small enough', async () => {
+it('log records are sent without personal data, in batches below the size limit', async () => {
   const long = `ada@example.org\n/home/ada/shop\n${'ä'.repeat(150_000)}`;
   await write(long);
   await write(long, 'the end');

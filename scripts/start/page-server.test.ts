@@ -7,7 +7,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { findFreePort } from '../../base/node/free-port';
 import { servePage } from './page-server.mjs';
 
-it('servePage shares the server with the user’s next application, and refuses a server of another user', async () => {
+it('servePage uses a server that is already running, unless it belongs to another user', async () => {
   const root = await mkdtemp(join(tmpdir(), 'page-server-'));
   onTestFinished(() => rm(root, { recursive: true }));
   vi.stubEnv('XDG_STATE_HOME', root);

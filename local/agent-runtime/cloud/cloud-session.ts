@@ -87,10 +87,10 @@ export class CloudSession {
   }
 
   configure(apiBaseUrl: string, originRuntimeId: string): void {
-    const same =
+    const isSameAddress =
       this.#address?.apiBaseUrl === apiBaseUrl && this.#address.originRuntimeId === originRuntimeId;
     this.#address = { apiBaseUrl, originRuntimeId };
-    if (!same) this.#close();
+    if (!isSameAddress) this.#close();
     this.applyNewCredentials();
   }
 
@@ -145,7 +145,7 @@ export class CloudSession {
       maxPayload: 256 * 1024 * 1024,
     });
     this.#socket = socket;
-    const current = () => this.#socket === socket;
+    const isCurrent = () => this.#socket === socket;
     this.#change({
       phase: this.#state.lastReadyAt ? 'reconnecting' : 'connecting',
       reasonCode: '',
@@ -156,7 +156,7 @@ export class CloudSession {
 
     closeIfUnresponsive(socket);
     socket.on('open', () => {
-      if (!current()) return;
+      if (!isCurrent()) return;
       this.#change({ phase: 'registering' });
       const register: RuntimeToService = {
         type: 'register',
@@ -169,7 +169,7 @@ export class CloudSession {
     });
     socket.on('message', (data) => {
       const message = readMessage(data);
-      if (!current() || !message) return;
+      if (!isCurrent() || !message) return;
       if (message.type === 'registered') {
         this.#refusedVersion = -1;
         this.#change({
@@ -184,17 +184,17 @@ export class CloudSession {
     });
     socket.on('unexpected-response', (_, response) => {
       response.resume();
-      if (!current()) return;
-      if (response.statusCode === 401) this.#refused(version);
-      else this.#later('service_unavailable');
+      if (!isCurrent()) return;
+      if (response.statusCode === 401) this.#handleRefusedToken(version);
+      else this.#reconnectLater('service_unavailable');
     });
     // The `close` event follows and handles the failure.
     socket.on('error', () => {});
     socket.on('close', (code) => {
-      if (!current()) return;
+      if (!isCurrent()) return;
       // Another process of the same desktop has replaced this one. If both reconnected, they would keep replacing each
       // other.
-      if (code !== REPLACED) this.#later('connection_lost');
+      if (code !== REPLACED) this.#reconnectLater('connection_lost');
       else {
         this.#close();
         this.#change({ phase: 'unavailable', reasonCode: 'runtime_replaced', retryable: false });
@@ -205,7 +205,7 @@ export class CloudSession {
   /**
    * Handles a token that the cloud service has refused. `version` is the version of the credentials with this token.
    */
-  #refused(version: number): void {
+  #handleRefusedToken(version: number): void {
     this.#close();
     if (this.#options.credentials.current.version > version) {
       // The token was renewed during this attempt, so another attempt may succeed immediately.
@@ -214,17 +214,17 @@ export class CloudSession {
     }
     // The first refused token may simply have expired. If the cloud service also refuses the renewed one, the user has
     // to sign in again.
-    const renewed = this.#refusedVersion >= 0 && version > this.#refusedVersion;
+    const wasRenewed = this.#refusedVersion >= 0 && version > this.#refusedVersion;
     this.#refusedVersion = version;
     this.#change({
-      phase: renewed ? 'auth_required' : 'reconnecting',
-      reasonCode: renewed ? 'auth_required' : 'credential_refresh_pending',
-      retryable: !renewed,
+      phase: wasRenewed ? 'auth_required' : 'reconnecting',
+      reasonCode: wasRenewed ? 'auth_required' : 'credential_refresh_pending',
+      retryable: !wasRenewed,
     });
     this.#options.requestCredentials(version);
   }
 
-  #later(reasonCode: string): void {
+  #reconnectLater(reasonCode: string): void {
     this.#close();
     const { attempt } = this.#state;
     // Most interruptions are very short, so the first attempts follow quickly.

@@ -78,7 +78,7 @@ export class PromptSubmission {
    * The submissions in progress. A prompt that is submitted again in the meantime isn't sent twice. The conversation
    * actor recognizes later repetitions.
    */
-  readonly #underWay = new Map<string, Promise<SubmitPromptResponse>>();
+  readonly #submissions = new Map<string, Promise<SubmitPromptResponse>>();
 
   constructor(options: PromptSubmissionOptions) {
     this.#options = options;
@@ -86,22 +86,22 @@ export class PromptSubmission {
 
   async submit(request: SubmitPromptRequest): Promise<SubmitPromptResponse> {
     const { conversationId, message, attachmentFilenames, contextPills, targetCommandId } = request;
-    const empty =
+    const isEmpty =
       message.trim() === '' &&
       attachmentFilenames.length === 0 &&
       contextPills.length === 0 &&
       !targetCommandId;
-    if (!conversationId || empty) {
+    if (!conversationId || isEmpty) {
       throw new RuntimeFailure('invalid_argument', 'missing_prompt_payload');
     }
     const clientMessageId = request.clientMessageId || crypto.randomUUID();
     const key = JSON.stringify([conversationId, clientMessageId]);
-    let submission = this.#underWay.get(key);
+    let submission = this.#submissions.get(key);
     if (!submission) {
       submission = this.#post({ ...request, clientMessageId }).finally(() =>
-        this.#underWay.delete(key),
+        this.#submissions.delete(key),
       );
-      this.#underWay.set(key, submission);
+      this.#submissions.set(key, submission);
     }
     return await submission;
   }

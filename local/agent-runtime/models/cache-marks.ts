@@ -19,8 +19,9 @@ function addMark(message: ModelMessage): ModelMessage {
 }
 
 /**
- * Marks the last messages for the provider's cache, so that the next request doesn't pay the full price for them again.
- * Also repeats the mark of the previous request, because providers look for marks only in the last messages.
+ * Marks the last two messages that don't come from the model, so that the provider caches the conversation up to there,
+ * and the next request costs less. The provider needs the first of these marks to find what the previous request has
+ * cached.
  */
 export function markMessagesForCaching(
   instructions: string,

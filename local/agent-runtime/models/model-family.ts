@@ -1,5 +1,5 @@
 /**
- * The family and version of a Claude model. They determine what the model supports, so that new models need no changes
+ * The functions below determine what a model supports by its family and version, so that new models need no changes
  * here.
  */
 

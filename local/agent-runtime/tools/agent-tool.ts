@@ -42,14 +42,14 @@ export interface ToolCallContext {
   isForGuest: boolean;
   /** Whether the model accepts pictures and documents. */
   seesFiles: boolean;
-  /** The only site whose pages may be used, because the user has given permission for it. */
+  /** The website that the user has allowed for this call. The tool must not use the pages of any other. */
   site: string | undefined;
   signal: AbortSignal;
   timeline: TurnTimeline;
   changes: ChangedFiles;
   /** Shows what the tool is doing now, in a few words. */
   progress(text: string): void;
-  /** Shows a first result while the tool is waiting for the rest. */
+  /** Shows a preliminary result while the tool is still running. */
   announce(summary: string): void;
   /**
    * Returns the environment variables with which a command signs in to the project's repository, and commits as the
@@ -71,7 +71,9 @@ export interface ToolCallView {
   about?: string;
   /** The path of the file that the call changes. */
   file?: string;
-  /** Whether others will be able to read everything that has changed in the folder. */
+  /**
+   * Whether the call makes everything that has changed in the folder readable for others, for example by publishing it.
+   */
   showsFolder?: boolean;
 }
 
@@ -97,9 +99,12 @@ export interface AgentTool extends OfferedTool {
   /** Whether the chat must get its own folder before the tool runs, because the tool changes files. */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
-  plan?(input: Record<string, unknown>, use: ToolCallContext): Promise<PlannedChange>;
-  askFor?(input: Record<string, unknown>, use: ToolCallContext): Promise<PermissionRequestDetails>;
-  run(input: Record<string, unknown>, use: ToolCallContext): Promise<ToolAnswer>;
+  plan?(input: Record<string, unknown>, context: ToolCallContext): Promise<PlannedChange>;
+  askFor?(
+    input: Record<string, unknown>,
+    context: ToolCallContext,
+  ): Promise<PermissionRequestDetails>;
+  run(input: Record<string, unknown>, context: ToolCallContext): Promise<ToolAnswer>;
 }
 
 interface ToolDefinition<Input> {
@@ -107,11 +112,11 @@ interface ToolDefinition<Input> {
   description: string;
   input: z.ZodType<Input>;
   onlyReads?: boolean;
-  /** False if the tool doesn't work with the folder's files. */
+  /** Must be false if the tool doesn't use the folder's files. By default, it is true. */
   worksInFolder?: boolean;
   view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
-  plan?(input: Input, use: ToolCallContext): Promise<PlannedChange>;
-  run(input: Input, use: ToolCallContext): Promise<ToolAnswer>;
+  plan?(input: Input, context: ToolCallContext): Promise<PlannedChange>;
+  run(input: Input, context: ToolCallContext): Promise<ToolAnswer>;
 }
 
 /** Creates a tool that runs in this process. Its input is validated before anything else uses it. */
@@ -130,8 +135,8 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
     onlyReads: definition.onlyReads ?? false,
     worksInFolder: definition.worksInFolder ?? true,
     view: (input) => ({ reach: 'look', subject: definition.name, ...definition.view(read(input)) }),
-    ...(plan && { plan: async (input, use) => await plan(read(input), use) }),
-    run: async (input, use) => await definition.run(read(input), use),
+    ...(plan && { plan: async (input, context) => await plan(read(input), context) }),
+    run: async (input, context) => await definition.run(read(input), context),
   };
 }
 

@@ -15,12 +15,9 @@ export interface FileDiff {
 }
 
 const LARGEST_PATCH = 50_000;
-/**
- * The maximum length of all patches in a turn, because each report contains all of them. Long diffs belong in the
- * changes panel.
- */
+/** The maximum total length of the patches in a turn's message, which is sent to the cloud service several times. */
 const PATCHES_TOGETHER = 150_000;
-/** The time limit for one diff. It isn't worth more time to compare very different versions of a large file. */
+/** The time limit for comparing two versions of a file. If they are very different, this could take many seconds. */
 const DIFF_TIME_MS = 200;
 /** The time limit for the diffs of all files that commands have changed, because there may be many. */
 const DIFFS_TIME_MS = 1000;
@@ -95,8 +92,8 @@ const textOf = (content: Buffer | null): string | undefined =>
   content ? decodeStoredText(content)?.text : '';
 
 /**
- * The files that one turn has changed. For file tools, it compares each file's content before the first change with the
- * content at the end. For commands, it asks git.
+ * Collects the changes of one turn. For file tools, compares each file's content before the first change with the
+ * content at the end. For commands, asks git what has changed.
  */
 export class ChangedFiles {
   readonly #before = new Map<string, FormerFile>();

@@ -12,7 +12,7 @@ import { pathExists } from '../../../base/node/path-exists';
 import { isSameContent, readBytes } from './project-files';
 import { getGitPath } from './runtime-git-path';
 
-/** The maximum number of changed files. A longer list belongs in the changes panel. */
+/** The maximum number of changed files that a turn's message can list. If there are more, it lists none of them. */
 const MOST_FILES = 200;
 
 /** The state of a chat's worktree before a turn's first command. */
@@ -165,7 +165,7 @@ export async function findChangesSince(
     const allPaths = new Set([...committedHashes.keys(), ...uncommittedContents.keys()]);
     const paths = [...allPaths].filter((path) => !isRecorded(path));
 
-    // Files that had no uncommitted changes before had the content of the commit.
+    // Files without uncommitted changes in the earlier state had the content of the commit.
     const unchangedPaths = paths.filter((path) => !uncommittedContents.has(path));
     const hashes = unchangedPaths.flatMap((path) => committedHashes.get(path) ?? []);
     const [committedContents, currentContents] = await Promise.all([
@@ -188,7 +188,8 @@ export async function findChangesSince(
     await flushChangedFiles(folder, changes);
     return changes;
   } catch {
-    // There may be too many changes to wait for, so the files are written to the disk in the background.
+    // The reason may be that there are too many changes. Writing them to the disk could then take long, so this happens
+    // in the background.
     void flushNewFolder(folder).catch(() => {});
     return [];
   }

@@ -21,7 +21,7 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
   const folders = (environment.PATH ?? '').split(delimiter).filter(Boolean);
   for (const setting of [SETTING.gitPath, SETTING.ripgrepPath]) {
     const program = environment[setting] ?? '';
-    // The folder is added at the end, so that its other programs don't replace the user's own versions.
+    // Adds the folder at the end, so that other programs in it don't replace the user's own versions.
     if (isAbsolute(program) && !folders.includes(dirname(program))) folders.push(dirname(program));
   }
   return folders.join(delimiter);
@@ -31,7 +31,10 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
 export const findCommandProgram = (name: string, environment = process.env): string | undefined =>
   findProgram(name, searchPath(environment));
 
-/** Replaces the editors that commands might open, because nobody could use them. `true` leaves the text unchanged. */
+/**
+ * Sets the program `true` as the editor for all commands. It ends at once and leaves the text unchanged, while a
+ * command would wait forever for a real editor, which nobody could see.
+ */
 const NO_EDITOR = Object.fromEntries(
   ['EDITOR', 'VISUAL', 'GIT_EDITOR', 'GH_EDITOR', 'SVN_EDITOR', 'HGEDITOR', 'KUBE_EDITOR'].map(
     (name) => [name, 'true'],

@@ -5,7 +5,7 @@ interface CallWords {
 
 type Arguments = Record<string, unknown>;
 
-/** Converts an argument to a text in the same way as the desktop, because a model may send any type. */
+/** Converts an argument to text in the same way as the desktop. A model may pass a value of any type. */
 const toText = (value: unknown): string =>
   String(value ?? '')
     .replace(/\s+/g, ' ')

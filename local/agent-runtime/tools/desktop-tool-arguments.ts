@@ -20,15 +20,15 @@ const ENUM_ARGUMENTS: Record<string, string> = {
   load_state: 'BROWSER_LOAD_STATE',
 };
 
-/** The defaults that the tools' descriptions promise, for arguments where the desktop has a different default. */
+/** The default values that the tools' descriptions mention, where the desktop's own default is different. */
 const DEFAULTS: Record<string, Arguments> = {
   browser_open: { focus: true },
   browser_click: { button: 'left' },
 };
 
 /**
- * The arguments that contain paths. An agent may still use paths in the project folder after its chat got its own
- * folder, so these are corrected.
+ * The arguments that contain paths. After a chat has got its own folder, its agent may still use paths in the project
+ * folder, so these are converted.
  */
 const PATHS = ['cwd', 'command', 'env_file_path'];
 
@@ -41,10 +41,7 @@ function moveToChatFolder(
   return isOnlyInProject ? join(folder, relative(project, path)) : path;
 }
 
-/**
- * Returns the absolute paths of a preview's program and folder, which the desktop expects. Agents name both as in a
- * command line.
- */
+/** Converts a preview's program and working folder to absolute paths, which the desktop expects. */
 function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string): Arguments {
   if (typeof cwd !== 'string' || typeof command !== 'string') return { cwd, command };
   const workingFolder = resolve(folder, cwd);
@@ -83,24 +80,24 @@ function convertBrowserArguments(args: Arguments): Arguments {
 export function convertDesktopToolArguments(
   toolName: string,
   input: Arguments,
-  use: Pick<ToolCallContext, 'chatId' | 'folder' | 'project'> &
+  context: Pick<ToolCallContext, 'chatId' | 'folder' | 'project'> &
     Partial<Pick<ToolCallContext, 'site'>>,
 ): Arguments {
   let args: Arguments = { ...DEFAULTS[toolName], ...input };
   if (toolName.startsWith('browser_')) {
     args = convertBrowserArguments(args);
-  } else if (use.folder) {
-    for (const name of PATHS) if (name in args) args[name] = moveToChatFolder(args[name], use);
+  } else if (context.folder) {
+    for (const name of PATHS) if (name in args) args[name] = moveToChatFolder(args[name], context);
     if (toolName === 'preview_configure') {
-      args = { ...args, ...resolvePreviewPaths(args, use.folder) };
+      args = { ...args, ...resolvePreviewPaths(args, context.folder) };
     }
   }
   if (toolName === 'request_env_values') args.vars = asSecrets(args.vars);
   return {
     ...args,
-    // These come last, so that the model can't override for which chat the call is.
-    conversation_id: use.chatId,
-    project_path: use.folder || undefined,
-    site: use.site,
+    // These properties come last, so that the model's arguments can't replace them.
+    conversation_id: context.chatId,
+    project_path: context.folder || undefined,
+    site: context.site,
   };
 }

@@ -29,7 +29,10 @@ const PAGE = [
   'viewportHeight',
 ];
 
-/** The last description of each tab's page that an agent has received. Only changes are described again. */
+/**
+ * The last description of each tab's page that the agent has received, by tab ID. The agent doesn't get the same
+ * description again.
+ */
 export type LastPageDescriptions = Map<unknown, string>;
 
 function browserText(
@@ -51,10 +54,9 @@ function browserText(
   });
 }
 
-/** Converts the result of a desktop tool for the model. Images are returned separately, and not as part of the text. */
 type Outcome = NonNullable<ToolResult['outcome']>;
 
-/** Converts the outcome of a tool to JSON, with the most important properties first. */
+/** Converts the outcome of a desktop tool to a JSON text for the model. */
 function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): ToolAnswer {
   const toolName = outcome.$case;
   const message = recordOrEmpty((outcome as Fields)[toolName]);

@@ -5,7 +5,7 @@ import type { ToolCallContext } from './agent-tool';
 import { findCommandProgram } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
-it('separate permanent permissions are needed for using pages, for reading pages and for each program', async () => {
+it('a permanent permission covers either using pages, reading pages, or a single program', async () => {
   const tools = new DesktopTools({} as EventStream);
   const define = (name: string, type: string) => ({ name, description: '', capability: { type } });
   tools.replace([
@@ -42,7 +42,7 @@ it('separate permanent permissions are needed for using pages, for reading pages
   });
 });
 
-it('when a page is described again, the model gets only what has changed, and none of the desktop’s own IDs', async () => {
+it('the model gets the description of a page again only if the page has changed', async () => {
   const state = {
     tabId: 't',
     projectId: 'p',

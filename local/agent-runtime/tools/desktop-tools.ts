@@ -20,8 +20,8 @@ import { KnownPageElements } from './known-page-elements';
 const TIMEOUT_MS = 300_000;
 
 /**
- * The desktop tools that run programs or write files. The chat must get its own folder before it uses them. Otherwise,
- * their changes would stay behind in the project folder.
+ * The desktop tools that run programs or write files. A chat must get its own folder before it uses them, so that they
+ * don't change the project folder.
  */
 const WORK_IN_FOLDER = new Set(['preview_configure', 'preview_run', 'request_env_values']);
 
@@ -86,12 +86,16 @@ function getCommandLine(
 }
 
 /** Returns the command line in the form in which the desktop stores it when the preview is configured. */
-function getDesktopCommandLine(input: Arguments, use: ToolCallContext): string {
-  const { command, args, env, cwd } = convertDesktopToolArguments('preview_configure', input, use);
+function getDesktopCommandLine(input: Arguments, context: ToolCallContext): string {
+  const { command, args, env, cwd } = convertDesktopToolArguments(
+    'preview_configure',
+    input,
+    context,
+  );
   if (typeof command !== 'string' || typeof cwd !== 'string') return '';
   const program = isInside(cwd, command) ? `./${relative(cwd, command)}` : command;
   const words = [program, ...(Array.isArray(args) ? args.map(String) : [])];
-  return formatLaunchCommand(words, recordOrEmpty(env), relative(use.folder, cwd));
+  return formatLaunchCommand(words, recordOrEmpty(env), relative(context.folder, cwd));
 }
 
 /**
@@ -107,8 +111,8 @@ const listDetails = (input: Arguments, isShown: (name: string) => boolean): stri
     });
 
 /**
- * Returns what a permanent permission for a tool covers. All kinds of input in pages share one permission, and looking
- * at pages has another. Returns an empty string if the permission depends on the arguments.
+ * Returns what a permanent permission for a tool covers, in words for the user. Returns an empty string if this depends
+ * on the arguments.
  */
 function subjectOf(name: string, type: string): string {
   if (type === 'browser') {
@@ -135,10 +139,10 @@ function describeByName(name: string): { verb: string; target: string } {
 /** The tools that the desktop runs for agents. It receives an event for each call, and sends back the result. */
 export class DesktopTools {
   readonly #events: EventStream;
-  readonly #open = new Map<string, (result: ToolResult | undefined) => void>();
-  /** What each agent was told about pages, by conversation ID. */
-  readonly #told = new Map<string, LastPageDescriptions>();
-  readonly #elements = new Map<string, KnownPageElements>();
+  readonly #openCalls = new Map<string, (result: ToolResult | undefined) => void>();
+  /** The page descriptions that each agent has received, by conversation ID. */
+  readonly #lastDescriptions = new Map<string, LastPageDescriptions>();
+  readonly #knownElements = new Map<string, KnownPageElements>();
   #tools: AgentTool[] = [];
 
   constructor(events: EventStream) {
@@ -152,18 +156,18 @@ export class DesktopTools {
   replace(definitions: Record<string, unknown>[]): void {
     this.#tools = definitions
       .filter(isDefinition)
-      .map((definition) => this.#toolOf(definition as unknown as DesktopToolDefinition));
+      .map((definition) => this.#createTool(definition as unknown as DesktopToolDefinition));
   }
 
   complete(requestId: string, result: ToolResult | undefined): void {
-    this.#open.get(requestId)?.(result);
+    this.#openCalls.get(requestId)?.(result);
   }
 
-  #toolOf({ name, description, capability, input_schema }: DesktopToolDefinition): AgentTool {
+  #createTool({ name, description, capability, input_schema }: DesktopToolDefinition): AgentTool {
     const type = capability?.type ?? '';
     const names = Object.keys(recordOrEmpty(input_schema?.properties));
-    // Removes arguments that the tool's description doesn't mention. The desktop accepts more, such as the ID of
-    // another chat.
+    // Removes arguments that the tool's schema doesn't contain. The desktop would accept some of them, such as the ID
+    // of another chat.
     const keepKnownArguments = (input: Arguments): Arguments =>
       Object.fromEntries(names.flatMap((key) => (key in input ? [[key, input[key]]] : [])));
     return {
@@ -176,9 +180,13 @@ export class DesktopTools {
         reach: getDesktopToolReach(name, type, input),
         subject: subjectOf(name, type),
       }),
-      askFor: async (input, use) => await this.#askFor(name, type, keepKnownArguments(input), use),
-      run: async (input, use) =>
-        await withModelFiles(await this.#run(name, keepKnownArguments(input), use), use.seesFiles),
+      askFor: async (input, context) =>
+        await this.#askFor(name, type, keepKnownArguments(input), context),
+      run: async (input, context) =>
+        await withModelFiles(
+          await this.#run(name, keepKnownArguments(input), context),
+          context.seesFiles,
+        ),
     };
   }
 
@@ -186,7 +194,7 @@ export class DesktopTools {
     name: string,
     type: string,
     input: Arguments,
-    use: ToolCallContext,
+    context: ToolCallContext,
   ): Promise<PermissionRequestDetails> {
     const isDescribed = describeBrowserCall(name, input) !== undefined;
     const isShown = (argument: string) =>
@@ -195,17 +203,20 @@ export class DesktopTools {
     const details = listDetails(input, isShown);
 
     if (name === 'preview_configure') {
-      const view = programView(getCommandLine(input, use), getDesktopCommandLine(input, use));
+      const view = programView(
+        getCommandLine(input, context),
+        getDesktopCommandLine(input, context),
+      );
       return { details, view };
     }
     if (name === 'preview_run') {
-      const { previewCommand } = await this.#findSubject(input, use);
+      const { previewCommand } = await this.#findSubject(input, context);
       return { details, view: programView(previewCommand, previewCommand) };
     }
     if (type !== 'browser') return { details, view: {} };
 
-    const { site, isLocal, tabId, pageUrl } = await this.#findSubject(input, use);
-    const element = this.#elements.get(use.conversationId)?.find(tabId, pageUrl, input);
+    const { site, isLocal, tabId, pageUrl } = await this.#findSubject(input, context);
+    const element = this.#knownElements.get(context.conversationId)?.find(tabId, pageUrl, input);
     // A call with an address already names the site.
     if (site && !input.url) details.unshift(`on ${site}`);
     if (element) details.unshift(`element: ${element}`);
@@ -213,14 +224,14 @@ export class DesktopTools {
   }
 
   /** Asks the desktop which page or preview a call would use. */
-  async #findSubject({ tab_id, url }: Arguments, use: ToolCallContext) {
+  async #findSubject({ tab_id, url }: Arguments, context: ToolCallContext) {
     const args = {
       tab_id,
       url,
-      conversation_id: use.chatId,
-      project_path: use.folder || undefined,
+      conversation_id: context.chatId,
+      project_path: context.folder || undefined,
     };
-    const result = await this.call('browser_subject', args, use.callId, use.signal);
+    const result = await this.call('browser_subject', args, context.callId, context.signal);
     if (result?.outcome?.$case !== 'browserSubject') {
       throw new ToolRefusal('Vostrel could not find the page or preview for this call. Try again.');
     }
@@ -230,16 +241,16 @@ export class DesktopTools {
   async #run(
     toolName: string,
     input: Record<string, unknown>,
-    use: ToolCallContext,
+    context: ToolCallContext,
   ): Promise<ToolAnswer> {
-    const { callId, signal } = use;
-    const args = convertDesktopToolArguments(toolName, input, use);
-    const lastDescriptions = this.#told.get(use.conversationId) ?? new Map();
-    this.#told.set(use.conversationId, lastDescriptions);
+    const { callId, signal } = context;
+    const args = convertDesktopToolArguments(toolName, input, context);
+    const lastDescriptions = this.#lastDescriptions.get(context.conversationId) ?? new Map();
+    this.#lastDescriptions.set(context.conversationId, lastDescriptions);
     const result = await this.call(toolName, args, callId, signal);
     if (result?.outcome?.$case === 'browserSnapshot') {
-      const elements = this.#elements.get(use.conversationId) ?? new KnownPageElements();
-      this.#elements.set(use.conversationId, elements);
+      const elements = this.#knownElements.get(context.conversationId) ?? new KnownPageElements();
+      this.#knownElements.set(context.conversationId, elements);
       elements.recordSnapshot(result.outcome.browserSnapshot);
     }
     return convertDesktopResult(result, lastDescriptions);
@@ -268,7 +279,7 @@ export class DesktopTools {
     let abort = () => {};
     try {
       return await new Promise<ToolResult | undefined>((resolve, reject) => {
-        this.#open.set(requestId, resolve);
+        this.#openCalls.set(requestId, resolve);
         abort = () => {
           withdraw('cancelled');
           reject(signal.reason);
@@ -289,7 +300,7 @@ export class DesktopTools {
     } finally {
       clearTimeout(timer);
       signal.removeEventListener('abort', abort);
-      this.#open.delete(requestId);
+      this.#openCalls.delete(requestId);
     }
   }
 }

@@ -99,7 +99,7 @@ interface FileChange extends PlannedChange {
   answer(written: string): ToolAnswer;
 }
 
-/** Formats the number of changed lines as in the list of changed files. */
+/** Formats the number of changed lines, for example as "+3 -1". */
 const formatLineCounts = ({ additions, deletions }: FileDiff): string =>
   [additions && `+${additions}`, deletions && `-${deletions}`].filter(Boolean).join(' ');
 
@@ -151,22 +151,22 @@ export function createFileTools(
 
   async function carryOut(
     { path, before, after, known, answer }: FileChange,
-    use: ToolCallContext,
+    context: ToolCallContext,
   ): Promise<ToolAnswer> {
     const isKept = before !== null && (await formerContents.save(before));
-    const writtenPath = await writeProjectFile(use.folder, path, before, after);
-    use.changes.recordPreviousContent(writtenPath, before, isKept);
-    if (known) await seenFiles.recordRead(use, path, after, known);
+    const writtenPath = await writeProjectFile(context.folder, path, before, after);
+    context.changes.recordPreviousContent(writtenPath, before, isKept);
+    if (known) await seenFiles.recordRead(context, path, after, known);
     return answer(writtenPath);
   }
 
   async function planWrite(
     { file_path, content, content_encoding, fail_if_exists }: z.output<typeof writeInput>,
-    use: ToolCallContext,
+    context: ToolCallContext,
   ): Promise<FileChange> {
-    const previousContent = await readExistingContent(use.folder, file_path);
+    const previousContent = await readExistingContent(context.folder, file_path);
     const knownVersion =
-      previousContent && (await seenFiles.compareVersion(use, file_path, previousContent));
+      previousContent && (await seenFiles.compareVersion(context, file_path, previousContent));
     if (knownVersion === 'outdated') throw outdated(file_path);
     if (previousContent && fail_if_exists) throw new ToolRefusal(`${file_path} exists already.`);
     if (previousContent?.length && knownVersion === 'never-read') {
@@ -174,7 +174,7 @@ export function createFileTools(
     }
     const stored = previousContent && decodeStoredText(previousContent);
     if (stored) {
-      const knownLines = await seenFiles.getKnownLines(use, file_path);
+      const knownLines = await seenFiles.getKnownLines(context, file_path);
       const unreadLines = findUnseenLines(knownLines, [1, countLines(stored.text)]);
       if (unreadLines.length > 0) throw createUnreadLinesError(file_path, unreadLines);
     }
@@ -205,9 +205,9 @@ export function createFileTools(
 
   async function planEdit(
     { file_path, old_text, new_text, replace_all }: z.output<typeof editInput>,
-    use: ToolCallContext,
+    context: ToolCallContext,
   ): Promise<FileChange> {
-    const previousContent = await readExistingContent(use.folder, file_path);
+    const previousContent = await readExistingContent(context.folder, file_path);
     if (!previousContent) throw new ToolRefusal(`${file_path} does not exist.`);
     const stored = decodeStoredText(previousContent);
     if (!stored) throw createNotTextError(file_path);
@@ -220,7 +220,7 @@ export function createFileTools(
       const hint = describeSimilarLines(text, oldText);
       throw new ToolRefusal(`${file_path} does not contain the old text. ${hint}`.trim());
     }
-    const knownVersion = await seenFiles.compareVersion(use, file_path, previousContent);
+    const knownVersion = await seenFiles.compareVersion(context, file_path, previousContent);
     // If the old text occurs only once, the edit is correct even if the agent has read an older version of the file.
     if (matchCount > 1 && knownVersion === 'outdated') throw outdated(file_path);
     if (matchCount > 1 && !replace_all) {
@@ -235,7 +235,8 @@ export function createFileTools(
       text: `Replaced ${passages} in ${written}.`,
       summary: formatLineCounts(createDiff(file_path, text, changed)),
     });
-    const lines = knownVersion === 'current' ? await seenFiles.getKnownLines(use, file_path) : null;
+    const lines =
+      knownVersion === 'current' ? await seenFiles.getKnownLines(context, file_path) : null;
     return {
       path: file_path,
       before: previousContent,
@@ -256,8 +257,8 @@ export function createFileTools(
         ...lineRangeInput,
       }),
       view: ({ file_path }) => ({ verb: 'Read', target: file_path }),
-      async run({ file_path, ...lines }, use) {
-        const { folder, signal } = use;
+      async run({ file_path, ...lines }, context) {
+        const { folder, signal } = context;
         if ((await sizeOf(folder, file_path)) > MAX_FILE_BYTES) {
           const pieces = readPieces(folder, file_path, signal);
           return await createLineRangeAnswer({ name: file_path, pieces }, lines);
@@ -265,8 +266,8 @@ export function createFileTools(
         const bytes = await readBytes(folder, file_path);
         const stored = decodeStoredText(bytes);
         const isText = stored !== null && !stored.text.startsWith('%PDF-');
-        if (!isText) await seenFiles.recordRead(use, file_path, bytes);
-        const file = !isText && use.seesFiles ? await createModelFile(file_path, bytes) : null;
+        if (!isText) await seenFiles.recordRead(context, file_path, bytes);
+        const file = !isText && context.seesFiles ? await createModelFile(file_path, bytes) : null;
         if (file) return file;
         if (!stored) throw createNotTextError(file_path);
         const { text, encoding } = stored;
@@ -280,7 +281,7 @@ export function createFileTools(
           },
           lines,
         );
-        await seenFiles.recordRead(use, file_path, bytes, shown);
+        await seenFiles.recordRead(context, file_path, bytes, shown);
         return { ...answer, text: answer.text + encodingNote(encoding) };
       },
     }),
@@ -291,7 +292,7 @@ export function createFileTools(
       input: writeInput,
       view: ({ file_path }) => ({ verb: 'Write', target: file_path, file: file_path, ...change }),
       plan: planWrite,
-      run: async (input, use) => carryOut(await planWrite(input, use), use),
+      run: async (input, context) => carryOut(await planWrite(input, context), context),
     }),
     defineTool({
       name: 'edit_file',
@@ -300,7 +301,7 @@ export function createFileTools(
       input: editInput,
       view: ({ file_path }) => ({ verb: 'Edit', target: file_path, file: file_path, ...change }),
       plan: planEdit,
-      run: async (input, use) => carryOut(await planEdit(input, use), use),
+      run: async (input, context) => carryOut(await planEdit(input, context), context),
     }),
   ];
 }

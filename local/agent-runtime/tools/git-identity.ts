@@ -13,8 +13,9 @@ const FOLDER_CHANGES =
   /(?:\bcd|\bgit\s+-C)\s+(?:"(?<doubleQuoted>[^"]+)"|'(?<singleQuoted>[^']+)'|(?<unquoted>[^\s;&|)]+))/g;
 
 /**
- * Returns whether the author's name, the email address or both are missing in all folders in which a command works. If
- * only some folders have them, they aren't added, because environment variables would override the settings there.
+ * Returns the parts of the author's identity (name and email address) that are missing in all folders in which a
+ * command works. Parts that exist in one of these folders aren't added, because environment variables would override
+ * the settings there.
  */
 export async function findMissingGitIdentity(
   command: string,

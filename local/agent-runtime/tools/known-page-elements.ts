@@ -3,15 +3,15 @@ import { describeElementsInRows } from './page-snapshot-text';
 
 const MOST_PAGES = 20;
 
-/** Removes the query and the fragment of an address. A page often uses them for other parts of the same list. */
+/** Removes the query and the fragment from a URL. Pages that show parts of the same list often differ only in these. */
 const addressOf = (url: string) => url.replace(/[?#].*$/s, '');
 
 /**
- * Remembers how an agent's last snapshot of a page described elements in named rows, such as “Delete” in the row “Ann”.
- * Permission requests include these descriptions.
+ * Remembers in which row of a list or table a page's elements are, such as “Delete” in the row “Ann”, according to the
+ * agent's snapshots. Permission requests mention the row.
  */
 export class KnownPageElements {
-  /** The last snapshot of each tab, by the tab's ID. It doesn't count any more when the tab shows another page. */
+  /** The last snapshot of each tab, by tab ID. It is ignored if the tab shows another page in the meantime. */
   readonly #pages = new Map<string, { address: string; rows: Map<string, string> }>();
 
   recordSnapshot({ state, snapshotJson }: BrowserSnapshotResult): void {

@@ -1,6 +1,6 @@
-const TOLD_EVERY_MS = 50;
-/** The maximum number of characters in a report. The windows keep no more than this of an output. */
-const MOST_TOLD = 256 * 1024;
+const REPORT_INTERVAL_MS = 50;
+/** The maximum number of characters in a report. Windows don't keep more of an output than this. */
+const MAX_REPORTED_CHARACTERS = 256 * 1024;
 
 export interface PrintedText {
   text: string;
@@ -9,8 +9,8 @@ export interface PrintedText {
 }
 
 /**
- * Reports the output of a command to the windows that display it. Collects the output for a moment, and reports only
- * its end if there is a lot.
+ * Reports the output of a command to the windows that display it, at intervals of 50 ms. If there is too much output,
+ * leaves out the beginning.
  */
 export class OutputReporter {
   #printed: PrintedText[] = [];
@@ -18,14 +18,14 @@ export class OutputReporter {
 
   constructor(
     private readonly redact: (text: string) => string,
-    private readonly tell: (printed: PrintedText) => void,
+    private readonly report: (printed: PrintedText) => void,
   ) {}
 
   add(printed: PrintedText): void {
-    // Each text is reported separately. From its `observedSize`, a window recognizes whether it has already received
-    // this text as part of a summary.
+    // Doesn't combine the texts. By the `observedSize` of each text, a window recognizes whether the task's summary
+    // already contained it.
     this.#printed.push(printed);
-    this.#timer ??= setTimeout(() => this.#tellEnd(), TOLD_EVERY_MS).unref();
+    this.#timer ??= setTimeout(() => this.#reportEnd(), REPORT_INTERVAL_MS).unref();
   }
 
   /** Discards the collected output, because the summary of the command contains all of it. */
@@ -35,10 +35,10 @@ export class OutputReporter {
     this.#printed = [];
   }
 
-  #tellEnd(): void {
+  #reportEnd(): void {
     const printed = this.#printed;
     this.discard();
-    let room = MOST_TOLD;
+    let room = MAX_REPORTED_CHARACTERS;
     const lastTexts: PrintedText[] = [];
     for (const piece of printed.toReversed()) {
       if (room === 0) break;
@@ -47,6 +47,6 @@ export class OutputReporter {
       room -= text.length;
       lastTexts.unshift({ ...piece, text });
     }
-    for (const piece of lastTexts) this.tell(piece);
+    for (const piece of lastTexts) this.report(piece);
   }
 }

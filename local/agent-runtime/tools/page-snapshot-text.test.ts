@@ -10,7 +10,7 @@ const field = {
   attributes: { type: 'email', required: '', 'aria-invalid': 'true' },
 };
 
-it('the text of a page describes each element in one line, which begins with its locator', () => {
+it('formatPageSnapshot describes each element in a line that begins with the element’s locator', () => {
   const page = {
     url: 'http://localhost/',
     title: 'Shop',

@@ -45,7 +45,7 @@ export async function prepareFolderForGit(
     // Errors are ignored here, because git itself reports the problem when the command runs.
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     restageSecretFiles = await excludeNewEnvFiles(folder).catch(() => async () => {});
-    // Tells git to ignore the environment files that the command mentions, even if it has yet to create them.
+    // Makes git ignore the environment files that the command mentions, including those that the command will create.
     await ignoreEnvFilesNamedInText(folder, command).catch(() => {});
   }
   const leftOut = takeExcludedFilesMessage(folder, 'Leave it so.');

@@ -15,8 +15,8 @@ export class ProjectPaths {
   }
 
   /**
-   * Returns the real path of a folder, or null if it isn't in one of the permitted folders. Waits for the desktop's
-   * first list of them.
+   * Returns the real path of a folder, or null if it isn't in one of the permitted folders. If the desktop hasn't sent
+   * the list of permitted folders yet, waits for it.
    */
   async find(folder: string, firstListMs = 5_000): Promise<string | null> {
     let timer: NodeJS.Timeout | undefined;

@@ -93,7 +93,7 @@ it('an agent that publishes a new version is told which files of the old version
   expect((await second.answer).text).toMatch(/starts without .*: guests\.db\. .* DATA_DIR/);
 });
 
-it('if the turn is stopped, the agent stops waiting, but publishing continues', async () => {
+it('publishing continues if the turn of the agent that has started it is stopped', async () => {
   const controller = new AbortController();
   const gate = join(publishing.service.dataFolder, 'gate');
   const build = `until [ -e '${gate}' ]; do sleep 0.05; done`;

@@ -9,7 +9,7 @@ import { convertDesktopResult } from './desktop-tool-result';
 export const PUBLISH_TOOL = 'publish_current_workspace';
 
 const ASKED_EVERY_MS = 1_000;
-/** How long the cloud service may be unreachable, because it may be restarting. */
+/** How long to repeat the request if the cloud service doesn't respond, for example because it is restarting. */
 const PATIENCE_MS = 60_000;
 const LONGEST_OUTPUT = 6_000;
 const LIVE = 'live';
@@ -112,16 +112,16 @@ export const createPublishTool = (
   return {
     ...tool,
     view: (input) => ({ ...tool.view(input), showsFolder: true }),
-    async run(_, use) {
-      const args = convertDesktopToolArguments(tool.name, {}, use);
-      const saved = await listSaved(use.signal);
-      const result = await callDesktop(tool.name, args, use.callId, use.signal);
+    async run(_, context) {
+      const args = convertDesktopToolArguments(tool.name, {}, context);
+      const saved = await listSaved(context.signal);
+      const result = await callDesktop(tool.name, args, context.callId, context.signal);
       const { outcome } = result ?? {};
       if (outcome?.$case !== 'publishCurrentWorkspace') return convertDesktopResult(result);
       const { success, deploymentId, notice } = outcome.publishCurrentWorkspace;
       if (!success) return convertDesktopResult(result);
-      use.announce('publishing');
-      const answer = await waitForEnd(deploymentId, use);
+      context.announce('publishing');
+      const answer = await waitForEnd(deploymentId, context);
       const loss = answer.summary === LIVE && saved.length > 0 && describeLostFiles(saved);
       return { ...answer, text: [answer.text, loss, notice].filter(Boolean).join('\n\n') };
     },

@@ -67,7 +67,7 @@ async function readLineRange(
 ): Promise<LineExcerpt> {
   const { text, hasReachedEnd } = await readFromLine(pieces, firstLine, maxLines);
   const availableLines = toUnixLineEndings(text).split('\n');
-  // After the line break at the end of the text, there isn't another line.
+  // Removes the empty string after the last line break, which isn't a line.
   if (hasReachedEnd && availableLines.at(-1) === '') availableLines.pop();
 
   const lines: string[] = [];

@@ -13,7 +13,10 @@ export interface SearchOutput {
   records: string[];
   /** Whether the search ended early, so that results are missing. */
   isCut: boolean;
-  /** Converts a path in ripgrep's output to the path in the project. Returns null if the file wasn't searched for. */
+  /**
+   * Converts a path in ripgrep's output to a path in the project. Returns null for a file that isn't part of the
+   * search.
+   */
   pathOf: (named: string) => string | null;
 }
 
@@ -66,7 +69,7 @@ export async function searchWithRipgrep(
       '--no-messages',
       '--hidden',
       '--no-require-git',
-      // Ignores files such as `.ignore`, which could make ripgrep search files that git ignores.
+      // Disables files such as `.ignore`, which could make ripgrep search files that git ignores.
       ...(hides ? ['--no-ignore-dot'] : []),
       ...parameters,
       ...(glob ? ['--ignore-file=/dev/stdin'] : []),

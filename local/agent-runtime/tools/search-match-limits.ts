@@ -1,4 +1,4 @@
-/** Matches the paths of generated files, in which a word may occur many times without being helpful. */
+/** Matches the paths of generated files. They often contain a word many times, which doesn't help the agent. */
 const GENERATED = [
   /(^|\/)(package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|go\.sum|[^/]*\.lockb?)$/,
   /\.(min\.(js|css)|map|snap|pb\.go|g\.dart)$|_pb2\.py$|[._-]generated\./,
@@ -25,8 +25,8 @@ export const countMatches = (
 ): number => files.reduce((sum, { count }) => sum + Math.min(count, maxPerFile), 0);
 
 /**
- * Chooses how many matches of each file to show: a few of every file, but first those in files that were written by
- * hand.
+ * Chooses how many matches of each file to show. Files that people have written come first, and generated files get the
+ * remaining room.
  */
 export function limitMatchesPerFile(
   matches: readonly FileMatches[],
@@ -42,7 +42,7 @@ export function limitMatchesPerFile(
   while (maxPerPreferredFile < limit && countMatches(preferred, maxPerPreferredFile + 1) <= limit) {
     maxPerPreferredFile++;
   }
-  // The other files get no room if there isn't enough for all matches in the preferred ones.
+  // Leaves out all matches in the other files if not even those in the preferred files fit.
   let maxPerOtherFile = 0;
   if (countMatches(files) <= limit) maxPerOtherFile = limit;
   else if (countMatches(preferred) <= limit) maxPerOtherFile = SHOWN_OF_GENERATED;

@@ -38,15 +38,15 @@ function* contentsOf(folder: string, entries: readonly Dirent[]): PausableWork<C
  * search.
  */
 export class SecretFileFinder {
-  readonly #known = new Map<string, Contents & { changedAt: number }>();
+  readonly #rememberedFolders = new Map<string, Contents & { changedAt: number }>();
 
   async find(root: string): Promise<string[]> {
-    if (this.#known.size > MAX_REMEMBERED_FOLDERS) this.#known.clear();
+    if (this.#rememberedFolders.size > MAX_REMEMBERED_FOLDERS) this.#rememberedFolders.clear();
     const secrets: string[][] = [];
     let folders = [root];
     while (folders.length > 0) {
       const contentsOfFolders = await mapWithConcurrency(MOST_AT_ONCE, folders, (folder) =>
-        this.#look(folder),
+        this.#readFolder(folder),
       );
       secrets.push(...contentsOfFolders.map((contents) => contents.secrets));
       folders = contentsOfFolders.flatMap((contents) => contents.folders);
@@ -54,16 +54,16 @@ export class SecretFileFinder {
     return secrets.flat();
   }
 
-  async #look(folder: string): Promise<Contents> {
+  async #readFolder(folder: string): Promise<Contents> {
     try {
       // Compares `ctime`, because programs can set `mtime` to any value.
       const { ctimeMs: changedAt } = await stat(folder);
-      const remembered = this.#known.get(folder);
+      const remembered = this.#rememberedFolders.get(folder);
       if (remembered?.changedAt === changedAt) return remembered;
       const isSettled = changedAt < Date.now() - SETTLED_MS;
       const entries = await readdir(folder, { withFileTypes: true });
       const contents = await runWithPauses(contentsOf(folder, entries));
-      if (isSettled) this.#known.set(folder, { ...contents, changedAt });
+      if (isSettled) this.#rememberedFolders.set(folder, { ...contents, changedAt });
       return contents;
     } catch {
       // The folder may have been deleted in the meantime.

@@ -18,7 +18,7 @@ it.each([
   ['cat token/reader.ts debug.log .env.example', null],
   ['ls -a; git status', null],
 ])(
-  'determines whether the command “%s” shows the content of a secret file, and which one',
+  'findSecretFileInCall finds the secret file whose content the command “%s” reads or writes: %s',
   (command, secret) => {
     expect(findSecretFileInCall({ command })).toBe(secret);
   },

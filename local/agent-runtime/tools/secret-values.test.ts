@@ -7,6 +7,6 @@ it.each([
   ['credentials.json', '  "secret": "a\\nb",', ['"secret": "a\\nb",', 'a', 'b']],
   ['.npmrc', '//npm.example/:_authToken=t', ['//npm.example/:_authToken=t', '_authToken=t', 't']],
   ['credentials', '[default]\r\nkey = k', ['k', '[default]', 'key = k']],
-])('all values in the secret file %s are found', (name, text, values) => {
+])('parseSecretValues returns all values in the file %s', (name, text, values) => {
   expect(parseSecretValues(name, text).filter(Boolean)).toEqual(values);
 });

@@ -59,7 +59,7 @@ export async function restoreSetAsideChanges(folder: string): Promise<string> {
 export async function moveAutostashToChat(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
   const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
-  // Git fails if there are no stashes.
+  // This command fails if there are no stashes.
   const listStashes = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
   const stashList = await git(...listStashes).catch(() => '');
   const stashes = stashList.split('\n');
@@ -85,7 +85,7 @@ export async function moveAutostashToChat(folder: string): Promise<string> {
 /** Matches the subcommands of `git stash` that don't change the list. */
 const READING_SUBCOMMANDS = /^(?:list|show|create|apply|-h|--help)$/;
 
-/** Matches an environment variable, which may precede the program's name. */
+/** Matches the assignment of an environment variable, which may come before a program's name. */
 const ASSIGNMENT = /^\w+=/;
 const COMMAND_PREFIXES =
   /^(?:sudo|doas|env|command|exec|time|timeout|nice|nohup|xargs|if|then|else|elif|while|until|do|!|\{)$/;
@@ -170,7 +170,7 @@ function findStashFolders(command: string, folder: string, aliases: Aliases): st
 
     // An alias that begins with an exclamation mark is a shell command.
     const aliasCommand = alias.startsWith('!') ? alias.slice(1) : `git ${alias} ${rest.join(' ')}`;
-    // Without the alias itself, a command with the same name can't lead to an endless recursion.
+    // Leaves out this alias, so that an alias that calls itself doesn't lead to an endless recursion.
     const otherAliases = new Map([...aliases].filter(([name]) => name !== aliasName));
     return findStashFolders(aliasCommand, call.folder, otherAliases);
   });
@@ -187,8 +187,8 @@ async function readAliases(folder: string): Promise<Aliases> {
  * Returns whether a folder shares its list of stashes with other worktrees. A chat's submodule shares it with the
  * project's submodule.
  */
-async function isShared(place: string, repository: string): Promise<boolean> {
-  const gitFolder = findGitFolder(place);
+async function isShared(folder: string, repository: string): Promise<boolean> {
+  const gitFolder = findGitFolder(folder);
   if (!gitFolder) return false;
   const common = await resolveCommonGitFolder(gitFolder);
   return common !== gitFolder || isInside(repository, common);

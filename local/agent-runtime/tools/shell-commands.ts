@@ -48,9 +48,9 @@ export class ShellCommands {
   moveToBackground(task: ShellCommand): void {
     task.output.saveAll();
     this.#background.set(task.id, task);
-    this.#tell('started', { task: task.summary() });
-    const watched = new OutputReporter(this.events.redact, ({ text, observedSize }) =>
-      this.#tell('outputAppended', {
+    this.#emitTaskEvent('started', { task: task.summary() });
+    const reporter = new OutputReporter(this.events.redact, ({ text, observedSize }) =>
+      this.#emitTaskEvent('outputAppended', {
         taskId: task.id,
         conversationId: task.request.conversationId,
         chunk: Buffer.from(text).toString('base64'),
@@ -61,14 +61,14 @@ export class ShellCommands {
     task.watcher = {
       onOutput: (text) => {
         if (task.subscriptions === 0) return;
-        watched.add({ text, observedSize: task.output.observedSize });
+        reporter.add({ text, observedSize: task.output.observedSize });
       },
-      onStatus: () => this.#tell('statusChanged', { task: task.summary() }),
+      onStatus: () => this.#emitTaskEvent('statusChanged', { task: task.summary() }),
     };
     task.ended.then(() => {
       task.subscriptions = 0;
-      watched.discard();
-      this.#tell('terminal', { task: task.summary() });
+      reporter.discard();
+      this.#emitTaskEvent('terminal', { task: task.summary() });
       this.#forgetOldest();
     });
   }
@@ -93,7 +93,7 @@ export class ShellCommands {
   /** Stops and removes the background tasks of a deleted chat, because nobody could see or stop them any more. */
   async forget(conversationId: string): Promise<void> {
     await this.stopAll(conversationId);
-    for (const task of this.list(conversationId)) this.#drop(task);
+    for (const task of this.list(conversationId)) this.#remove(task);
   }
 
   /** Stops the background tasks of a conversation, or all running commands if no conversation is given. */
@@ -102,7 +102,7 @@ export class ShellCommands {
     await Promise.all(tasks.map((task) => task.stop()));
   }
 
-  #tell(kind: string, content: Record<string, unknown>): void {
+  #emitTaskEvent(kind: string, content: Record<string, unknown>): void {
     this.events.emit({
       type: 'sidecar.task_event',
       event: { event: { $case: kind, [kind]: content } },
@@ -112,11 +112,11 @@ export class ShellCommands {
   #forgetOldest(): void {
     const endedTasks = [...this.#background.values()].filter((task) => task.status !== 'running');
     for (const task of endedTasks.slice(0, Math.max(0, endedTasks.length - KEPT_ENDED_TASKS))) {
-      this.#drop(task);
+      this.#remove(task);
     }
   }
 
-  #drop(task: ShellCommand): void {
+  #remove(task: ShellCommand): void {
     this.#background.delete(task.id);
     if (task.output.file) void rm(task.output.file.path, { force: true }).catch(() => {});
   }

@@ -124,9 +124,10 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
         subject: command,
         command,
       }),
-      async run(input, use) {
-        const { folder, chatId, isForGuest, signal, progress, gitSettingsFor, followMerge } = use;
-        const { changes } = use;
+      async run(input, context) {
+        const { folder, chatId, isForGuest, signal, progress, gitSettingsFor, followMerge } =
+          context;
+        const { changes } = context;
         const { command, description } = input;
         const gitSettings = await gitSettingsFor(command, folder);
         await changes.recordStateBeforeCommand(folder);
@@ -183,9 +184,9 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
         tail_bytes: z.int().min(1).optional().describe('Read only the last bytes.'),
       }),
       view: ({ task_id }) => ({ verb: 'Read', target: `task ${task_id.slice(0, 8)}` }),
-      async run({ task_id, block, timeout_ms, tail_bytes }, use) {
-        const { signal } = use;
-        const task = find(task_id, use);
+      async run({ task_id, block, timeout_ms, tail_bytes }, context) {
+        const { signal } = context;
+        const task = find(task_id, context);
         if (block) await waitForEnd(task, timeout_ms, signal);
         signal.throwIfAborted();
         return {
@@ -201,8 +202,8 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
       description: 'Stop a background task and its processes.',
       input: z.object({ task_id: z.string() }),
       view: ({ task_id }) => ({ verb: 'Stop', target: `task ${task_id.slice(0, 8)}` }),
-      async run({ task_id }, use) {
-        const task = find(task_id, use);
+      async run({ task_id }, context) {
+        const task = find(task_id, context);
         await task.stop();
         return { text: describeTask(task), summary: task.status };
       },

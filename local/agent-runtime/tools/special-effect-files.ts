@@ -7,8 +7,8 @@ import { isInside, resolvePathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 
 /**
- * The folder that some tools set as git's hook path. Its files only call the hooks in the parent folder, which counts
- * as well.
+ * The name of the folder that some tools set as git's hook path. The scripts in it only call the hooks in the parent
+ * folder, so changes there also count.
  */
 const HOOK_CALLERS_FOLDER = '_';
 

@@ -84,7 +84,7 @@ it('if changes to the task board fail, the answer gives the reason for each of t
   ]);
 });
 
-it('if a change to the task board lacks an argument, the answer names it', async () => {
+it('if an argument for a change to the task board is missing, the error message names the argument', async () => {
   await change({ action: 'add', title: 'Read notes' });
   const { text } = await change(
     { action: 'move', task: 'T-1', status: 'done' },
@@ -98,7 +98,7 @@ it('if a change to the task board lacks an argument, the answer names it', async
   );
 });
 
-it('changes to the task board need permission like other work in the project, and the request lists all of them', () => {
+it('the permission request for changes to the task board lists all of them', () => {
   const changes = [
     { action: 'add', title: 'Read notes' },
     { action: 'move', task: 'T-4', version: 2, status: 'in_progress' },

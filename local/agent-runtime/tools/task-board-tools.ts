@@ -88,8 +88,8 @@ export function createTaskBoardTools(
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
   /**
-   * If this returns true, the host is asked for permission even if the agent only reads. The collaborator may have no
-   * access to the project.
+   * Returns whether the agent works for a collaborator. The host is then asked for permission even if the agent only
+   * reads the board, because the collaborator may have no access to the project.
    */
   isForGuest: () => boolean,
 ): AgentTool[] {

@@ -93,7 +93,7 @@ export function decodeStoredText(bytes: Buffer): StoredText | null {
   return stored;
 }
 
-/** Encodes a text. Returns null if the encoding doesn't have all of its characters. */
+/** Encodes a text. Returns null if some of its characters don't exist in the encoding. */
 function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffer | null {
   const whole = hasByteOrderMark ? `\ufeff${text}` : text;
   switch (encoding) {
@@ -113,7 +113,7 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
   }
 }
 
-/** Replaces Windows line endings with Unix ones, which agents always use. */
+/** Replaces Windows line endings with Unix line endings. Agents get all texts in this form. */
 export const toUnixLineEndings = (text: string): string => text.replaceAll('\r\n', '\n');
 
 /** Gives a changed text the line endings that it had before. If they were mixed, each unchanged line keeps its own. */

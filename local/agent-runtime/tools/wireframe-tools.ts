@@ -70,9 +70,9 @@ async function save(
   document: string,
   before: Buffer | null,
   seenFiles: SeenFiles,
-  use: ToolCallContext,
+  context: ToolCallContext,
 ): Promise<ToolAnswer> {
-  const { folder, timeline } = use;
+  const { folder, timeline } = context;
   const full: WireframeHeader = {
     ...header,
     schema_version: WIREFRAME_SCHEMA_VERSION,
@@ -80,7 +80,7 @@ async function save(
   };
   const bytes = Buffer.from(formatWireframe(full, document));
   const path = await writeProjectFile(folder, getWireframePath(header.artifact_id), before, bytes);
-  await seenFiles.recordRead(use, path, bytes);
+  await seenFiles.recordRead(context, path, bytes);
   const wireframe = { header: full, html: document, contentHash: hashWireframe(document) };
   timeline.show('wireframe_artifact', { ref: shownRef(artifactRef(folder, path, wireframe)) });
   return {
@@ -106,9 +106,9 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
       before: null,
       after: Buffer.from(input.html),
     }),
-    async run(input, use) {
+    async run(input, context) {
       const existingNames = await readdir(
-        await resolvePathInside(use.folder, WIREFRAME_FOLDER),
+        await resolvePathInside(context.folder, WIREFRAME_FOLDER),
       ).catch(() => [] as string[]);
       const base = createWireframeId(input.title);
       let artifactId = base;
@@ -116,7 +116,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
         artifactId = `${base}-${n}`;
       const { title, summary_text } = input;
       const header = { artifact_id: artifactId, title, summary_text, revision: 1 };
-      return save(header, input.html, null, seenFiles, use);
+      return save(header, input.html, null, seenFiles, context);
     },
   }),
   defineTool({
@@ -135,16 +135,16 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
       const before = Buffer.from((await findWireframe(folder, path)).html);
       return { path, before, after: Buffer.from(input.html) };
     },
-    async run(input, use) {
+    async run(input, context) {
       const path = getWireframePath(input.artifact_id);
-      const { header } = await findWireframe(use.folder, path);
+      const { header } = await findWireframe(context.folder, path);
       if (header.revision !== input.expected_revision) {
         throw new ToolRefusal(`The wireframe is at revision ${header.revision}; read it again.`);
       }
-      const previousContent = await readExistingContent(use.folder, path);
+      const previousContent = await readExistingContent(context.folder, path);
       if (
         previousContent &&
-        (await seenFiles.compareVersion(use, path, previousContent)) !== 'current'
+        (await seenFiles.compareVersion(context, path, previousContent)) !== 'current'
       ) {
         throw new ToolRefusal(
           'Somebody has changed the wireframe. Read it, then make your change.',
@@ -160,7 +160,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
         input.html,
         previousContent,
         seenFiles,
-        use,
+        context,
       );
     },
   }),
@@ -170,12 +170,12 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
     onlyReads: true,
     input: z.object({ artifact_id: z.string() }),
     view: ({ artifact_id }) => ({ verb: 'Read', target: getWireframePath(artifact_id) }),
-    async run({ artifact_id }, use) {
+    async run({ artifact_id }, context) {
       const path = getWireframePath(artifact_id);
       // Records the file's version before reading its content. If the file changes in between, the agent has to read it
       // again.
-      await seenFiles.recordRead(use, path, await readBytes(use.folder, path));
-      const wireframe = await findWireframe(use.folder, path);
+      await seenFiles.recordRead(context, path, await readBytes(context.folder, path));
+      const wireframe = await findWireframe(context.folder, path);
       return {
         text: `Revision ${wireframe.header.revision}:\n${wireframe.html}`,
         summary: `revision ${wireframe.header.revision}`,

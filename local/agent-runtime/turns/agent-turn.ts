@@ -21,7 +21,10 @@ export interface AgentTurn extends TurnContext {
   instructions: string;
   memory: ConversationMemory;
   room: ContextCompactor;
-  /** Takes the user's steering messages since the last step. They change the course of a running turn. */
+  /**
+   * Returns the messages with which the user has steered the turn since the last step. Each message is returned only
+   * once.
+   */
   takeSteering(): { commandId: string; content: string; message: UserModelMessage }[];
   onText(text: string): void;
   /**

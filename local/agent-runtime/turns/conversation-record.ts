@@ -62,7 +62,7 @@ async function chosenUiLibrary(requests: CloudRequests, projectId: string, signa
     const policy = await requests.json({ path, signal });
     return firstText(toRecord(policy.foundation_exception).requested_library_or_stack);
   } catch (error) {
-    // The cloud service doesn't support UI libraries, or the user has left the project.
+    // This means that the cloud service doesn't support UI libraries, or that the user has left the project.
     if (error instanceof CloudRefusal && error.status < 500) return null;
     throw error;
   }

@@ -14,16 +14,16 @@ const LONGEST_LEAVE_MS = 400;
  * is stored.
  */
 export class ConversationTurns {
-  readonly #around: TurnServices;
+  readonly #services: TurnServices;
   /** The running turns, by conversation ID. Each conversation has at most one. */
   readonly #active = new Map<string, { turn: RunningTurn; ended: Promise<void> }>();
   /** The reporters of all turns whose last report isn't stored in the cloud service yet, by command ID. */
   readonly #reporters = new Map<string, TurnReporter>();
   readonly #checkoutStates = new Map<string, CheckoutState>();
-  #beginsNoMore = false;
+  #isEnding = false;
 
-  constructor(around: TurnServices) {
-    this.#around = around;
+  constructor(services: TurnServices) {
+    this.#services = services;
   }
 
   running(): OpenTurn[] {
@@ -48,9 +48,9 @@ export class ConversationTurns {
   receive(message: ServiceToRuntime): void {
     switch (message.type) {
       case 'registered':
-        // Ends all permanent permissions of collaborators. Some may have left the chat while this process was
-        // disconnected.
-        this.#around.permissions.forgetGuests();
+        // Revokes all permanent permissions of collaborators, because some of them may have left the chat while this
+        // process was disconnected.
+        this.#services.permissions.forgetGuests();
         for (const reporter of this.#reporters.values()) reporter.sendLastReportAgain();
         break;
       case 'turn.start':
@@ -66,13 +66,13 @@ export class ConversationTurns {
         void this.#forget(message.conversation_id);
         break;
       case 'conversation.archived':
-        void this.#around.tasks.stopAll(message.conversation_id);
+        void this.#services.tasks.stopAll(message.conversation_id);
         break;
       case 'conversation.permissions':
-        this.#around.permissions.setMode(message.conversation_id, message.permission_mode);
+        this.#services.permissions.setMode(message.conversation_id, message.permission_mode);
         break;
       case 'guest.left':
-        this.#around.permissions.forgetGuest(message.user_id);
+        this.#services.permissions.forgetGuest(message.user_id);
         break;
       case 'turn.stored':
         if (this.#reporters.get(message.command_id)?.stored(message.revision)) {
@@ -93,7 +93,7 @@ export class ConversationTurns {
 
   /** Prevents new turns from starting, because the user is about to quit or sign out. */
   preventNewTurns(): void {
-    this.#beginsNoMore = true;
+    this.#isEnding = true;
   }
 
   /** Ends all turns because the user quits or signs out. Their last reports contain this reason. */
@@ -113,15 +113,15 @@ export class ConversationTurns {
   async #forget(conversationId: string): Promise<void> {
     // The chat's turn was stopped, but may still be writing to the files that are deleted below.
     await this.#active.get(conversationId)?.ended.catch(() => {});
-    await this.#around.tasks.forget(conversationId);
-    await ConversationMemory.forget(this.#around.memory, conversationId);
-    await this.#around.attachedTexts.remove(conversationId);
+    await this.#services.tasks.forget(conversationId);
+    await ConversationMemory.forget(this.#services.memory, conversationId);
+    await this.#services.attachedTexts.remove(conversationId);
   }
 
   #start(start: TurnStart): void {
     // Ignores the turn because this process is about to end. The next process will run it, because it was never
     // reported.
-    if (this.#beginsNoMore) return;
+    if (this.#isEnding) return;
     const { command_id, conversation_id } = start.command;
     const known = this.#reporters.get(command_id);
     if (known) {
@@ -131,7 +131,7 @@ export class ConversationTurns {
     const previousTurn = this.#active.get(conversation_id)?.ended;
     const checkoutState = this.#checkoutStates.get(command_id);
     this.#checkoutStates.delete(command_id);
-    const turn = new RunningTurn(start, this.#around);
+    const turn = new RunningTurn(start, this.#services);
     this.#reporters.set(command_id, turn.reporter);
     const ended = turn.run(previousTurn, checkoutState).finally(() => {
       if (this.#active.get(conversation_id)?.turn === turn) this.#active.delete(conversation_id);

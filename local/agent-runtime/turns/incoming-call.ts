@@ -4,7 +4,10 @@ import type { KnownSecrets } from './known-secrets';
 import { createDisplayedToolCall, updateDisplayedToolCall } from './tool-calls';
 import type { DisplayedToolCall } from './turn-timeline';
 
-/** How much of the arguments is parsed for the description. A file's path comes before its content. */
+/**
+ * How many characters of the arguments are used to describe the call. This is enough for the path of a file, which
+ * comes before the file's content.
+ */
 const LONGEST_HEAD = 4_000;
 const LINES_WORTH_TELLING = 20;
 
@@ -13,8 +16,8 @@ export class IncomingCall {
   readonly shown: DisplayedToolCall;
   readonly #tool: AgentTool | undefined;
   #head = '';
-  #lines = 0;
-  #known = false;
+  #lineCount = 0;
+  #isDescribed = false;
 
   constructor(
     id: string,
@@ -27,14 +30,14 @@ export class IncomingCall {
   }
 
   async write(json: string): Promise<void> {
-    this.#lines += json.split('\\n').length - 1;
-    if (!this.#known && this.#head.length < LONGEST_HEAD) await this.#look(json);
-    if (this.#lines < LINES_WORTH_TELLING) return;
+    this.#lineCount += json.split('\\n').length - 1;
+    if (!this.#isDescribed && this.#head.length < LONGEST_HEAD) await this.#updateDescription(json);
+    if (this.#lineCount < LINES_WORTH_TELLING) return;
     const { display_verb, display_target } = this.shown;
-    this.shown.status_text = `${display_verb} ${display_target}: ${this.#lines} lines so far`;
+    this.shown.status_text = `${display_verb} ${display_target}: ${this.#lineCount} lines so far`;
   }
 
-  async #look(json: string): Promise<void> {
+  async #updateDescription(json: string): Promise<void> {
     this.#head += json;
     const { value } = await parsePartialJson(this.#head);
     await this.secrets.ready();
@@ -44,7 +47,7 @@ export class IncomingCall {
       // Hides a command until it is complete, because only its end may show that it contains a secret.
       const visibleView = view.command ? { ...view, target: 'a command' } : view;
       updateDisplayedToolCall(this.shown, visibleView, this.secrets);
-      this.#known = true;
+      this.#isDescribed = true;
     } catch {
       // The arguments that the description needs haven't arrived yet.
     }

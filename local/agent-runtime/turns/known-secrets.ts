@@ -73,7 +73,7 @@ export class KnownSecrets {
   #redaction = new Redaction([]);
   readonly #reading = new ForcedSingleFlight<void>();
 
-  constructor(private readonly place: Pick<WorkingFolder, 'folder' | 'project'> | null) {}
+  constructor(private readonly workingFolder: Pick<WorkingFolder, 'folder' | 'project'> | null) {}
 
   /**
    * Reads the secret files. If this is already in progress, reads them once more afterwards, so that recent changes
@@ -90,8 +90,8 @@ export class KnownSecrets {
     this.#redaction.redact(text.split('\n'), Number.POSITIVE_INFINITY).join('\n');
 
   async #read(): Promise<void> {
-    if (!this.place) return;
-    const { folder, project } = this.place;
+    if (!this.workingFolder) return;
+    const { folder, project } = this.workingFolder;
     const folders = [...new Set([folder, project])];
     const files = await Promise.all(folders.map((path) => secretFileFinder.find(path)));
     const values = (await Promise.all(files.flat().map(readSecretValues))).flat();

@@ -20,8 +20,8 @@ export interface PermissionQuestion {
   command: string;
   reach: Reach;
   /**
-   * What a permanent permission would cover: exactly this command, or a kind of change. Empty if only a single
-   * permission is possible.
+   * What a permanent permission would cover: exactly this command, or a kind of change. Empty if the user can only
+   * allow the single call.
    */
   subject: string;
   /** Additional information for the user. */

@@ -4,13 +4,18 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
   return PERMISSION_MODES.find((mode) => mode === value) ?? null;
 }
 
-/**
- * How far a tool call reaches: - `look`: it only reads. - `look_signed_in`: it reads pages on which the user may be
- * signed in, or the output of the user's server. - `project`: it changes only the project or the application's own
- * browser. - `anywhere`: it can change anything on this computer or beyond. - `asks_itself`: the tool itself asks the
- * user for permission.
- */
-export type Reach = 'look' | 'look_signed_in' | 'project' | 'anywhere' | 'asks_itself';
+/** How far a tool call reaches. This determines whether it needs the user's permission. */
+export type Reach =
+  /** Only reads. */
+  | 'look'
+  /** Reads pages on which the user may be signed in, or the output of the user's server. */
+  | 'look_signed_in'
+  /** Changes only the project or the application's own browser. */
+  | 'project'
+  /** Can change anything on this computer or beyond. */
+  | 'anywhere'
+  /** The tool itself asks the user for permission. */
+  | 'asks_itself';
 
 export const isReadOnly = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
 

@@ -79,7 +79,7 @@ export interface TurnServices {
   permissions: PermissionRequests;
   paths: ProjectPaths;
   /** The folders in which the running turns work. */
-  places: Set<WorkingFolder>;
+  workingFolders: Set<WorkingFolder>;
   memory: MemoryStore;
   attachedTexts: AttachedTexts;
   /** The tools that work in the conversation's folder. */
@@ -148,16 +148,16 @@ export class RunningTurn {
   readonly commandId: string;
   readonly reporter: TurnReporter;
   readonly #start: TurnStart;
-  readonly #around: TurnServices;
+  readonly #services: TurnServices;
   readonly #timeline: TurnTimeline;
-  readonly #live = new StreamedAnswer((event) => this.#tell(event));
+  readonly #streamedAnswer = new StreamedAnswer((event) => this.#sendEvent(event));
   readonly #changes = new ChangedFiles();
   readonly #controller = new AbortController();
   readonly #steering: TurnSteering[] = [];
   readonly #runningCalls = new Set<string>();
   readonly #repository: TurnRepository;
-  #place: WorkingFolder | null = null;
-  #chosen: ChosenModel | null = null;
+  #workingFolder: WorkingFolder | null = null;
+  #chosenModel: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
   /** How the turn ended. It is known before the last report is sent, which also lists the changed files. */
   #end: TurnEnd | null = null;
@@ -167,30 +167,30 @@ export class RunningTurn {
    * The ID of the prompt for which the agent is working: the last one of a collaborator or, if there is none, the first
    * one.
    */
-  #askedBy: string;
+  #promptId: string;
 
-  constructor(start: TurnStart, around: TurnServices) {
+  constructor(start: TurnStart, services: TurnServices) {
     const { command_id, conversation_id } = start.command;
     // Parallel tool calls all listen to this signal. Prevents Node.js from warning about too many listeners.
     setMaxListeners(0, this.#controller.signal);
     this.commandId = command_id;
     this.#start = start;
-    this.#askedBy = command_id;
-    this.#around = around;
-    this.#hear(start.command, start.author_has_left);
+    this.#promptId = command_id;
+    this.#services = services;
+    this.#workForAuthor(start.command, start.author_has_left);
     this.#repository = new TurnRepository({
       chatId: this.#chatId,
       command_id,
       assistant_message_id: start.assistant_message_id,
-      identity: around.identity,
-      callDesktop: around.callDesktop,
-      log: around.log,
+      identity: services.identity,
+      callDesktop: services.callDesktop,
+      log: services.log,
     });
     this.#timeline = new TurnTimeline(command_id);
     this.reporter = new TurnReporter(
       { conversation_id, command_id },
       () => this.#timeline.units(),
-      (report) => around.send({ type: 'turn.report', report }),
+      (report) => services.send({ type: 'turn.report', report }),
     );
   }
 
@@ -253,8 +253,8 @@ export class RunningTurn {
         await this.#finish(signal.reason.reason, null);
         return;
       }
-      const error = failureOf(signal.reason ?? failure, this.#chosen);
-      this.#around.log(
+      const error = failureOf(signal.reason ?? failure, this.#chosenModel);
+      this.#services.log(
         `turn ${this.commandId} failed: ${error.code}: ${(failure as Error)?.message}`,
       );
       await this.#finish('failed', error);
@@ -272,26 +272,28 @@ export class RunningTurn {
 
   async #finish(status: TurnEnd['status'], error: TurnError | null): Promise<void> {
     void this.#repository.release();
-    this.#live.flush();
+    this.#streamedAnswer.flush();
     this.#settle({ status, error });
     if (status !== 'completed') {
       const reason = error?.code ?? (status === 'canceled' ? 'the user stopped it' : status);
       await this.#memory?.add({ type: 'remark', text: `${TURN_ENDED}: ${reason}]` });
     }
     await this.#memory?.close();
-    if (this.#place) this.#around.places.delete(this.#place);
-    await this.#bringWorkBack();
-    const changes = this.#place ? await this.#changes.summary(this.#place.folder) : null;
+    if (this.#workingFolder) this.#services.workingFolders.delete(this.#workingFolder);
+    await this.#restoreSetAsideChanges();
+    const changes = this.#workingFolder
+      ? await this.#changes.summary(this.#workingFolder.folder)
+      : null;
     if (changes) this.#timeline.show('diff', changes);
     this.reporter.finish(status, this.#timeline.units(error), error, {});
-    this.#around.events.request({ type: 'sidecar.turn_ended', conversationId: this.#chatId });
+    this.#services.events.request({ type: 'sidecar.turn_ended', conversationId: this.#chatId });
     const { document } = this.#timeline;
-    if (status === 'completed' && document) this.#tellOfDocument(document);
+    if (status === 'completed' && document) this.#announceDocument(document);
   }
 
   /** Prepares and runs the agent. Returns an error if the turn can't begin. */
   async #work(checkout: CheckoutState = {}): Promise<TurnError | null> {
-    const { requests, permissions } = this.#around;
+    const { requests, permissions } = this.#services;
     const { command, history } = this.#start;
     const { command_id, conversation_id, metadata } = command;
     const { signal } = this.#controller;
@@ -302,9 +304,9 @@ export class RunningTurn {
     const [conversation, chosen, memory, attachments] = await Promise.all([
       conversationPromise,
       this.#chooseModel(conversationPromise),
-      ConversationMemory.open(this.#around.memory, conversation_id),
+      ConversationMemory.open(this.#services.memory, conversation_id),
       readAttachments(
-        this.#around,
+        this.#services,
         conversation_id,
         Array.isArray(attachmentIds) ? attachmentIds.map(String) : [],
         signal,
@@ -313,13 +315,13 @@ export class RunningTurn {
     permissions.setMode(chatId, conversation.permissionMode);
     const ownFolder = await this.#openWorkingFolder(conversation);
     if ('code' in chosen) return chosen;
-    this.#chosen = chosen;
+    this.#chosenModel = chosen;
 
     this.#memory = memory;
     const pastTurns = history.map((turn) => this.#readPast(turn));
     await memory.addMissingTurns(pastTurns, command_id);
 
-    const restoredChanges = await this.#bringWorkBack();
+    const restoredChanges = await this.#restoreSetAsideChanges();
     let newState: CheckoutState = {};
     // The state of the checkout is of no use for the rehearsal model, and isn't recorded for the results of subagents.
     if (!chosen.rehearsal && !isSubagentResult(command)) {
@@ -335,7 +337,9 @@ export class RunningTurn {
     }
 
     const promptText = formatPrompt(command, formatCheckoutState(newState));
-    const text = chosen.rehearsal ? promptText : this.#markGuests(command.author_id, promptText);
+    const text = chosen.rehearsal
+      ? promptText
+      : this.#markCollaboratorText(command.author_id, promptText);
     const content = [...(text ? [{ type: 'text' as const, text }] : []), ...attachments];
     const message = this.#messageFrom(command, content);
     const rules = chosen.rehearsal ? null : await this.#readRules();
@@ -346,7 +350,7 @@ export class RunningTurn {
     }
 
     const instructions = createAgentInstructions(
-      { hasFolder: this.#place !== null, isDelegated, uiLibrary: conversation.uiLibrary },
+      { hasFolder: this.#workingFolder !== null, isDelegated, uiLibrary: conversation.uiLibrary },
       new Date(),
     );
     const tools = this.#createTools(conversation.projectId);
@@ -358,13 +362,13 @@ export class RunningTurn {
       signal,
       onCompacted: (tokens) => this.#showContext(tokens, chosen.model.window, true),
     });
-    const secrets = new KnownSecrets(this.#place);
+    const secrets = new KnownSecrets(this.#workingFolder);
     void secrets.read();
     await runAgentTurn({
       conversationId: conversation_id,
       chatId,
       delegatedTitle: isDelegated ? getSubagentInfo(command).title : '',
-      place: this.#place,
+      workingFolder: this.#workingFolder,
       instructions,
       memory,
       room,
@@ -379,14 +383,14 @@ export class RunningTurn {
       followMerge: (line) => this.#repository.reportMerge(line, signal),
       signal,
       takeSteering: () => this.#takeSteering(),
-      onText: (words) => this.#live.write(words),
-      onNarration: () => this.#live.clear(),
+      onText: (words) => this.#streamedAnswer.write(words),
+      onNarration: () => this.#streamedAnswer.clear(),
       describePause: chosen.describePause,
       onCall: (call) => this.#showCall(call),
       onContext: (tokens) => this.#showContext(tokens, chosen.model.window),
       onChange: () => this.reporter.changed(),
       onFolderChange: (commandBegan) =>
-        this.#around.events.request({
+        this.#services.events.request({
           type: 'sidecar.folder_changed',
           conversationId: chatId,
           commandBegan,
@@ -402,8 +406,8 @@ export class RunningTurn {
     const selection =
       readModelSelection(metadata.model_selection) ?? (await conversation).modelSelection;
     return this.#guest
-      ? await chooseModelForCollaborator(selection, content, this.#around, signal)
-      : await chooseModel(selection, this.#around, signal);
+      ? await chooseModelForCollaborator(selection, content, this.#services, signal)
+      : await chooseModel(selection, this.#services, signal);
   }
 
   /**
@@ -412,37 +416,37 @@ export class RunningTurn {
    * folder, or null if it doesn't exist.
    */
   async #openWorkingFolder(conversation: ConversationRecord): Promise<string | null> {
-    const { requests, paths, places } = this.#around;
+    const { requests, paths, workingFolders } = this.#services;
     const { isWorktree, isBound, folder: recordedFolder, project } = conversation;
     const isLost = isWorktree && recordedFolder && findCheckoutProblem(recordedFolder, true);
     const ownFolder = recordedFolder && !isLost ? await paths.find(recordedFolder) : null;
     const folder = ownFolder ?? (project && (await paths.find(project)));
     if (!folder) return null;
-    this.#place = new WorkingFolder(
+    this.#workingFolder = new WorkingFolder(
       this.#chatId,
       { folder, project: project ?? folder },
       requests,
       paths,
-      places,
+      workingFolders,
       isBound && ownFolder !== null,
       isLost ? recordedFolder : null,
     );
-    places.add(this.#place);
+    workingFolders.add(this.#workingFolder);
     return ownFolder;
   }
 
   /** Reads the project's rules. Returns null if there is no folder that the author of the prompt may read. */
   async #readRules(): Promise<string | null> {
-    const folder = this.#place?.getReadableFolder(this.#guest);
+    const folder = this.#workingFolder?.getReadableFolder(this.#guest);
     if (!folder) return null;
-    const access = { guest: () => this.#guest, place: this.#place };
+    const access = { guest: () => this.#guest, workingFolder: this.#workingFolder };
     return await runWithCollaboratorAccess(access, () => readProjectRules(folder));
   }
 
   #createTools(projectId: string | null): AgentTool[] {
-    const { requests, attachedTexts, folderTools, desktopTools, callDesktop } = this.#around;
+    const { requests, attachedTexts, folderTools, desktopTools, callDesktop } = this.#services;
     const tools = [...planningTools, attachedTexts.tool];
-    if (this.#place) tools.push(...folderTools, this.#repository.tool);
+    if (this.#workingFolder) tools.push(...folderTools, this.#repository.tool);
     if (projectId) {
       tools.push(
         ...createTaskBoardTools(projectId, requests, () => this.#guest !== null),
@@ -462,21 +466,21 @@ export class RunningTurn {
    * Restores the changes that the chat's agent has set aside. A subagent's turn leaves them alone, because the chat's
    * agent may still be working without them.
    */
-  async #bringWorkBack(): Promise<CheckoutState> {
-    if (!this.#place || this.#isDelegated) return {};
-    const restoreMessage = await restoreSetAsideChanges(this.#place.folder);
+  async #restoreSetAsideChanges(): Promise<CheckoutState> {
+    if (!this.#workingFolder || this.#isDelegated) return {};
+    const restoreMessage = await restoreSetAsideChanges(this.#workingFolder.folder);
     return restoreMessage ? { 'Your stashed changes': restoreMessage } : {};
   }
 
-  #isOwn = (authorId: string) => authorId === this.#around.credentials.current.accountId;
+  #isFromThisUser = (authorId: string) => authorId === this.#services.credentials.current.accountId;
 
   /** Marks the texts of collaborators, so that the model can also recognize them in later turns. */
-  #markGuests = (authorId: string, text: string) =>
-    this.#isOwn(authorId) ? text : markAsCollaboratorText(text);
+  #markCollaboratorText = (authorId: string, text: string) =>
+    this.#isFromThisUser(authorId) ? text : markAsCollaboratorText(text);
 
   #readPast({ author_ids = [], is_result, ...past }: PastTurn): PastTurn {
     const turn = is_result ? { ...past, prompt: markAsSubagentResult(past.prompt) } : past;
-    return author_ids.every(this.#isOwn)
+    return author_ids.every(this.#isFromThisUser)
       ? turn
       : { ...turn, prompt: markAsCollaboratorText(turn.prompt) };
   }
@@ -485,44 +489,44 @@ export class RunningTurn {
    * If the message is from a collaborator, the turn works for that collaborator from now on, even if the user steers it
    * later.
    */
-  #hear({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
-    if (this.#isOwn(author_id)) return;
-    this.#guest = createTurnCollaborator(author_id, this.#chatId, this.#around.requests, hadLeft);
-    this.#askedBy = command_id;
+  #workForAuthor({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
+    if (this.#isFromThisUser(author_id)) return;
+    this.#guest = createTurnCollaborator(author_id, this.#chatId, this.#services.requests, hadLeft);
+    this.#promptId = command_id;
   }
 
   #delegateTool(): AgentTool {
     const turn = {
       conversationId: this.#chatId,
       turnId: this.commandId,
-      askedBy: () => this.#askedBy,
+      askedBy: () => this.#promptId,
       authorHadLeft: () => this.#guest?.hadLeft ?? false,
     };
-    return createDelegateTaskTool(turn, this.#around.requests);
+    return createDelegateTaskTool(turn, this.#services.requests);
   }
 
   #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {
     const message = { role: 'user' as const, content };
-    return this.#chosen?.rehearsal ? addTypedTexts(message, getTypedTexts(command)) : message;
+    return this.#chosenModel?.rehearsal ? addTypedTexts(message, getTypedTexts(command)) : message;
   }
 
   #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {
     // Reads no steering messages while the cloud service is disconnected. The cloud service couldn't be told that they
     // were read, and would run each of them again as a separate turn.
-    if (!this.#around.linked()) return [];
+    if (!this.#services.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
     return this.#steering.splice(0).map(({ command, author_has_left }) => {
       this.reporter.steeredBy.push(command.command_id);
-      this.#hear(command, author_has_left);
-      this.#around.send({
+      this.#workForAuthor(command, author_has_left);
+      this.#services.send({
         type: 'turn.steered',
         conversation_id,
         command_id,
         steering_command_id: command.command_id,
       });
-      const text = this.#chosen?.rehearsal
+      const text = this.#chosenModel?.rehearsal
         ? formatPrompt(command)
-        : this.#markGuests(command.author_id, formatPrompt(command));
+        : this.#markCollaboratorText(command.author_id, formatPrompt(command));
       return {
         commandId: command.command_id,
         content: command.content,
@@ -534,7 +538,7 @@ export class RunningTurn {
   #showCall(call: DisplayedToolCall): void {
     if (call.status === 'running') this.#runningCalls.add(call.tool_call_id);
     else this.#runningCalls.delete(call.tool_call_id);
-    this.#tell({
+    this.#sendEvent({
       type: 'timeline.block',
       op: 'tool_call',
       block_id: null,
@@ -546,8 +550,8 @@ export class RunningTurn {
   }
 
   /** Shows the document at once in all windows that display the chat. */
-  #tellOfDocument(document: HandedOverDocument): void {
-    this.#tell({
+  #announceDocument(document: HandedOverDocument): void {
+    this.#sendEvent({
       type: 'workflow_event',
       artifact_type: 'doc',
       event_name: 'completed',
@@ -557,7 +561,7 @@ export class RunningTurn {
   }
 
   #showContext(tokens: number, window: number, compacted = false): void {
-    this.#tell({
+    this.#sendEvent({
       type: 'context.usage',
       estimate: { total_tokens: tokens, context_window_tokens: window },
       compacted,
@@ -570,11 +574,11 @@ export class RunningTurn {
    * Sends an event to all windows that display the chat, including the host's. Without a connection to the cloud
    * service, sends it directly to the desktop.
    */
-  #tell(content: { type: string } & Record<string, unknown>): void {
+  #sendEvent(content: { type: string } & Record<string, unknown>): void {
     const { conversation_id } = this.#start.command;
     const event = { ...content, conversation_id, message_id: this.#start.assistant_message_id };
-    if (!this.#around.send({ type: 'conversation.event', conversation_id, event })) {
-      this.#around.events.emit(event);
+    if (!this.#services.send({ type: 'conversation.event', conversation_id, event })) {
+      this.#services.events.emit(event);
     }
   }
 }

@@ -2,13 +2,13 @@ const PAUSE_MS = 40;
 
 /** Shows the text of an answer while the model is writing it. The text is sent every 40 ms. */
 export class StreamedAnswer {
-  readonly #tell: (event: { type: string; content: string }) => void;
+  readonly #sendEvent: (event: { type: string; content: string }) => void;
   #text = '';
   #timer: NodeJS.Timeout | undefined;
-  #shown = false;
+  #isShown = false;
 
-  constructor(tell: (event: { type: string; content: string }) => void) {
-    this.#tell = tell;
+  constructor(sendEvent: (event: { type: string; content: string }) => void) {
+    this.#sendEvent = sendEvent;
   }
 
   write(text: string): void {
@@ -19,8 +19,8 @@ export class StreamedAnswer {
   flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    if (this.#text) this.#tell({ type: 'answer.delta', content: this.#text });
-    this.#shown ||= this.#text !== '';
+    if (this.#text) this.#sendEvent({ type: 'answer.delta', content: this.#text });
+    this.#isShown ||= this.#text !== '';
     this.#text = '';
   }
 
@@ -29,7 +29,7 @@ export class StreamedAnswer {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     this.#text = '';
-    if (this.#shown) this.#tell({ type: 'answer.replace', content: '' });
-    this.#shown = false;
+    if (this.#isShown) this.#sendEvent({ type: 'answer.replace', content: '' });
+    this.#isShown = false;
   }
 }

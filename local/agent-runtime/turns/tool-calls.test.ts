@@ -37,7 +37,7 @@ function createCallContext(tool: AgentTool, secrets: KnownSecrets) {
   const told: string[] = [];
   const context = {
     chatId: 'c',
-    place: null,
+    workingFolder: null,
     tools: [tool],
     model: {},
     timeline,

@@ -30,7 +30,7 @@ const EXCERPT = 2_000;
 const LONGEST_PROGRESS = 120;
 const MAX_PARALLEL_CALLS = 10;
 
-/** What the agent is told if a permission request ended without the user's answer, by the reason. */
+/** The texts for the agent if a permission request has ended without a decision by the user, by reason. */
 const UNANSWERED: Readonly<Record<string, string>> = {
   left: 'Nothing was done, because the collaborator who asked for this has left the chat.',
 };
@@ -43,7 +43,7 @@ export interface TurnContext {
   /** The title of a subagent's work, or an empty string for the chat's own agent. */
   delegatedTitle: string;
   /** The folder in which the agent works, or null if the chat has no folder on this computer. */
-  place: WorkingFolder | null;
+  workingFolder: WorkingFolder | null;
   tools: AgentTool[];
   model: AgentModel;
   permissions: PermissionRequests;
@@ -113,26 +113,26 @@ export function createDisplayedToolCall(id: string, name: string): DisplayedTool
  * Runs an operation. If it is for a collaborator, the host's private files are hidden from it, and git runs no hooks.
  */
 export async function runWithCollaboratorAccess<Result>(
-  { guest, place }: Pick<TurnContext, 'guest' | 'place'>,
+  { guest, workingFolder }: Pick<TurnContext, 'guest' | 'workingFolder'>,
   operation: () => Promise<Result>,
 ): Promise<Result> {
   if (!guest()) return await operation();
-  const hides = (await place?.getHidingRule()) ?? (() => true);
+  const hides = (await workingFolder?.getHidingRule()) ?? (() => true);
   return await withoutGitHooks(() => runWithHiddenFiles(hides, operation));
 }
 
 /**
- * Adds a reason to the permission request if not even a permanent permission is enough. This is the case if others
- * could read the host's private files, or if the changed file has special effects, such as a git hook.
+ * Returns what the permission request shows. Adds a reason if the user must be asked in spite of a permanent
+ * permission: others could read the host's private files, or the changed file has special effects, such as a git hook.
  */
 async function addReasonForQuestion(
   view: ToolCallView,
-  place: WorkingFolder | null,
+  workingFolder: WorkingFolder | null,
   isForGuest: boolean,
 ): Promise<ToolCallView & { reason: string }> {
-  if (place && isForGuest && view.showsFolder) {
-    const hidingRule = await place.getHidingRule();
-    const privateFiles = await listHiddenFilesInCommit(place.folder, 'all', hidingRule);
+  if (workingFolder && isForGuest && view.showsFolder) {
+    const hidingRule = await workingFolder.getHidingRule();
+    const privateFiles = await listHiddenFilesInCommit(workingFolder.folder, 'all', hidingRule);
     if (privateFiles.length > 0) {
       return {
         ...view,
@@ -143,8 +143,8 @@ async function addReasonForQuestion(
       };
     }
   }
-  if (place && view.file) {
-    const effect = await describeSpecialEffectOfFile(place.folder, view.file, isForGuest);
+  if (workingFolder && view.file) {
+    const effect = await describeSpecialEffectOfFile(workingFolder.folder, view.file, isForGuest);
     if (effect) return { ...view, reason: effect, reach: 'anywhere', subject: '' };
   }
   return { ...view, reason: view.about ?? '' };
@@ -186,7 +186,7 @@ async function askForPermission(
   return await context.permissions.ask(
     {
       conversationId: context.chatId,
-      projectPath: context.place?.project ?? '',
+      projectPath: context.workingFolder?.project ?? '',
       toolName: tool.name,
       toolInput: shortenArguments(call.input),
       description: view.verb,
@@ -213,19 +213,19 @@ async function runWithPermission(
   shown: DisplayedToolCall,
   news: string[],
 ): Promise<ToolAnswer> {
-  const { place, signal } = context;
+  const { workingFolder, signal } = context;
   const guest = context.guest();
   const isForGuest = guest !== null;
-  if (place && plainView.command) {
-    const isRefused = await changesSharedStash(plainView.command, place.folder);
+  if (workingFolder && plainView.command) {
+    const isRefused = await changesSharedStash(plainView.command, workingFolder.folder);
     if (isRefused) return SHARED_STASH_REFUSAL;
   }
 
   const { progress, announce } = createProgressReporter(context, shown);
-  news.push(place?.followOtherAgents() ?? '');
+  news.push(workingFolder?.followOtherAgents() ?? '');
   const needsOwnFolder = tool.worksInFolder ?? !isReadOnly(plainView.reach);
-  if (guest && place && needsOwnFolder) {
-    news.push(await place.prepareForGuest(guest, signal, progress));
+  if (guest && workingFolder && needsOwnFolder) {
+    news.push(await workingFolder.prepareForGuest(guest, signal, progress));
   }
 
   // The chat's folder can change before the tool runs, so the context is created again each time.
@@ -233,8 +233,8 @@ async function runWithPermission(
     conversationId: context.conversationId,
     chatId: context.chatId,
     callId: call.id,
-    folder: place?.folder ?? '',
-    project: place?.project ?? '',
+    folder: workingFolder?.folder ?? '',
+    project: workingFolder?.project ?? '',
     isForGuest,
     seesFiles: context.model.seesFiles,
     site,
@@ -248,7 +248,7 @@ async function runWithPermission(
     followMerge: context.followMerge,
   });
 
-  const view = await addReasonForQuestion(plainView, place, isForGuest);
+  const view = await addReasonForQuestion(plainView, workingFolder, isForGuest);
   const waitingText = isForGuest ? AWAITS_HOST : AWAITS_PERMISSION;
   const waiting = setTimeout(() => progress(waitingText), 50);
   const answer = await askForPermission(
@@ -270,32 +270,32 @@ async function runWithPermission(
   }
   if (view.showsFolder) {
     // Other agents may have changed files while the host was deciding whether to share them.
-    const currentView = await addReasonForQuestion(plainView, place, isForGuest);
+    const currentView = await addReasonForQuestion(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal('The files changed while the host was deciding. Try again.');
     }
   }
 
   const isChange = tool.worksInFolder && !isReadOnly(view.reach);
-  if (isChange && place) {
-    news.push(await place.prepare(signal, progress, guest));
+  if (isChange && workingFolder) {
+    news.push(await workingFolder.prepare(signal, progress, guest));
     // A worktree that was created for a collaborator contains the host's own changes from now on.
-    if (!guest) await unmarkCollaboratorWorktree(place.folder);
+    if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
     // While the user was deciding, another agent may have moved the chat to a new folder.
-    news.push(place?.followOtherAgents() ?? '');
+    news.push(workingFolder?.followOtherAgents() ?? '');
   }
   const startedAt = Date.now();
   const result = await runWithCollaboratorAccess(context, () =>
     tool.run(call.input, createCallContext(answer.site)),
   );
-  if (place && view.command) context.onFolderChange(startedAt);
-  else if (place && tool.plan) context.onFolderChange();
+  if (workingFolder && view.command) context.onFolderChange(startedAt);
+  else if (workingFolder && tool.plan) context.onFolderChange();
   return result;
 }
 
-function describeMissingTool({ place, tools }: TurnContext, name: string): string {
-  if (!place) {
+function describeMissingTool({ workingFolder, tools }: TurnContext, name: string): string {
+  if (!workingFolder) {
     return 'This chat has no project folder on this computer, so there are no file tools and no shell. If the folder was moved or renamed, choose “Link existing folder” in the project’s menu.';
   }
   const names = tools.map((tool) => tool.name).join(', ');

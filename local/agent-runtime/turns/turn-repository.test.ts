@@ -52,7 +52,7 @@ function createTurnRepository(answer: (payload: Payload) => object) {
   return { repository, asked, connectAnew };
 }
 
-it('git gets credentials only for commands that need the remote repository, and only for the project’s own', async () => {
+it('git gets credentials only for the project’s own repository, and only if a command contacts the remote', async () => {
   const helper = { canonicalUrl: REPOSITORY, helperCommand: helperOf('agent') };
   const environment = gitCredentialHelperEnvironment(helper, [REPOSITORY]);
   const { repository, asked } = createTurnRepository(() => ({
@@ -175,7 +175,7 @@ it('git finds the project’s hooks in a worktree', async () => {
   expect(stdout.toString().trim()).toBe(join(folder, '.git/own'));
 });
 
-it('git can restore files in a chat with submodules, even if it is set to recurse into them', async () => {
+it('git can restore files in a worktree with submodules, even if the setting submodule.recurse is on', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'git-submodules-'));
   onTestFinished(() => removeFolder(folder));
   const project = join(folder, 'shop');

@@ -209,7 +209,7 @@ export class TurnTimeline {
   /** Shows the current plan. */
   plan(steps: PlanStep[], summary: string): void {
     this.#plan ??= this.#create('todo_list', 'intermediate', {});
-    const items = steps.map((step, place) => ({ id: String(place + 1), ...step }));
+    const items = steps.map((step, index) => ({ id: String(index + 1), ...step }));
     this.#end(this.#plan, 'completed');
     const { revision } = this.#plan;
     this.#plan.data = { items, intent_summary: summary, todo_revision: revision };
@@ -248,7 +248,7 @@ export class TurnTimeline {
       data: structuredClone(block) as unknown as Record<string, unknown>,
     }));
     if (this.#isCompleted && this.#nextSteps.length > 0) {
-      const actions = this.#nextSteps.map((step, place) => ({ id: `next-${place + 1}`, ...step }));
+      const actions = this.#nextSteps.map((step, index) => ({ id: `next-${index + 1}`, ...step }));
       units.push({ type: 'next_actions', data: { actions } });
     }
     if (error) units.push({ type: 'error', data: { ...error } });

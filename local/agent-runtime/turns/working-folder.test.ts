@@ -14,7 +14,7 @@ it.each([
   [1000, 0],
   [60_000, 1],
 ])(
-  'if the chat’s folder is not ready after %i ms, the user has been told the reason %i times',
+  'if it takes %i ms to prepare a chat’s folder, the user gets %i messages about the delay',
   async (ms, count) => {
     const json = () => new Promise((resolve) => setTimeout(() => resolve({ response: {} }), ms));
     const binding = { folder: '/shop', project: '/shop' };

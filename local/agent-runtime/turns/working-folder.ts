@@ -30,15 +30,15 @@ const LONG_WAIT = "Copying the project's files first. This can take a while for 
 /** Matches errors of a desktop that can't confirm the chat's folder yet. The request is then repeated. */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
-const NEW_PLACE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;
+const NEW_WORKTREE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;
 
-const GUEST_PLACE = `This chat now works in its own worktree, with the committed files of the project. Installed packages and .env files were not copied: install or create what your commands need.`;
+const COLLABORATOR_WORKTREE = `This chat now works in its own worktree, with the committed files of the project. Installed packages and .env files were not copied: install or create what your commands need.`;
 
-const FRESH_PLACE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree, which has everything that was merged, but no commits that are only in the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
+const WORKTREE_AFTER_MERGE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree, which has everything that was merged, but no commits that are only in the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
 
-const RESTORED_PLACE = `This chat's worktree was missing. It was created again with all committed files. Installed packages and .env files were not restored: install or create what your commands need.`;
+const RESTORED_WORKTREE = `This chat's worktree was missing. It was created again with all committed files. Installed packages and .env files were not restored: install or create what your commands need.`;
 
-const placeAfterLoss = (folder: string) =>
+const describeReplacedWorktree = (folder: string) =>
   `This chat's previous worktree, ${folder}, no longer belongs to the project's repository. The chat now works in a new worktree with all committed files. If the old folder still exists, copy missing files from there. Installed packages and .env files were not copied: install or create what your commands need.`;
 
 interface Binding {
@@ -84,10 +84,10 @@ function describeNewFolder(
   hadWorktree: boolean,
   isForGuest: boolean,
 ): string {
-  if (lostWorktree === folder) return RESTORED_PLACE;
-  if (lostWorktree) return placeAfterLoss(lostWorktree);
-  if (hadWorktree) return FRESH_PLACE;
-  return isForGuest ? GUEST_PLACE : NEW_PLACE;
+  if (lostWorktree === folder) return RESTORED_WORKTREE;
+  if (lostWorktree) return describeReplacedWorktree(lostWorktree);
+  if (hadWorktree) return WORKTREE_AFTER_MERGE;
+  return isForGuest ? COLLABORATOR_WORKTREE : NEW_WORKTREE;
 }
 
 /**
@@ -105,7 +105,7 @@ export class WorkingFolder {
     private readonly requests: CloudRequests,
     private readonly paths: ProjectPaths,
     /** The folders of all running turns. */
-    private readonly places: ReadonlySet<WorkingFolder>,
+    private readonly workingFolders: ReadonlySet<WorkingFolder>,
     /** Whether the folder was assigned to the chat. If not, the agent may only read there. */
     private isOwn: boolean,
     /** The path of the chat's worktree if it no longer exists. */
@@ -176,7 +176,7 @@ export class WorkingFolder {
       await this.#preparing;
       return '';
     }
-    this.#preparing = this.#findPlace(signal, progress, guest);
+    this.#preparing = this.#requestFolder(signal, progress, guest);
     try {
       return await this.#preparing;
     } catch (error) {
@@ -185,7 +185,7 @@ export class WorkingFolder {
     }
   }
 
-  async #findPlace(
+  async #requestFolder(
     signal: AbortSignal,
     progress: (text: string) => void,
     guest: TurnCollaborator | null,
@@ -194,7 +194,7 @@ export class WorkingFolder {
     const waiting = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
     try {
       for (;;) {
-        const answer = await this.#ask(signal, guest);
+        const answer = await this.#askDesktop(signal, guest);
         if ('binding' in answer) return await this.#moveTo(answer, guest);
         if (Date.now() - since >= answer.patienceMs) {
           throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
@@ -206,7 +206,7 @@ export class WorkingFolder {
     }
   }
 
-  async #ask(signal: AbortSignal, guest: TurnCollaborator | null): Promise<DesktopAnswer> {
+  async #askDesktop(signal: AbortSignal, guest: TurnCollaborator | null): Promise<DesktopAnswer> {
     try {
       const { response } = await this.requests.json({
         method: 'POST',
@@ -244,7 +244,7 @@ export class WorkingFolder {
 
     const folderMessage = describeNewFolder(folder, lostWorktree, hadWorktree, guest !== null);
     const agentMessage = [folderMessage, note].filter(Boolean).join(' ');
-    for (const other of this.places) {
+    for (const other of this.workingFolders) {
       if (other.conversationId === this.conversationId) {
         other.#moved = { binding: this.binding, news: agentMessage };
       }

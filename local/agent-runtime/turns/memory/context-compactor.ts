@@ -22,7 +22,8 @@ const FULL = 0.8;
 const ROOMY = 0.4;
 const KEPT = 0.2;
 /**
- * The maximum length of a conversation in tokens, even if the model accepts more. Each step pays for all of them again.
+ * The maximum length of a conversation in tokens, even if the model accepts more. The user has to pay for the whole
+ * conversation again at each step.
  */
 const MOST_TOKENS = 250_000;
 /** The approximate ratio for source code. Other texts have more characters per token. */

@@ -21,8 +21,8 @@ afterEach(async () => {
 });
 
 const opened: ConversationMemory[] = [];
-async function open(place = store): Promise<ConversationMemory> {
-  const memory = await ConversationMemory.open(place, '../any/id');
+async function open(memoryStore = store): Promise<ConversationMemory> {
+  const memory = await ConversationMemory.open(memoryStore, '../any/id');
   opened.push(memory);
   return memory;
 }

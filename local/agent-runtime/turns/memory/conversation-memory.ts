@@ -80,7 +80,7 @@ export class ConversationMemory {
     return this.#entries;
   }
 
-  /** The last state of the chat's checkout that the model was told. */
+  /** The state of the chat's checkout, as far as the model knows it. */
   get checkout(): CheckoutState {
     return Object.assign({}, ...this.#entries.map((one) => one.type === 'heard' && one.checkout));
   }
@@ -90,8 +90,8 @@ export class ConversationMemory {
   }
 
   /**
-   * Adds earlier turns that are missing in this record, for example because they ran on another computer. If the record
-   * already contains the given prompt, it is too late to add anything before it.
+   * Adds earlier turns that are missing in this record, for example because they ran on another computer. Adds nothing
+   * if the record already contains the given prompt, because they would have to come before it.
    */
   async addMissingTurns(history: PastTurn[], prompt = ''): Promise<void> {
     const knownIds = new Set(this.#entries.flatMap(getCommandIds));

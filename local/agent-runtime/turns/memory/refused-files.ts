@@ -11,7 +11,9 @@ export class RefusedFiles {
 
   constructor(private readonly memory: ConversationMemory) {}
 
-  /** Tells the user which files were left out because the provider refused them. Empty if there are none. */
+  /**
+   * A message for the user with the names of the files that the provider has refused. It is empty if there are none.
+   */
   get notice(): string {
     if (this.#names.length === 0) return '';
     const names = [...new Set(this.#names)].join(', ');
