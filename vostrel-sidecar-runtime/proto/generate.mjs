@@ -77,39 +77,42 @@ function withCheckedEnd(code) {
 
 export async function generateProtocolCode() {
   const digest = await digestOfSources();
-  const stampFor = (names) => [digest, ...names.filter((name) => name !== stampName)].join('\n');
-  if ((await textOf(join(target, stampName))) === stampFor(await filesIn(target))) return;
+  const createStamp = (names) => [digest, ...names.filter((name) => name !== stampName)].join('\n');
+  const currentStamp = await textOf(join(target, stampName));
+  if (currentStamp === createStamp(await filesIn(target))) return;
 
   // Generates the code in a temporary folder, then replaces changed files one by one, and writes the stamp last. So
   // another build, or a program that reads the files, never finds an incomplete one.
-  const staging = join(root, 'dist');
-  await mkdir(staging, { recursive: true });
-  const aside = await mkdtemp(join(staging, 'proto-'));
+  const buildFolder = join(root, 'dist');
+  await mkdir(buildFolder, { recursive: true });
+  const temporaryFolder = await mkdtemp(join(buildFolder, 'proto-'));
   try {
     await promisify(execFile)(
       join(root, 'node_modules', '.bin', 'buf'),
-      ['generate', relative(root, here), '--template', template, '--output', aside],
+      ['generate', relative(root, here), '--template', template, '--output', temporaryFolder],
       { cwd: root },
     );
-    const made = join(aside, relative(root, target));
-    const names = await filesIn(made);
+    const outputFolder = join(temporaryFolder, relative(root, target));
+    const names = await filesIn(outputFolder);
     // Deletes the stamp first. Otherwise, an interrupted run could leave a stamp that doesn't match the files.
     await rm(join(target, stampName), { force: true });
     for (const name of names) {
-      const code = withCheckedEnd(withOwnKeys(await readFile(join(made, name), 'utf8')));
-      const path = join(target, name);
-      if ((await textOf(path)) === code) continue;
-      await writeFile(join(made, name), code);
-      await mkdir(dirname(path), { recursive: true });
-      await rename(join(made, name), path);
+      const generatedFile = join(outputFolder, name);
+      const targetFile = join(target, name);
+      const code = withCheckedEnd(withOwnKeys(await readFile(generatedFile, 'utf8')));
+      const isUnchanged = (await textOf(targetFile)) === code;
+      if (isUnchanged) continue;
+      await writeFile(generatedFile, code);
+      await mkdir(dirname(targetFile), { recursive: true });
+      await rename(generatedFile, targetFile);
     }
     for (const name of await filesIn(target)) {
-      if (!names.includes(name) && name !== stampName)
-        await rm(join(target, name), { force: true });
+      const isOutdated = !names.includes(name) && name !== stampName;
+      if (isOutdated) await rm(join(target, name), { force: true });
     }
-    await writeFile(join(aside, stampName), stampFor(names));
-    await rename(join(aside, stampName), join(target, stampName));
+    await writeFile(join(temporaryFolder, stampName), createStamp(names));
+    await rename(join(temporaryFolder, stampName), join(target, stampName));
   } finally {
-    await rm(aside, { recursive: true, force: true });
+    await rm(temporaryFolder, { recursive: true, force: true });
   }
 }

@@ -50,6 +50,9 @@ const side = (pr: ProviderRecord, name: 'head' | 'base') => (pr[name] ?? {}) as 
 function reviewed(pr: ProviderRecord, repository: string): GitHubCliPullRequest {
   const { html_url, merged, merged_at, state, draft, mergeable, mergeable_state } = pr;
   const head = side(pr, 'head');
+  let mergeability: GitHubCliPullRequest['mergeable'] = 'UNKNOWN';
+  if (mergeable === true) mergeability = 'MERGEABLE';
+  else if (mergeable === false) mergeability = 'CONFLICTING';
   return {
     ...pr,
     url: html_url,
@@ -60,8 +63,7 @@ function reviewed(pr: ProviderRecord, repository: string): GitHubCliPullRequest 
     headRefOid: head.sha,
     headRepository: { nameWithOwner: repository },
     headRepositoryOwner: { login: repository.split('/')[0] ?? '' },
-    mergeable:
-      typeof mergeable === 'boolean' ? (mergeable ? 'MERGEABLE' : 'CONFLICTING') : 'UNKNOWN',
+    mergeable: mergeability,
     mergeStateStatus:
       typeof mergeable_state === 'string' ? mergeable_state.toUpperCase() : 'UNKNOWN',
   };

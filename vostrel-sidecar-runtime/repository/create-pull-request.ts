@@ -22,25 +22,28 @@ export async function createPullRequestOnce(
   { findOpen, create, readCreated }: PullRequestCreation,
 ): Promise<{ created: CreatedPullRequest; pr: NormalizedPullRequest }> {
   const hasRequestedBranches = (pr: NormalizedPullRequest) => pr.head === head && pr.base === base;
-  const open = await findOpen();
-  if (open && !hasRequestedBranches(open)) {
+  const createResult = (pr: NormalizedPullRequest, disposition: Found['disposition']) => {
+    const { pr_number, url, head_sha } = pr;
+    return { pr, created: { pr_number, url, head, base, head_sha, disposition } };
+  };
+
+  const openPullRequest = await findOpen();
+  if (openPullRequest) {
+    if (hasRequestedBranches(openPullRequest)) return createResult(openPullRequest, 'reused');
     const message = 'The matching PR has different branches.';
     throw new RepositoryFailure('REMOTE_MISMATCH', message);
   }
-  const { pr, disposition }: Found = open
-    ? { pr: open, disposition: 'reused' }
-    : await writeAndConfirm<unknown, Found>({
-        write: create,
-        readBack: async (response) => {
-          const made =
-            response === undefined ? null : await readCreated(response).catch(() => null);
-          return made
-            ? { pr: made, disposition: 'created' }
-            : { pr: await findOpen(), disposition: 'reused' };
-        },
-        isDone: (state) => state.pr !== null && hasRequestedBranches(state.pr),
-      });
+
+  const { pr, disposition } = await writeAndConfirm<unknown, Found>({
+    write: create,
+    readBack: async (response) => {
+      const createdPullRequest =
+        response === undefined ? null : await readCreated(response).catch(() => null);
+      if (createdPullRequest) return { pr: createdPullRequest, disposition: 'created' };
+      return { pr: await findOpen(), disposition: 'reused' };
+    },
+    isDone: (state) => state.pr !== null && hasRequestedBranches(state.pr),
+  });
   if (!pr) throw unknownWrite();
-  const { pr_number, url, head_sha } = pr;
-  return { pr, created: { pr_number, url, head, base, head_sha, disposition } };
+  return createResult(pr, disposition);
 }

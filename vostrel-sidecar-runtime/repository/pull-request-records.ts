@@ -1,3 +1,4 @@
+import { nonEmptyText } from '../../base/common/non-empty-text';
 import { RepositoryFailure } from './repository-failure';
 import {
   type ProviderRecord,
@@ -160,13 +161,19 @@ export const MANAGED_LOGIN = /^vostrel-user-[0-9a-f]{24}$/;
 export function normalizeRestComment(raw: unknown, serviceBacked = false): NormalizedComment {
   const comment = record(raw);
   const { login, full_name } = record(comment.user);
-  const isOurUser =
-    typeof full_name === 'string' && full_name !== '' && MANAGED_LOGIN.test(String(login));
+  const common = { comment_id: positive(comment.id), body: string(comment.body) };
+  if (!serviceBacked) {
+    return {
+      ...common,
+      author: string(login),
+      attribution: 'provider_user',
+      ...textMember('url', comment.html_url),
+    };
+  }
+  const userName = MANAGED_LOGIN.test(String(login)) ? nonEmptyText(full_name) : null;
   return {
-    comment_id: positive(comment.id),
-    body: string(comment.body),
-    author: string(serviceBacked && isOurUser ? full_name : login),
-    attribution: serviceBacked && !isOurUser ? 'service' : 'provider_user',
-    ...(!serviceBacked && textMember('url', comment.html_url)),
+    ...common,
+    author: userName ?? string(login),
+    attribution: userName ? 'provider_user' : 'service',
   };
 }

@@ -11,14 +11,14 @@ export function boundedItems<Item>(
   values: readonly Item[],
   reserved = 0,
 ): { items: Item[]; truncated: boolean } {
-  let total = reserved;
-  const end = values.findIndex((value) => {
-    total += getJsonSize(value) + 1;
-    return total > RESULT_BUDGET_BYTES;
-  });
-  return end < 0
-    ? { items: [...values], truncated: false }
-    : { items: values.slice(0, end), truncated: true };
+  const items: Item[] = [];
+  let totalSize = reserved;
+  for (const value of values) {
+    totalSize += getJsonSize(value) + 1;
+    if (totalSize > RESULT_BUDGET_BYTES) return { items, truncated: true };
+    items.push(value);
+  }
+  return { items, truncated: false };
 }
 
 /**
@@ -27,15 +27,17 @@ export function boundedItems<Item>(
  */
 export function findLongestPrefix(text: string, fits: (beginning: string) => boolean): string {
   if (fits(text)) return text;
-  let [low, high] = [0, text.length];
-  while (low < high) {
-    const middle = Math.ceil((low + high) / 2);
-    if (fits(text.slice(0, middle))) low = middle;
-    else high = middle - 1;
+  // Finds the length with a binary search.
+  let fittingLength = 0;
+  let maxLength = text.length;
+  while (fittingLength < maxLength) {
+    const middle = Math.ceil((fittingLength + maxLength) / 2);
+    if (fits(text.slice(0, middle))) fittingLength = middle;
+    else maxLength = middle - 1;
   }
   // Removes the first half of a surrogate pair at the end, which would be an invalid character.
-  if (/[\uD800-\uDBFF]/.test(text.charAt(low - 1))) low -= 1;
-  return text.slice(0, low);
+  const endsWithHalf = /[\uD800-\uDBFF]/.test(text.charAt(fittingLength - 1));
+  return text.slice(0, endsWithHalf ? fittingLength - 1 : fittingLength);
 }
 
 export function boundedPatch(text: string): { patch: string; truncated: boolean } {

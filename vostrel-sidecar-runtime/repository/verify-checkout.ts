@@ -53,6 +53,21 @@ async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<strin
 const getUrlAsSpelled = ({ canonical_url }: RepositoryContext, url: string): string =>
   new URL(`/${parseGitHubRepositoryFullName(url)}.git`, canonical_url).href;
 
+/** Returns all URLs from which a remote fetches or, with the option `--push`, to which it pushes. */
+async function readRemoteUrls(ask: Ask, remote: string, ...options: string[]): Promise<string[]> {
+  const command = ['remote', 'get-url', ...options, '--all', remote];
+  const output = await ask(command).catch(returnOnGitError(''));
+  return output.split('\n').filter(Boolean);
+}
+
+function isSameRepository(address: string, canonicalUrl: string, context: RepositoryContext) {
+  const name = parseGitHubRepositoryFullName(canonicalUrl)?.toLowerCase();
+  if (isOnGitHub(context) && name) {
+    return parseGitHubRepositoryFullName(address)?.toLowerCase() === name;
+  }
+  return remoteSpellings(canonicalUrl).includes(address);
+}
+
 /**
  * Verifies that the folder is still the chat's checkout, and that it fetches from and pushes to this repository only.
  * Returns the git folder that its worktrees share, the repository's URL with the name as the checkout spells it, and
@@ -65,32 +80,26 @@ export async function verifyCheckout(
   runGit: RunGit,
 ): Promise<{ commonDirectory: string; canonicalUrl: string; addresses: string[] }> {
   const ask: Ask = (args) => runGit(root, args);
-  const bound = expectedPath ? await realpath(expectedPath).catch(() => null) : null;
-  if (bound !== root) throw changed();
+  const expectedRoot = expectedPath ? await realpath(expectedPath).catch(() => null) : null;
+  if (expectedRoot !== root) throw changed();
   const { topLevel, commonDirectory } = await verifyCheckoutGitDirectory(ask);
   if (topLevel !== root) throw changed();
 
   const remote = await remoteNameOf(context, ask);
-  const urlsOf = async (...which: string[]) => {
-    const output = await ask(['remote', 'get-url', ...which, '--all', remote]).catch(
-      returnOnGitError(''),
-    );
-    return output.split('\n').filter(Boolean);
-  };
-  const [fetched, pushed] = await Promise.all([urlsOf(), urlsOf('--push')]);
-  const [url] = fetched;
+  const [fetchUrls, pushUrls] = await Promise.all([
+    readRemoteUrls(ask, remote),
+    readRemoteUrls(ask, remote, '--push'),
+  ]);
+  const [firstUrl] = fetchUrls;
   const canonicalUrl =
-    url && isOnGitHub(context) ? getUrlAsSpelled(context, url) : context.canonical_url;
-  const isSame = canonicalUrl.toLowerCase() === context.canonical_url.toLowerCase();
-  const addresses = [...fetched, ...pushed];
-  const spellings = remoteSpellings(canonicalUrl);
-  const name = parseGitHubRepositoryFullName(canonicalUrl)?.toLowerCase();
-  const isSameRepository = (address: string) =>
-    isOnGitHub(context) && name
-      ? parseGitHubRepositoryFullName(address)?.toLowerCase() === name
-      : spellings.includes(address);
+    firstUrl && isOnGitHub(context) ? getUrlAsSpelled(context, firstUrl) : context.canonical_url;
+  const isExpectedUrl = canonicalUrl.toLowerCase() === context.canonical_url.toLowerCase();
+  const addresses = [...fetchUrls, ...pushUrls];
   const isBound =
-    isSame && fetched.length > 0 && pushed.length > 0 && addresses.every(isSameRepository);
+    isExpectedUrl &&
+    fetchUrls.length > 0 &&
+    pushUrls.length > 0 &&
+    addresses.every((address) => isSameRepository(address, canonicalUrl, context));
   if (isBound) return { commonDirectory, canonicalUrl, addresses };
   const message = 'The effective Git destination differs from the canonical repository.';
   throw new RepositoryFailure('REMOTE_MISMATCH', message);

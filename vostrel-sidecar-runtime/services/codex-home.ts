@@ -15,23 +15,25 @@ export function resolveCodexHome(
   env: Environment = process.env,
 ): string {
   const isMigrating = env.VOSTREL_CODEX_AUTH_MIGRATE !== '0';
-  const chosen = env.CODEX_HOME?.trim();
-  const folder = !isMigrating && chosen ? resolve(chosen) : join(app.userDataPath, 'codex-home');
+  const chosenFolder = env.CODEX_HOME?.trim();
+  const defaultFolder = join(app.userDataPath, 'codex-home');
+  const folder = chosenFolder && !isMigrating ? resolve(chosenFolder) : defaultFolder;
   try {
     mkdirSync(folder, { recursive: true });
   } catch (error) {
     logger.warn(`[codex] Failed to create CODEX_HOME at ${folder}:`, error);
     return folder;
   }
-  const isolated = join(folder, 'auth.json');
-  const shared = join(homedir(), '.codex', 'auth.json');
-  if (!isMigrating || existsSync(isolated) || !existsSync(shared)) return folder;
 
+  const signInFile = join(folder, 'auth.json');
+  const userSignInFile = join(homedir(), '.codex', 'auth.json');
+  const mustCopy = isMigrating && !existsSync(signInFile) && existsSync(userSignInFile);
+  if (!mustCopy) return folder;
   try {
-    writeFileAtomicallySync(isolated, readFileSync(shared), 0o600);
-    logger.info(`[codex] Migrated auth.json from ${shared} to ${isolated}`);
+    writeFileAtomicallySync(signInFile, readFileSync(userSignInFile), 0o600);
+    logger.info(`[codex] Migrated auth.json from ${userSignInFile} to ${signInFile}`);
   } catch (error) {
-    logger.warn(`[codex] Failed to migrate auth.json from ${shared}:`, error);
+    logger.warn(`[codex] Failed to migrate auth.json from ${userSignInFile}:`, error);
   }
   return folder;
 }

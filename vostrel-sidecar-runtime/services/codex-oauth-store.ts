@@ -58,9 +58,11 @@ export function parseFence(text: string): CodexOAuthFence | null {
     return null;
   }
   if (!isRecord(fence) || typeof fence.disconnected !== 'boolean') return null;
+  const { disconnected } = fence;
   const generation = trimmed(fence.generation);
-  if (generation ? !GENERATION.test(generation) : !fence.disconnected) return null;
-  return { disconnected: fence.disconnected, generation: generation || null };
+  // Only the fence of a disconnected account may have no generation.
+  if (!generation) return disconnected ? { disconnected, generation: null } : null;
+  return GENERATION.test(generation) ? { disconnected, generation } : null;
 }
 
 const statusOf = (path: string) =>

@@ -62,40 +62,40 @@ function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: s
   const packages = join(dirname(app.applicationPath), 'node_modules/@openai');
   const platformPackage = join(packages, `codex-${platform}-${arch}`);
   try {
-    const beside = join(dirname(realpathSync(join(packages, 'codex'))), basename(platformPackage));
-    return beside === platformPackage ? [platformPackage] : [platformPackage, beside];
+    const realPackages = dirname(realpathSync(join(packages, 'codex')));
+    const linkedPackage = join(realPackages, basename(platformPackage));
+    return [...new Set([platformPackage, linkedPackage])];
   } catch {
+    // The Codex package isn't installed.
     return [platformPackage];
   }
 }
 
-export function resolveCodexBin(search: ProgramSearch): string | undefined {
-  const { app, env, platform, arch, logger } = search;
-  const override = resolveHelperBinaryEnvOverride('VOSTREL_CODEX_BIN', env, logger);
-  if (override) return override;
+function resolveShippedCodexBin({ app, platform, logger }: ProgramSearch, triple?: string) {
+  const folder = join(app.resourcesPath, 'codex-bin');
   const name = executableName('codex', platform);
-  const triple = CODEX_TARGET_TRIPLES[`${platform}-${arch}`];
-  if (app.isPackaged) {
-    const folder = join(app.resourcesPath, 'codex-bin');
-    const shipped = triple && firstExecutable(codexBinaryCandidates(folder, triple, name));
-    if (shipped) {
-      logger.info(`[codex] Using bundled CLI binary: ${shipped}`);
-      return shipped;
-    }
-    const launcher = join(folder, name);
-    if (isExecutableFile(launcher)) {
-      logger.info(`[codex] Using bundled CLI launcher: ${launcher}`);
-      return launcher;
-    }
-    logger.info('[codex] Bundled CLI binary not found; checking installed Codex locations.');
-    return resolveInstalledCodexBin(search);
+  const program = triple && firstExecutable(codexBinaryCandidates(folder, triple, name));
+  if (program) {
+    logger.info(`[codex] Using bundled CLI binary: ${program}`);
+    return program;
   }
+  const launcher = join(folder, name);
+  if (isExecutableFile(launcher)) {
+    logger.info(`[codex] Using bundled CLI launcher: ${launcher}`);
+    return launcher;
+  }
+  logger.info('[codex] Bundled CLI binary not found; checking installed Codex locations.');
+  return undefined;
+}
+
+function resolveDevCodexBin({ app, platform, arch, logger }: ProgramSearch, triple?: string) {
   if (!triple) {
     logger.warn(
       `[codex] No dev dependency binary for ${platform}-${arch}; checking installed Codex locations.`,
     );
-    return resolveInstalledCodexBin(search);
+    return undefined;
   }
+  const name = executableName('codex', platform);
   const roots = devCodexPackageRoots(app, platform, arch);
   const program = firstExecutable(
     roots.flatMap((root) => codexBinaryCandidates(root, triple, name)),
@@ -108,7 +108,18 @@ export function resolveCodexBin(search: ProgramSearch): string | undefined {
   logger.warn(
     `[codex] Dev dependency binary not found under ${searchedFolders}; checking installed Codex locations.`,
   );
-  return resolveInstalledCodexBin(search);
+  return undefined;
+}
+
+export function resolveCodexBin(search: ProgramSearch): string | undefined {
+  const { app, env, platform, arch, logger } = search;
+  const override = resolveHelperBinaryEnvOverride('VOSTREL_CODEX_BIN', env, logger);
+  if (override) return override;
+  const triple = CODEX_TARGET_TRIPLES[`${platform}-${arch}`];
+  const program = app.isPackaged
+    ? resolveShippedCodexBin(search, triple)
+    : resolveDevCodexBin(search, triple);
+  return program ?? resolveInstalledCodexBin(search);
 }
 
 /** Returns the folders with additional programs that some Codex installations contain. */

@@ -88,9 +88,12 @@ export class ProjectPathRegistration {
   }
 
   private settle(shouldSettle: (waiter: Waiter) => boolean, error?: Error): void {
-    const settled = this.waiters.filter(shouldSettle);
-    this.waiters = this.waiters.filter((waiter) => !settled.includes(waiter));
-    for (const { resolve, reject } of settled) error ? reject(error) : resolve();
+    const settledWaiters = this.waiters.filter(shouldSettle);
+    this.waiters = this.waiters.filter((waiter) => !settledWaiters.includes(waiter));
+    for (const { resolve, reject } of settledWaiters) {
+      if (error) reject(error);
+      else resolve();
+    }
   }
 
   private queue(paths: Iterable<string>, requiredPath: string | null): Promise<void> {

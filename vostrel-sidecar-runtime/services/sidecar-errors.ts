@@ -110,13 +110,24 @@ function classify(
   error: Partial<ServiceError>,
   isAmbiguous: boolean,
 ): SubmissionErrorClassification {
-  const stated = firstText(error.metadata, 'vostrel-error-class');
-  if (trustedCode && isSubmissionErrorClassification(stated)) return stated;
-  if (trustedCode && isRuntimeRefusalCode(trustedCode)) return 'transient_retryable';
+  if (trustedCode) {
+    const statedClass = firstText(error.metadata, 'vostrel-error-class');
+    if (isSubmissionErrorClassification(statedClass)) return statedClass;
+    if (isRuntimeRefusalCode(trustedCode)) return 'transient_retryable';
+  }
   if (isAmbiguous) return 'submission_ambiguous';
-  const isRetryable = firstText(error.metadata, 'vostrel-retryable') === 'true';
-  const isPassing = error.code === status.UNAVAILABLE || error.code === status.DEADLINE_EXCEEDED;
-  return (trustedCode && isRetryable) || isPassing ? 'transient_retryable' : 'terminal_actionable';
+  const isMarkedRetryable =
+    trustedCode !== null && firstText(error.metadata, 'vostrel-retryable') === 'true';
+  const isTemporary = error.code === status.UNAVAILABLE || error.code === status.DEADLINE_EXCEEDED;
+  return isMarkedRetryable || isTemporary ? 'transient_retryable' : 'terminal_actionable';
+}
+
+/** Returns the code for an error without a known code of the runtime, based on the status of the call. */
+function codeOfCallStatus(callStatus: number | undefined, isAmbiguous: boolean): string {
+  if (isAmbiguous) return 'prompt_submission_ambiguous';
+  if (callStatus === status.DEADLINE_EXCEEDED) return 'sidecar_command_timeout';
+  if (callStatus === status.UNAVAILABLE) return 'sidecar_backend_unavailable';
+  return 'sidecar_internal_error';
 }
 
 /** Converts a gRPC error to one whose message can be shown to users. */
@@ -124,23 +135,20 @@ export function toSidecarError(
   error: Partial<ServiceError>,
   { timeoutMessage, submission = false }: CallErrorOptions = {},
 ): SidecarCommandError {
-  const stated = firstText(error.metadata, 'vostrel-error-code');
-  const trustedCode = stated && TRUSTED_SIDECAR_ERROR_CODES.has(stated) ? stated : null;
+  const statedCode = firstText(error.metadata, 'vostrel-error-code');
+  const trustedCode = statedCode && TRUSTED_SIDECAR_ERROR_CODES.has(statedCode) ? statedCode : null;
   const isAmbiguous = submission && UNKNOWN_OUTCOME_CODES.some((code) => code === error.code);
-  const isLate = error.code === status.DEADLINE_EXCEEDED;
-
-  let code = trustedCode ?? 'sidecar_internal_error';
-  if (!trustedCode && isAmbiguous) code = 'prompt_submission_ambiguous';
-  else if (!trustedCode && isLate) code = 'sidecar_command_timeout';
-  else if (!trustedCode && error.code === status.UNAVAILABLE) code = 'sidecar_backend_unavailable';
-
+  const code = trustedCode ?? codeOfCallStatus(error.code, isAmbiguous);
   const classification = classify(trustedCode, error, isAmbiguous);
-  const byClass = {
+
+  const messageForClass = {
     submission_ambiguous: UNKNOWN_OUTCOME,
     transient_retryable: UNAVAILABLE,
     terminal_actionable: NOT_COMPLETED,
   }[classification];
-  const message = SAFE_SIDECAR_ERROR_MESSAGES[code] ?? ((isLate && timeoutMessage) || byClass);
+  const hasTimedOut = error.code === status.DEADLINE_EXCEEDED;
+  const fallbackMessage = (hasTimedOut && timeoutMessage) || messageForClass;
+  const message = SAFE_SIDECAR_ERROR_MESSAGES[code] ?? fallbackMessage;
   const retryable = classification !== 'terminal_actionable';
   return new SidecarCommandError(message, { code, retryable, classification });
 }

@@ -99,23 +99,22 @@ export function resolveToolRuntimeEnv({
   logger = console,
 }: ToolRuntimeOptions): Record<string, string> {
   const search: ProgramSearch = { app, env, platform, arch, logger };
-  const catalog = stackCatalogPath(app);
+  const chosenCatalog = env[SETTING.stackCatalogPath]?.trim();
+  const defaultCatalog = stackCatalogPath(app);
+  const existingCatalog = existsSync(defaultCatalog) ? defaultCatalog : undefined;
   const codexBin = resolveCodexBin(search);
   const supportPaths = codexBin ? codexSupportPathDirsForBinary(codexBin) : [];
+  const searchPath = [...supportPaths, env.PATH].filter(Boolean).join(delimiter);
   const variables: Record<string, string | undefined> = {
     CODEX_HOME: resolveCodexHome(app, logger, env),
     VOSTREL_CODEX_AUTH_MIGRATE: env.VOSTREL_CODEX_AUTH_MIGRATE === '0' ? '0' : '1',
     VOSTREL_CODEX_OAUTH_STORE_DIR: join(app.userDataPath, 'codex-oauth'),
     [SETTING.userDataPath]: app.userDataPath,
     VOSTREL_GITHUB_CLI_BIN: githubCliPath,
-    [SETTING.stackCatalogPath]:
-      env[SETTING.stackCatalogPath]?.trim() || (existsSync(catalog) ? catalog : undefined),
+    [SETTING.stackCatalogPath]: chosenCatalog || existingCatalog,
     [SETTING.ripgrepPath]: resolveRipgrepBin(search),
     VOSTREL_CODEX_BIN: codexBin,
-    PATH:
-      supportPaths.length > 0
-        ? [...supportPaths, env.PATH].filter(Boolean).join(delimiter)
-        : undefined,
+    PATH: supportPaths.length > 0 ? searchPath : undefined,
     VOSTREL_CLAUDE_CLI_PATH: resolveClaudeCliPath(search),
     [SETTING.gitPath]: resolveGitBin(search, gitBinPath),
   };

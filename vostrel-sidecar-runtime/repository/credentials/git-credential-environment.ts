@@ -7,24 +7,25 @@ const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', m
 
 /** Returns the git settings that make another form of the repository's URL work like the canonical one. */
 function settingsFor(spelling: string, canonical: URL, helperCommand: string): GitSetting[] {
-  const { host, pathname, href } = canonical;
-  if (canonical.protocol === 'https:') {
-    if (spelling === href.replace(/\.git$/, '')) {
-      return [
-        { key: `credential.${spelling}.helper`, value: helperCommand },
-        { key: `http.${spelling}.extraHeader`, value: '' },
-      ];
-    }
-    if ([`git@${host}:${pathname.slice(1)}`, `ssh://git@${host}${pathname}`].includes(spelling)) {
-      return [{ key: `url.${href}.insteadOf`, value: spelling }];
-    }
-    const secure = getGitHubHttpsAddress(spelling)?.toLowerCase();
-    const same = [href, href.replace(/\.git$/, '')].find(
-      (candidate) => candidate.toLowerCase() === secure,
-    );
-    if (same) return [{ key: `url.${same}.insteadOf`, value: spelling }];
+  const { protocol, host, pathname, href } = canonical;
+  const failure = invalid('Git destination does not match the canonical repository.');
+  if (protocol !== 'https:') throw failure;
+
+  const urlWithoutSuffix = href.replace(/\.git$/, '');
+  if (spelling === urlWithoutSuffix) {
+    return [
+      { key: `credential.${spelling}.helper`, value: helperCommand },
+      { key: `http.${spelling}.extraHeader`, value: '' },
+    ];
   }
-  throw invalid('Git destination does not match the canonical repository.');
+  const sshUrls = [`git@${host}:${pathname.slice(1)}`, `ssh://git@${host}${pathname}`];
+  if (sshUrls.includes(spelling)) return [{ key: `url.${href}.insteadOf`, value: spelling }];
+
+  // GitHub ignores upper and lower case in names, but git doesn't.
+  const httpsUrl = getGitHubHttpsAddress(spelling)?.toLowerCase();
+  const equalUrl = [href, urlWithoutSuffix].find((url) => url.toLowerCase() === httpsUrl);
+  if (!equalUrl) throw failure;
+  return [{ key: `url.${equalUrl}.insteadOf`, value: spelling }];
 }
 
 /**

@@ -40,11 +40,11 @@ const PATH_ON_OWN_HOST = /^(?:\/[\w.-]+)+\/[\w.-]+\.git$/;
 function canonicalForm(text: string, isGitHub: boolean): URL {
   const refuse = (message: string) => new RepositoryFailure('NOT_SUPPORTED', message);
   const url = URL.canParse(text) ? new URL(text) : null;
-  const isPlain =
-    url?.protocol === 'https:' &&
-    !(url.username || url.password || url.search || url.hash) &&
-    (isGitHub ? PATH_ON_GITHUB : PATH_ON_OWN_HOST).test(url.pathname);
-  if (!url || !isPlain) throw refuse('The canonical Git transport is unsupported.');
+  const pathPattern = isGitHub ? PATH_ON_GITHUB : PATH_ON_OWN_HOST;
+  const hasOnlyPath = url && !url.username && !url.password && !url.search && !url.hash;
+  if (!hasOnlyPath || url.protocol !== 'https:' || !pathPattern.test(url.pathname)) {
+    throw refuse('The canonical Git transport is unsupported.');
+  }
   if (isGitHub && url.origin !== `https://${githubAddresses(process.env).host}`) {
     throw refuse('This GitHub transport host is unsupported.');
   }

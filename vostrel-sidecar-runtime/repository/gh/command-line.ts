@@ -22,26 +22,22 @@ export function checkGitHubInvocation(argv: readonly unknown[]): void {
     throw createRefusedCommandFailure('INVALID_ARGUMENT', 'Invalid CLI arguments.');
   }
   const [first = ''] = argv;
-  if (first.startsWith('-') && !(argv.length === 1 && STANDALONE_OPTIONS.includes(first))) {
-    throw createRefusedCommandFailure(
-      'ACCESS_DENIED',
-      'Put the native gh command before its flags.',
-    );
+  const isStandaloneOption = argv.length === 1 && STANDALONE_OPTIONS.includes(first);
+  if (first.startsWith('-') && !isStandaloneOption) {
+    const message = 'Put the native gh command before its flags.';
+    throw createRefusedCommandFailure('ACCESS_DENIED', message);
   }
   if (FORBIDDEN_COMMANDS.includes(first)) {
     const message = 'Authentication, configuration and helper execution are managed by Vostrel.';
     throw createRefusedCommandFailure('ACCESS_DENIED', message);
   }
   const { host } = githubAddresses(process.env);
-  const hasOtherHost = argv.some((word, index) =>
-    word === HOSTNAME
-      ? argv[index + 1] !== host
-      : word.startsWith(`${HOSTNAME}=`) && word !== `${HOSTNAME}=${host}`,
-  );
+  const hasOtherHost = argv.some((word, index) => {
+    if (word === HOSTNAME) return argv[index + 1] !== host;
+    return word.startsWith(`${HOSTNAME}=`) && word !== `${HOSTNAME}=${host}`;
+  });
   if (hasOtherHost) {
-    throw createRefusedCommandFailure(
-      'ACCESS_DENIED',
-      'The GitHub host is fixed by the connection.',
-    );
+    const message = 'The GitHub host is fixed by the connection.';
+    throw createRefusedCommandFailure('ACCESS_DENIED', message);
   }
 }

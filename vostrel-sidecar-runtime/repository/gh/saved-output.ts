@@ -14,9 +14,12 @@ const PIECE_LENGTH = 1024;
 const SAVED = /^[0-9a-f-]{36}\.json$/;
 
 function* partsOf(text: string): Generator<string> {
-  for (let start = 0; start < text.length; ) {
-    const isHalf = /[\uD800-\uDBFF]/.test(text.charAt(start + PIECE_LENGTH - 1));
-    const end = start + PIECE_LENGTH - (isHalf ? 1 : 0);
+  let start = 0;
+  while (start < text.length) {
+    let end = start + PIECE_LENGTH;
+    // Both halves of a surrogate pair must be in the same piece.
+    const endsWithHalf = /[\uD800-\uDBFF]/.test(text.charAt(end - 1));
+    if (endsWithHalf) end--;
     yield text.slice(start, end);
     start = end;
   }
@@ -27,21 +30,18 @@ function* partsOf(text: string): Generator<string> {
  * lines.
  */
 function* contentOf({ stdout, stderr }: Output): PausableWork<Buffer> {
+  const stdoutLines = yield* linesOf(stdout);
+  const stderrLines = yield* linesOf(stderr);
+  return Buffer.from(`{\n  "stdout": [${stdoutLines}\n  ],\n  "stderr": [${stderrLines}\n  ]\n}\n`);
+}
+
+function* linesOf(text: string): PausableWork<string> {
   const lines: string[] = [];
-  for (const [name, text] of [
-    ['{\n  "stdout": [', stdout],
-    ['\n  ],\n  "stderr": [', stderr],
-  ] as const) {
-    lines.push(name);
-    let comma = '';
-    for (const piece of partsOf(text)) {
-      lines.push(`${comma}\n    ${JSON.stringify(piece)}`);
-      comma = ',';
-      yield;
-    }
+  for (const piece of partsOf(text)) {
+    lines.push(`\n    ${JSON.stringify(piece)}`);
+    yield;
   }
-  lines.push('\n  ]\n}\n');
-  return Buffer.from(lines.join(''));
+  return lines.join(',');
 }
 
 async function ownFolder(parent: string, name: string): Promise<string> {

@@ -140,14 +140,14 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
   const required = checks.filter((check) => check.required);
   const isReported = (name: string) => required.some((check) => check.name === name);
   const missing = [...new Set(names ?? [])].filter((name) => !isReported(name));
-  const requiredState = names ? aggregate(required) : 'unknown';
-  const isUnclear = names?.length === 0 && required.length > 0;
-  const stateOf = (): CiState => {
-    if (requiredState === 'failed' || requiredState === 'unknown') return requiredState;
-    if (isUnclear) return 'unknown';
-    return missing.length > 0 ? 'pending' : requiredState;
-  };
-  return { state: stateOf(), missing };
+
+  let state: CiState = names ? aggregate(required) : 'unknown';
+  const isDecided = state === 'failed' || state === 'unknown';
+  // Some checks count as required, although the branch requires none.
+  const isContradictory = names?.length === 0 && required.length > 0;
+  if (!isDecided && isContradictory) state = 'unknown';
+  else if (!isDecided && missing.length > 0) state = 'pending';
+  return { state, missing };
 }
 
 interface Page {

@@ -33,27 +33,22 @@ interface Found {
 
 const MERGEABLE_STATES: readonly unknown[] = ['clean', 'has_hooks', 'unstable', 'blocked'];
 
-/** The conditions that prevent a merge. The first one that applies determines the error. */
-const CHECKS: readonly [holds: (found: Found) => boolean, reason: MergeBlock][] = [
-  [({ state }) => state !== 'open', 'closed'],
-  [({ raw }) => raw.draft === true, 'draft'],
-  [({ raw }) => raw.mergeable === false, 'conflicts'],
-  [({ policy }) => !policy, 'policy_unverifiable'],
-  [({ policy }) => policy?.queueRequired === true, 'merge_queue_required'],
-  [({ policy }) => policy?.bypassSafe === false, 'bypass_unprovable'],
-  [({ policy }) => policy?.squashAllowed === false, 'squash_not_allowed'],
-  [({ raw }) => !('auto_merge' in raw), 'policy_unverifiable'],
-  [({ raw }) => Boolean(raw.auto_merge), 'auto_merge_enabled'],
-  [
-    ({ raw }) => raw.mergeable === null || raw.mergeable_state === 'unknown',
-    'mergeability_pending',
-  ],
-  [({ raw }) => raw.mergeable_state === 'behind', 'branch_behind'],
-  [
-    ({ raw }) => raw.mergeable !== true || !MERGEABLE_STATES.includes(raw.mergeable_state),
-    'policy_unverifiable',
-  ],
-];
+/** Returns the first reason that prevents a merge, or null if there is none. */
+function findMergeBlock({ raw, state, policy }: Found): MergeBlock | null {
+  if (state !== 'open') return 'closed';
+  if (raw.draft === true) return 'draft';
+  if (raw.mergeable === false) return 'conflicts';
+  if (!policy) return 'policy_unverifiable';
+  if (policy.queueRequired) return 'merge_queue_required';
+  if (!policy.bypassSafe) return 'bypass_unprovable';
+  if (!policy.squashAllowed) return 'squash_not_allowed';
+  if (!('auto_merge' in raw)) return 'policy_unverifiable';
+  if (raw.auto_merge) return 'auto_merge_enabled';
+  if (raw.mergeable === null || raw.mergeable_state === 'unknown') return 'mergeability_pending';
+  if (raw.mergeable_state === 'behind') return 'branch_behind';
+  const isMergeable = raw.mergeable === true && MERGEABLE_STATES.includes(raw.mergeable_state);
+  return isMergeable ? null : 'policy_unverifiable';
+}
 
 const headChanged = (observed_head: string, detail: RepositoryFailureDetail = {}) =>
   new RepositoryFailure('HEAD_CHANGED', 'The PR head changed before merge.', {
@@ -99,25 +94,28 @@ async function proveMerge(
   const merged = record(pullRequest);
   const { oid, parents } = record(merged.mergeCommit);
   const { totalCount, nodes } = record(parents);
-  const [parent, ...more] = Array.isArray(nodes) ? nodes.map((node) => sha(record(node).oid)) : [];
-  const commit = sha(oid);
+  const mergeCommit = sha(oid);
+  const parentCommits = Array.isArray(nodes) ? nodes.map((node) => sha(record(node).oid)) : [];
   const isRequestedMerge =
     String(databaseId) === repositoryId &&
     merged.number === number &&
     merged.merged === true &&
     merged.headRefOid === expectedHead &&
     isActor(merged.mergedBy) &&
-    commit !== expectedHead &&
+    mergeCommit !== expectedHead &&
     totalCount === 1 &&
-    more.length === 0;
-  if (!isRequestedMerge || !parent) throw unknownWrite();
-  if (parent === baseBefore) return commit;
+    parentCommits.length === 1;
+  if (!isRequestedMerge) throw unknownWrite();
+
+  const [parent] = parentCommits;
+  if (parent === baseBefore) return mergeCommit;
   // If other pull requests were merged in the meantime, the parent of the merge commit is newer than `baseBefore`. In
   // this case, checks that the parent contains `baseBefore`.
   const path = `${http.repositoryPath}/compare/${baseBefore}...${parent}`;
   const { status, merge_base_commit } = record(await http.json(path));
-  if (status === 'ahead' && record(merge_base_commit).sha === baseBefore) return commit;
-  throw unknownWrite();
+  const containsBase = status === 'ahead' && record(merge_base_commit).sha === baseBefore;
+  if (!containsBase) throw unknownWrite();
+  return mergeCommit;
 }
 
 /** Merges a pull request if its head is still `expectedHead` and nothing prevents the merge. */
@@ -126,9 +124,8 @@ export async function mergePullRequestOnGitHub(merge: GitHubMerge): Promise<Merg
   const { raw, summary } = await read();
   if (summary.head_sha !== expectedHead) throw headChanged(summary.head_sha);
   const policy = await readPolicy(summary.base);
-  const failedCheck = CHECKS.find(([applies]) => applies({ raw, policy, state: summary.state }));
-  if (!policy || failedCheck)
-    throw createMergeBlockedFailure(failedCheck?.[1] ?? 'policy_unverifiable');
+  const block = findMergeBlock({ raw, policy, state: summary.state });
+  if (!policy || block) throw createMergeBlockedFailure(block ?? 'policy_unverifiable');
 
   const { checks: _, pr_number: __, ...ciResult } = await readCi();
   const ci: CiObservation = { availability: 'supported', ...ciResult };

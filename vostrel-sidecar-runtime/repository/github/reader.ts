@@ -193,11 +193,9 @@ export class GitHubRepositoryReader {
       if (state !== 'all' && pagePullRequests.some((pr) => pr.state !== state)) {
         throw unavailable('The provider returned an unrelated PR state.');
       }
-      if (
-        pagePullRequests.some(
-          (pr) => pr.head !== (head ?? pr.head) || pr.base !== (base ?? pr.base),
-        )
-      ) {
+      const hasOtherBranches = (pr: NormalizedPullRequest) =>
+        pr.head !== (head ?? pr.head) || pr.base !== (base ?? pr.base);
+      if (pagePullRequests.some(hasOtherBranches)) {
         throw unavailable('The provider returned an unrelated PR filter.');
       }
       pullRequests.push(...pagePullRequests);

@@ -148,15 +148,12 @@ const commandNamed = (name = ''): Command | undefined =>
 
 function usageFor(argv: readonly string[]): string | null {
   const [first, second] = argv;
-  const isAsked =
-    argv.length === 0 ||
-    first === 'help' ||
-    argv.includes('--help') ||
-    (first === 'pr' && argv.length === 1);
-  if (!isAsked) return null;
+  const hasNoCommand = argv.length === 0 || (first === 'pr' && argv.length === 1);
+  const asksForHelp = first === 'help' || argv.includes('--help');
+  if (!hasNoCommand && !asksForHelp) return null;
   const command = commandNamed(second);
-  const lines = (command ? [command] : Object.values(COMMANDS)).map(({ usage }) => usage);
-  return `${lines.join('\n')}\n`;
+  const commands = command ? [command] : Object.values(COMMANDS);
+  return `${commands.map(({ usage }) => usage).join('\n')}\n`;
 }
 
 const completed = (exit_code: number, stdout: string, stderr = ''): RepositoryInvocationResult => ({

@@ -42,19 +42,22 @@ function checkPolicy(
     const message = 'The PR conflicts with its base branch. Merge the base branch into it first.';
     throw blocked(message, 'conflicts');
   }
-  const { policy_verified, squash_allowed, can_merge, head_sha, base, expected_actor } = policy;
-  if ([policy_verified, squash_allowed, can_merge, raw.mergeable].some((is) => is !== true)) {
+  const canSquash = policy.policy_verified === true && policy.squash_allowed === true;
+  const canMerge = policy.can_merge === true && raw.mergeable === true;
+  if (!canSquash || !canMerge) {
     const message = 'Managed merge policy is unverified or blocks squash.';
     throw blocked(message, 'policy_unverifiable');
   }
-  if (sha(head_sha) !== expectedHead) throw headChanged(sha(head_sha));
-  if (base !== summary.base) {
+  const head = sha(policy.head_sha);
+  if (head !== expectedHead) throw headChanged(head);
+  if (policy.base !== summary.base) {
     throw new RepositoryFailure('REMOTE_MISMATCH', 'The managed PR base changed.');
   }
-  if (typeof expected_actor !== 'string' || !expected_actor) {
+  const actor = policy.expected_actor;
+  if (typeof actor !== 'string' || !actor) {
     throw blocked('The managed merge actor is unverified.', 'policy_unverifiable');
   }
-  return { baseBefore: sha(policy.base_sha), actor: expected_actor };
+  return { baseBefore: sha(policy.base_sha), actor };
 }
 
 /** Returns whether the host's data confirms that exactly the requested merge was made. */
