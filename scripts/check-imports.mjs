@@ -45,7 +45,7 @@ const MAY_IMPORT = {
   'app/features/*/bridge': [...WINDOW, 'app/bridge'],
   'app/features/*/guest': [...WINDOW, 'app/shell/page'],
   'app/features/*/main': [...MAIN, 'vostrel-sidecar-runtime'],
-  // Imports from other features, because a chat that moves to the cloud takes its code and its preview along.
+  // May import from these features, because moving a chat to the cloud also moves its code and its preview.
   'app/features/runtime-handoff/main': [
     ...MAIN,
     'app/features/browser-workspace/main',

@@ -108,7 +108,7 @@ async function connectCloudService() {
 }
 
 /**
- * Returns when a build last changed something. It replaces only files that have changed, and this updates the
+ * Returns the time when a build last changed a file. A build replaces only files that have changed, which updates the
  * modification time of their folder.
  */
 function lastChangeOfBuild() {

@@ -177,8 +177,8 @@ const run = (command, errors = 'inherit') =>
   }).status === 0;
 
 /**
- * Returns what to write before a package manager's command so that it doesn't ask for a password, such as `sudo -n`.
- * Returns null if that isn't possible.
+ * Returns the words that come before a package manager's command, such as `sudo -n`. Returns null if the command would
+ * ask for a password.
  */
 function getCommandPrefix({ isUsers }) {
   if (isUsers || process.getuid?.() === 0) return [];
@@ -188,8 +188,8 @@ function getCommandPrefix({ isUsers }) {
 const joinTitles = (programs) => programs.map(({ title }) => title).join(', ');
 
 /**
- * Installs programs if this is possible without a password. Throws an error that contains the command to run if a
- * required program is still missing.
+ * Installs programs if this is possible without a password. If a required program is still missing afterwards, throws
+ * an error with the command that installs it.
  */
 export function installPrograms(programs, options) {
   const manager = MANAGERS.find(({ program }) => isInPath(program));

@@ -11,7 +11,7 @@ export interface RepositoryInvocationResult {
   stdout: string;
   stderr: string;
   exit_code: number | null;
-  /** "unknown" if the command may have changed something, but there was no confirmation. */
+  /** "unknown" if the command may have changed something, but its end wasn't confirmed. */
   invocation_status: 'completed' | 'not_started' | 'unknown';
   persisted_output_path?: string;
   persisted_output_size?: number;

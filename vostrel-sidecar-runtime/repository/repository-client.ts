@@ -13,7 +13,7 @@ export interface RepositoryTransport {
   env: NodeJS.ProcessEnv;
 }
 
-/** A pull request with the property names of `gh`, whichever host it is on. */
+/** A pull request on any git host, with the same property names as in the output of `gh`. */
 export interface GitHubCliPullRequest extends ProviderRecord {
   url: unknown;
   state: string;

@@ -76,7 +76,7 @@ it.each<[string, keyof typeof status, Record<string, string>, object, object]>([
   },
 );
 
-it('the delay before restarting the runtime increases with each failure, and is reset after 30 seconds without one', () => {
+it('the delay before restarting the runtime increases with each failure, until the runtime has run for 30 seconds', () => {
   let now = 1000;
   const pace = new RestartBackoff(() => now);
   const next = () => {

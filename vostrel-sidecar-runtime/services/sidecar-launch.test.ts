@@ -40,7 +40,7 @@ describe("the runtime's socket", () => {
   const resolve = (userDataPath = '/data') =>
     resolveSidecarSocketPath({ userDataPath, tmpdir: folder, platform: 'linux' });
 
-  it('has its own path for each user data folder, in a folder that only the user can access', async () => {
+  it('is in a private folder, with a different path for each user data folder', async () => {
     const path = resolve();
     expect(path).toMatch(/\/vostrel-sidecar-\d+\/ns-[0-9a-f]{24}\.sock$/);
     expect(resolve('/x/../data')).toBe(path);
@@ -94,7 +94,7 @@ describe("the runtime's environment", () => {
   const resolve = (env: Record<string, string> = {}) =>
     resolveToolRuntimeEnv({ app, env, platform: 'linux', arch: 'x64', logger });
 
-  it("names bundled and installed programs, and ignores a setting that isn't an executable file", async () => {
+  it("contains the paths of bundled and installed programs, but no configured path that isn't executable", async () => {
     const triple = 'resources/codex-bin/vendor/x86_64-unknown-linux-musl';
     await install(`${triple}/bin/codex`, `${triple}/codex-path/rg`, 'home/.local/bin/claude');
     await install('resources/bin/rg', 'resources/git/bin/git');
@@ -119,7 +119,7 @@ describe("the runtime's environment", () => {
     expect(logger.warn).toHaveBeenCalledWith(expect.stringContaining('is not executable'));
   });
 
-  it("has a Codex folder to which the user's sign-in is copied only once", async () => {
+  it("contains the path of a Codex folder, to which the user's sign-in is copied only once", async () => {
     await mkdir(join(folder, 'home/.codex'), { recursive: true });
     const shared = join(folder, 'home/.codex/auth.json');
     await writeFile(shared, 'first');
@@ -133,7 +133,7 @@ describe("the runtime's environment", () => {
     expect((await stat(isolated)).mode & 0o777).toBe(0o600);
   });
 
-  it("names the stack catalog in the user's data folder once it has been created", async () => {
+  it("contains the path of the user's stack catalog if the file exists", async () => {
     expect(seedStackCatalog(app, logger).status).toBe('failed');
     await install('repository/agent/vostrel_core/default_stack_catalog.yaml');
     expect(seedStackCatalog(app, logger).status).toBe('created');

@@ -68,7 +68,7 @@ const askGit = (helper: RepositoryGitCredentialHelper, command: string, url = UR
     input: `url=${url}\nusername=x-access-token\n${command === 'fill' ? '' : 'password=secret\n'}\n`,
   });
 
-it('the credential helper gives git credentials only for one repository, and new ones after a rejection', async () => {
+it('the credential helper gives git a new credential after a rejection, and none for other repositories', async () => {
   const supply = vi.fn(async () => credentialFor(3600));
   const helper = await start(supply);
   expect((await askGit(helper, 'fill')).stdout.toString()).toContain('password=secret\n');
@@ -116,7 +116,7 @@ it('the credential socket closes a connection with a request that is too long, a
 });
 
 describe('a git credential', () => {
-  it('that was requested before git rejected the previous one is discarded', async () => {
+  it('is discarded if it was requested before git rejected the previous one', async () => {
     let deliver = (_credential: GitCredential) => {};
     const supply = vi.fn(() => new Promise<GitCredential>((resolve) => (deliver = resolve)));
     const { socketPath } = await start(supply);
@@ -132,7 +132,7 @@ describe('a git credential', () => {
     expect(await next).toMatchObject({ password: 'new' });
   });
 
-  it('is requested only once for concurrent requests, of which at most four are allowed', async () => {
+  it('is fetched only once for up to four concurrent requests, and further ones are refused', async () => {
     let deliver = (_credential: GitCredential) => {};
     const supply = vi.fn(() => new Promise<GitCredential>((resolve) => (deliver = resolve)));
     const { socketPath } = await start(supply);

@@ -104,7 +104,7 @@ it('gh is stopped when the signal is aborted', async () => {
   expect(isAlive(pid)).toBe(false);
 });
 
-it('gh is started only if its file is unchanged, and the error for a missing gh says how to install it', async () => {
+it('gh is not started if its file was changed or is missing, and the error says what to do', async () => {
   await run(['env']);
   await appendFile(executablePath, '\n');
   const refusal = { code: 'EXECUTION_UNAVAILABLE', detail: { outcome: 'not_started' } };

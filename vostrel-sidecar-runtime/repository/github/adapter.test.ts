@@ -108,7 +108,7 @@ it('the GitHub adapter creates, reads, changes, comments on and merges a pull re
   await expect(merge()).rejects.toMatchObject({ detail: { reason: 'closed' } });
 });
 
-it('the GitHub adapter checks whether a change has taken effect if the response was lost', async () => {
+it('if the response to a change is lost, the GitHub adapter checks whether the change has taken effect', async () => {
   loseAnswer(/^POST .*\/pulls$/);
   const { pr_number, disposition, commit } = await propose('lost');
   expect(disposition).toBe('reused');
@@ -123,7 +123,7 @@ it('the GitHub adapter checks whether a change has taken effect if the response 
   expect(countOf(`PUT /repos/${REPOSITORY}/pulls/${pr_number}/merge`)).toBe(1);
 });
 
-it('mergePullRequest refuses a pull request whose head has changed, and reports a refusal by GitHub', async () => {
+it('mergePullRequest throws an error if the head has changed or if GitHub refuses the merge', async () => {
   const { pr_number, commit } = await propose('moving');
   const moved = await pushBranch('moving', 'moved');
   const merge = (expected_head: string) => adapter.mergePullRequest({ pr_number, expected_head });
