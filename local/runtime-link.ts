@@ -43,7 +43,7 @@ export interface TurnError {
 export const USER_LEFT_ERROR: TurnError = {
   code: 'actor_user_left',
   message:
-    'The agent stopped because the host quit Vostrel or signed out. Its work until then is saved.',
+    'The agent stopped because Vostrel was closed or signed out on the computer where it was working. The work so far is saved.',
   retryable: true,
 };
 

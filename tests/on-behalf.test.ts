@@ -192,7 +192,7 @@ it('a member gets by his own requests only what the host allows', async () => {
     },
   });
   expect(await host.question()).toMatchObject({
-    description: 'Publish current workspace, with files of your own',
+    description: 'Publish current workspace, including your private files',
     target: '.envrc',
     choices: [{ label: 'Allow once' }],
   });

@@ -12,7 +12,7 @@ const USUAL_START_MS = 15_000;
 /** How long to wait before the first attempt to restart the service, and before each further one. */
 const FIRST_PAUSE_MS = 1000;
 const PAUSE_MS = 3000;
-const ENDED_EARLY = 'It stopped while it was starting.';
+const ENDED_EARLY = 'The service stopped while it was starting.';
 
 /**
  * Opens the service's log file. Returns a function that reads what the service writes from now on, and the path of a

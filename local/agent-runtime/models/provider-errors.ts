@@ -46,17 +46,19 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
   'rate-limited': {
     code: 'provider_rate_limited',
-    text: (provider) => `${provider} is limiting requests for this key.`,
+    text: (provider) => `${provider} is limiting requests from your account.`,
     retryable: true,
   },
   'spending-limit': {
     code: 'provider_credit_limit',
     text: (provider) => `The ${provider} account has reached its spending limit.`,
+    advice: 'Add credit or raise the limit there, then send your prompt again.',
   },
   'invalid-key': {
     code: 'provider_credentials_invalid',
     isWhole: true,
     text: (provider) => `Invalid API key for ${provider}.`,
+    advice: 'Enter another key in Settings, then try again.',
     // The user can enter another key and then try again.
     retryable: true,
   },
@@ -81,7 +83,8 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   'too-long': {
     code: 'provider_context_limit',
     isWhole: true,
-    text: () => 'This is too long for the context window.',
+    text: () => 'This chat is too long for the model’s context window.',
+    advice: 'Shorten your prompt, or start a new chat.',
   },
   length: {
     code: 'provider_answer_cut',

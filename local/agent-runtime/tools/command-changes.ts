@@ -111,7 +111,7 @@ async function readCommittedContents(
     const start = output.indexOf('\n', position) + 1;
     const header = output.slice(position, start);
     const { hash, size } = /^(?<hash>\w+) \w+ (?<size>\d+)$/m.exec(header)?.groups ?? {};
-    if (!hash) throw new Error(`Git has not returned a content, but: ${header}`);
+    if (!hash) throw new Error(`Git returned an unexpected answer: ${header}`);
     const end = start + Number(size);
     contents.set(hash, Buffer.from(output.slice(start, end), 'latin1'));
     position = end + 1;

@@ -26,7 +26,7 @@ import {
 
 const PIECE_BYTES = 256 * 1024;
 
-const filePath = z.string().min(1).describe('Relative to the project.');
+const filePath = z.string().min(1).describe('Path relative to the project.');
 const change = { reach: 'project', subject: 'Changes to files of this project' } as const;
 
 const writeInput = z.object({
@@ -36,7 +36,7 @@ const writeInput = z.object({
     .enum(['utf-8', 'base64'])
     .default('utf-8')
     .describe('Use base64 for binary files.'),
-  fail_if_exists: z.boolean().default(false).describe('Never replace a file.'),
+  fail_if_exists: z.boolean().default(false).describe('Fail if the file exists.'),
 });
 const editInput = z.object({
   file_path: filePath,

@@ -12,7 +12,7 @@ export const handOverTool = defineTool({
     file_path: z.string().min(1),
     title: z.string().trim().max(200).default(''),
   }),
-  view: ({ file_path }) => ({ verb: 'Complete', target: file_path }),
+  view: ({ file_path }) => ({ verb: 'Show', target: file_path }),
   async run({ file_path, title }, { folder, timeline }) {
     const file = await openFileInside(folder, file_path);
     const { size } = await file.stat().finally(() => file.close());

@@ -47,7 +47,7 @@ export const planningTools: AgentTool[] = [
         .min(1)
         .max(4),
     }),
-    view: () => ({ verb: 'Select', target: 'next steps' }),
+    view: () => ({ verb: 'Suggest', target: 'next steps' }),
     async run({ steps }, { timeline }) {
       timeline.suggest(steps);
       return { text: 'The user sees the suggestions below your answer.' };

@@ -165,6 +165,6 @@ export function encodeChangedText(before: StoredText, changed: string): Buffer {
   const bytes = encode(text, before);
   if (bytes) return bytes;
   throw new ToolRefusal(
-    'Nothing was changed. The file has the encoding windows-1252, which lacks some of the new characters. Use others, or convert the file with iconv first if the user agrees.',
+    'Nothing was changed. The file has the encoding windows-1252, which lacks some of the new characters. Use other characters, or convert the file with iconv first if the user agrees.',
   );
 }

@@ -136,9 +136,9 @@ async function addReasonForQuestion(
     if (privateFiles.length > 0) {
       return {
         ...view,
-        verb: `${view.verb} ${view.target}, with files of your own`,
+        verb: `${view.verb} ${view.target}, including your private files`,
         target: privateFiles.join('\n'),
-        reason: 'Everyone with access to this work can then read these files.',
+        reason: 'Everyone with access to this chat’s work can then read these files.',
         subject: '',
       };
     }

@@ -232,7 +232,8 @@ export class WorkingFolder {
     guest: TurnCollaborator | null,
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
-    if (!folder) throw new ToolRefusal('Nothing was changed: this chat’s folder is not trusted.');
+    if (!folder)
+      throw new ToolRefusal('Nothing was changed: agents may not use this chat’s folder.');
     const previousFolder = this.folder;
     const hadWorktree = this.isOwn && previousFolder !== this.project;
     const isWorktreeLost = hadWorktree && findCheckoutProblem(previousFolder, true);
