@@ -1,3 +1,4 @@
+import { readdirSync, rmSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,7 +28,7 @@ afterEach(async () => {
 });
 
 /** Creates a collector that knows the progress of earlier ones only from the disk, as after a restart. */
-const startCollector = () =>
+const startCollector = (onListed = () => {}) =>
   new Collector({
     logFolder: join(folder, 'logs'),
     storageFolder: folder,
@@ -37,8 +38,12 @@ const startCollector = () =>
       sent.push(Buffer.from(batch));
       return answer();
     },
-    // Makes all files count as completely written.
-    now: () => Date.now() + 60_000,
+    now: () => {
+      // The collector first reads the time after it has listed the log files.
+      onListed();
+      // Makes all files count as completely written.
+      return Date.now() + 60_000;
+    },
   });
 
 const write = async (...messages: string[]) => {
@@ -71,6 +76,15 @@ it('every log record is sent exactly once, even if the service fails or the coll
   expect(taken).toEqual(lost);
   sent.splice(1, 2);
   expect(lines.map((_, index) => timesSent(`line-${index}`))).toEqual(lines.map(() => 1));
+});
+
+it('the collector skips a log file that is deleted just before it is read', async () => {
+  await write('line');
+  const logFolder = join(folder, 'logs');
+  const deleteLogs = () => {
+    for (const name of readdirSync(logFolder)) rmSync(join(logFolder, name));
+  };
+  expect(await startCollector(deleteLogs).turn()).toBe(false);
 });
 
 it('log records are sent without personal data, in batches below the size limit', async () => {

@@ -150,7 +150,8 @@ export class Collector {
     let position = startPosition;
     for (;;) {
       const slice = await readLogFile(file, position, SLICE_BYTES);
-      const isAtEnd = position + slice.length >= file.size;
+      // The slice is empty if the file was deleted in the meantime.
+      const isAtEnd = slice.length === 0 || position + slice.length >= file.size;
       const hasSettled = isAtEnd && this.now() - file.modifiedAt >= SETTLED_MS;
       let texts = splitRecords(slice, hasSettled);
       // Cuts off a record that is longer than the part of the file that is read at once.
