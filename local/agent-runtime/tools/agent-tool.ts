@@ -148,7 +148,7 @@ export const MAX_ANSWER_LENGTH = 40_000;
  */
 export function shortenMiddle(text: string, limit = MAX_ANSWER_LENGTH): string {
   if (text.length <= limit) return text;
-  const half = Math.floor(limit / 2);
+  const half = Math.max(0, Math.floor(limit / 2));
   const omittedLength = text.length - 2 * half;
-  return `${text.slice(0, half)}\n[… ${omittedLength} characters omitted …]\n${text.slice(-half)}`;
+  return `${text.slice(0, half)}\n[… ${omittedLength} characters omitted …]\n${text.slice(text.length - half)}`;
 }

@@ -165,6 +165,14 @@ it('the summary of a conversation includes turns that ran on another computer', 
   expect(told()).toMatch(/Summary \d\..*Prompt e\..*Prompt f\./);
 });
 
+it('new tool results are left out if the prompt alone fills the context window', async () => {
+  const message = { role: 'user' as const, content: 'p'.repeat(4 * WINDOW) };
+  await memory.addPrompt({ command_id: 'a', message });
+  await addTurn('a', 100, 50_000);
+  await roomFor('a').compactIfNeeded();
+  expect(told().includes('rrr')).toBe(false);
+});
+
 it('new tool results that are larger than the context window are shortened', async () => {
   await addTurn('a', 100, 90_000);
   await roomFor('a').compactIfNeeded();
