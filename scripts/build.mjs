@@ -24,6 +24,7 @@ import { installRequirements } from './setup.mjs';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const outputFolder = join(root, 'dist', 'release');
 
+/** Runs a program in the project's root. Its output appears in the terminal. */
 function run(command, args, env) {
   return new Promise((resolve, reject) => {
     const child = spawn(command, args, {
@@ -32,11 +33,10 @@ function run(command, args, env) {
       env: { ...process.env, ...env },
     });
     child.on('error', reject);
-    child.on('exit', (code) =>
-      code === 0
-        ? resolve()
-        : reject(new Error(`${command} ${args.join(' ')} exited with code ${code}`)),
-    );
+    child.on('exit', (code) => {
+      if (code === 0) resolve();
+      else reject(new Error(`${command} ${args.join(' ')} exited with code ${code}`));
+    });
   });
 }
 

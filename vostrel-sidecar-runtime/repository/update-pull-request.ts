@@ -25,7 +25,11 @@ export async function updatePullRequestAndConfirm(
       const { raw } = await read();
       return { title: readStringOrEmpty(raw.title), body: readStringOrEmpty(raw.body) };
     },
-    isDone: (now) => now.title === (title ?? now.title) && now.body === (body ?? now.body),
+    isDone: (current) => {
+      const hasNewTitle = title === undefined || current.title === title;
+      const hasNewBody = body === undefined || current.body === body;
+      return hasNewTitle && hasNewBody;
+    },
   });
   return createUntruncatedResult({ pr_number, ...pullRequest });
 }

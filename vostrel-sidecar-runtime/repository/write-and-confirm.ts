@@ -36,5 +36,6 @@ export async function writeAndConfirm<WriteResponse, State>({
     throw unknownWrite();
   });
   if (isDone(state)) return state;
-  throw refusal && explainRefusal ? explainRefusal(refusal, state) : unknownWrite();
+  if (refusal && explainRefusal) throw explainRefusal(refusal, state);
+  throw unknownWrite();
 }

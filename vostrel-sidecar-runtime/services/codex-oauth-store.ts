@@ -49,7 +49,7 @@ export function sanitizeCredential(value: unknown): CodexOAuthCredential | null 
   return { type: 'oauth', access, refresh, expires, accountId };
 }
 
-/** Returns null if the fence file is damaged, which is treated like a missing one. */
+/** Parses the content of a fence file. Returns null if the file is damaged, which is treated like a missing one. */
 export function parseFence(text: string): CodexOAuthFence | null {
   let fence: unknown;
   try {

@@ -24,6 +24,7 @@ const KNOWN_REFUSALS = new Set([
 const KINDS = ['send', 'interrupt', 'promote_interrupt'] as const;
 const SUBMISSION_TIMEOUT_MS = 90_000;
 
+/** Converts an error of the cloud service to one for which the desktop has a message. */
 function failureOf(error: unknown): unknown {
   if (error instanceof CloudUnreachable) {
     return error.mayHaveArrived
@@ -45,6 +46,7 @@ function failureOf(error: unknown): unknown {
   return new RuntimeFailure('failed_precondition', 'sidecar_backend_request_rejected');
 }
 
+/** Converts a prompt from the desktop to a command for the conversation actor. */
 function commandOf(request: SubmitPromptRequest, authorId: string): ConversationCommand {
   const kind = KINDS.find((name) => name === request.actorIntentMode) ?? 'send';
   return {

@@ -35,6 +35,7 @@ const PAGE = [
  */
 export type LastPageDescriptions = Map<unknown, string>;
 
+/** Formats the result of a browser tool. Describes the page only if the agent doesn't know this description yet. */
 function browserText(
   content: ResultContent,
   isStatus: boolean,

@@ -89,15 +89,19 @@ export function describeElementsInRows(snapshotJson: string): {
 export function formatPageSnapshot(snapshotJson: string): string | null {
   const page = readPage(snapshotJson);
   if (!page) return null;
-  return [
-    `${page.url} “${plain(page.title)}”${page.loading ? ', still loading' : ''}`,
-    ...page.diagnostics,
-    `Text:\n${page.visible_text}`,
-    ...(page.elements.length > 0
-      ? [`Elements (locator_value | description):\n${page.elements.map(elementLine).join('\n')}`]
-      : []),
-    ...(page.truncated
-      ? ['[The page has more content. To see a part of it, pass its selector.]']
-      : []),
-  ].join('\n\n');
+  const { url, title, loading, diagnostics, visible_text, elements, truncated } = page;
+  const loadingNote = loading ? ', still loading' : '';
+  const paragraphs = [
+    `${url} “${plain(title)}”${loadingNote}`,
+    ...diagnostics,
+    `Text:\n${visible_text}`,
+  ];
+  if (elements.length > 0) {
+    const lines = elements.map(elementLine).join('\n');
+    paragraphs.push(`Elements (locator_value | description):\n${lines}`);
+  }
+  if (truncated) {
+    paragraphs.push('[The page has more content. To see a part of it, pass its selector.]');
+  }
+  return paragraphs.join('\n\n');
 }

@@ -84,7 +84,7 @@ async function readLineRange(
   return { lines, hasMore: !hasReachedEnd || availableLines.length > lines.length, isCut };
 }
 
-interface WindowedText {
+interface TextSource {
   name: string;
   pieces: Iterable<string> | AsyncIterable<string>;
   /** The total number of lines, if it is known. */
@@ -95,7 +95,7 @@ interface WindowedText {
 
 /** Returns a range of lines as the agent reads it, with a note about the remaining lines. */
 export async function createLineRangeAnswer(
-  { name, pieces, total, end = '' }: WindowedText,
+  { name, pieces, total, end = '' }: TextSource,
   { offset, limit }: { offset: number; limit: number },
 ): Promise<ToolAnswer & { shown: LineRange[] }> {
   if (total === 0) return { text: 'The file is empty.', summary: '0 lines', shown: [] };

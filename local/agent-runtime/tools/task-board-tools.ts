@@ -9,7 +9,7 @@ const MOST_CHANGES = 50;
 
 const taskName = z.string().trim().min(1).describe('Task ID, such as "T-4".');
 
-const change = z.object({
+const changeSchema = z.object({
   action: z.enum(['add', 'edit', 'move', 'archive', 'link_pull_request']),
   task: taskName.optional().describe('Task ID, such as "T-4". Not for "add".'),
   version: z.int().optional().describe('The task’s version that you read. Not for "add".'),
@@ -24,7 +24,7 @@ const change = z.object({
     .describe('The pull request’s repository, such as "ann/notes". Default: the project’s.'),
 });
 
-type Change = z.output<typeof change>;
+type Change = z.output<typeof changeSchema>;
 
 /** The argument that each action requires, in addition to the task and its version. */
 const REQUIRED_ARGUMENTS: Partial<Record<Change['action'], keyof Change>> = {
@@ -33,14 +33,14 @@ const REQUIRED_ARGUMENTS: Partial<Record<Change['action'], keyof Change>> = {
   link_pull_request: 'pull_request',
 };
 
-function requireArgument(made: Change, name: keyof Change | undefined, hint = ''): void {
-  if (name && made[name] === undefined) {
+function requireArgument(change: Change, name: keyof Change | undefined, hint = ''): void {
+  if (name && change[name] === undefined) {
     throw new ToolRefusal(`The argument “${name}” is missing${hint}.`);
   }
 }
 
-function describeChange(made: Change): string {
-  const { action, task = 'a task', title, status, pull_request } = made;
+function describeChange(change: Change): string {
+  const { action, task = 'a task', title, status, pull_request } = change;
   switch (action) {
     case 'add':
       return `add “${title ?? ''}”`;
@@ -54,8 +54,8 @@ function describeChange(made: Change): string {
 }
 
 /** Returns the request with which the cloud service makes a change. Its path is relative to the project's tasks. */
-function requestFor(made: Change, task: BoardTask | null, expected_version: number | undefined) {
-  const { action, title, description, acceptance_criteria, status } = made;
+function requestFor(change: Change, task: BoardTask | null, expected_version: number | undefined) {
+  const { action, title, description, acceptance_criteria, status } = change;
   const texts = { title, description, acceptance_criteria };
   if (!task) return { method: 'POST' as const, path: '', body: { ...texts, status } };
   const path = `/${encodeURIComponent(task.id)}`;
@@ -74,8 +74,8 @@ function requestFor(made: Change, task: BoardTask | null, expected_version: numb
         path: `${path}/pull-requests`,
         body: {
           expected_version,
-          number: made.pull_request,
-          repository_full_name: made.repository,
+          number: change.pull_request,
+          repository_full_name: change.repository,
         },
       };
     default:
@@ -127,21 +127,21 @@ export function createTaskBoardTools(
     const versions = new Map<string, { read: number | undefined; now: number }>();
     const said: string[] = [];
     let successCount = 0;
-    for (const made of changes) {
+    for (const change of changes) {
       try {
-        requireArgument(made, REQUIRED_ARGUMENTS[made.action]);
-        const task = made.action === 'add' ? null : find(tasks, made.task);
+        requireArgument(change, REQUIRED_ARGUMENTS[change.action]);
+        const task = change.action === 'add' ? null : find(tasks, change.task);
         const earlier = task && versions.get(task.id);
-        const expected = earlier?.read === made.version ? earlier?.now : made.version;
+        const expected = earlier?.read === change.version ? earlier?.now : change.version;
         if (task && expected === undefined) {
-          requireArgument(made, 'version', ': read_task_board returns it');
+          requireArgument(change, 'version', ': read_task_board returns it');
         }
-        const { path, ...request } = requestFor(made, task, expected);
+        const { path, ...request } = requestFor(change, task, expected);
         const answer = await requests.json({ ...request, path: tasksPath + path, signal });
-        const changed = boardTask.parse(made.action === 'archive' ? answer.task : answer);
-        versions.set(changed.id, { read: made.version, now: changed.version });
+        const changed = boardTask.parse(change.action === 'archive' ? answer.task : answer);
+        versions.set(changed.id, { read: change.version, now: changed.version });
         said.push(
-          `Done: ${describeChange(made)}. It is ${changed.display_id}, version ${changed.version}.`,
+          `Done: ${describeChange(change)}. It is ${changed.display_id}, version ${changed.version}.`,
         );
         successCount += 1;
       } catch (error) {
@@ -150,12 +150,12 @@ export function createTaskBoardTools(
             ? 'The change may have been saved anyway: read the board first.'
             : '';
           said.push(
-            `Not done: ${describeChange(made)}, nor the changes after it. ${error.message} ${doubt}`,
+            `Not done: ${describeChange(change)}, nor the changes after it. ${error.message} ${doubt}`,
           );
           break;
         }
         if (!(error instanceof CloudRefusal || error instanceof ToolRefusal)) throw error;
-        said.push(`Not done: ${describeChange(made)}. ${error.message}`);
+        said.push(`Not done: ${describeChange(change)}. ${error.message}`);
       }
     }
     return { said, done: successCount };
@@ -185,7 +185,7 @@ export function createTaskBoardTools(
       worksInFolder: false,
       description:
         'Add, edit, move and archive tasks of the project’s board, and link pull requests to them. An open pull request moves its task to review, a merged one to done. Read the board first to get the versions of tasks. Make all changes in one call.',
-      input: z.object({ changes: z.array(change).min(1).max(MOST_CHANGES) }),
+      input: z.object({ changes: z.array(changeSchema).min(1).max(MOST_CHANGES) }),
       view: ({ changes }) => ({
         verb: 'Change',
         target: `the task board: ${changes.map(describeChange).join(', ')}`,

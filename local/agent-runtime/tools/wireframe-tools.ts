@@ -65,27 +65,34 @@ async function findWireframe(folder: string, path: string): Promise<Wireframe> {
   return wireframe;
 }
 
-async function save(
-  header: Omit<WireframeHeader, 'schema_version' | 'updated_at'>,
+/** Writes a wireframe to its file, and shows it in the transcript. */
+async function saveWireframe(
+  properties: Omit<WireframeHeader, 'schema_version' | 'updated_at'>,
   document: string,
-  before: Buffer | null,
+  previousContent: Buffer | null,
   seenFiles: SeenFiles,
   context: ToolCallContext,
 ): Promise<ToolAnswer> {
   const { folder, timeline } = context;
-  const full: WireframeHeader = {
-    ...header,
+  const { artifact_id, revision } = properties;
+  const header: WireframeHeader = {
+    ...properties,
     schema_version: WIREFRAME_SCHEMA_VERSION,
     updated_at: new Date().toISOString(),
   };
-  const bytes = Buffer.from(formatWireframe(full, document));
-  const path = await writeProjectFile(folder, getWireframePath(header.artifact_id), before, bytes);
+  const bytes = Buffer.from(formatWireframe(header, document));
+  const path = await writeProjectFile(
+    folder,
+    getWireframePath(artifact_id),
+    previousContent,
+    bytes,
+  );
   await seenFiles.recordRead(context, path, bytes);
-  const wireframe = { header: full, html: document, contentHash: hashWireframe(document) };
+  const wireframe = { header, html: document, contentHash: hashWireframe(document) };
   timeline.show('wireframe_artifact', { ref: shownRef(artifactRef(folder, path, wireframe)) });
   return {
-    text: `Saved wireframe ${header.artifact_id}, revision ${header.revision}, in ${path}.`,
-    summary: `revision ${header.revision}`,
+    text: `Saved wireframe ${artifact_id}, revision ${revision}, in ${path}.`,
+    summary: `revision ${revision}`,
   };
 }
 
@@ -110,13 +117,16 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
       const existingNames = await readdir(
         await resolvePathInside(context.folder, WIREFRAME_FOLDER),
       ).catch(() => [] as string[]);
-      const base = createWireframeId(input.title);
-      let artifactId = base;
-      for (let n = 2; existingNames.includes(`${artifactId}.html`); n++)
-        artifactId = `${base}-${n}`;
+      const baseId = createWireframeId(input.title);
+      let artifactId = baseId;
+      let number = 1;
+      while (existingNames.includes(`${artifactId}.html`)) {
+        number++;
+        artifactId = `${baseId}-${number}`;
+      }
       const { title, summary_text } = input;
       const header = { artifact_id: artifactId, title, summary_text, revision: 1 };
-      return save(header, input.html, null, seenFiles, context);
+      return saveWireframe(header, input.html, null, seenFiles, context);
     },
   }),
   defineTool({
@@ -150,7 +160,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
           'Somebody has changed the wireframe. Read it, then make your change.',
         );
       }
-      return save(
+      return saveWireframe(
         {
           artifact_id: header.artifact_id,
           title: input.title ?? header.title,

@@ -105,6 +105,7 @@ class TurnStoppedError extends Error {
 /** The reason for ending a turn when the user quits or signs out. */
 class UserLeftError extends Error {}
 
+/** Returns the error that the user sees after a turn has failed. */
 function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
   if (failure instanceof UserLeftError) return USER_LEFT_ERROR;
   if (failure instanceof AttachmentsTooLarge) {

@@ -151,16 +151,16 @@ async function addReasonForQuestion(
 }
 
 /** Creates the functions with which a tool shows its progress in the transcript. */
-function createProgressReporter(context: TurnContext, shown: DisplayedToolCall) {
+function createProgressReporter(context: TurnContext, displayedCall: DisplayedToolCall) {
   const { hide } = context.secrets;
   return {
     progress: (text: string) => {
-      shown.status_text = hide(text).slice(0, LONGEST_PROGRESS);
+      displayedCall.status_text = hide(text).slice(0, LONGEST_PROGRESS);
       context.onChange();
     },
     announce: (summary: string) => {
-      shown.summary = hide(summary);
-      context.onCall(shown);
+      displayedCall.summary = hide(summary);
+      context.onCall(displayedCall);
     },
   };
 }
@@ -210,7 +210,7 @@ async function runWithPermission(
   tool: AgentTool,
   call: RequestedToolCall,
   plainView: ToolCallView,
-  shown: DisplayedToolCall,
+  displayedCall: DisplayedToolCall,
   news: string[],
 ): Promise<ToolAnswer> {
   const { workingFolder, signal } = context;
@@ -221,7 +221,7 @@ async function runWithPermission(
     if (isRefused) return SHARED_STASH_REFUSAL;
   }
 
-  const { progress, announce } = createProgressReporter(context, shown);
+  const { progress, announce } = createProgressReporter(context, displayedCall);
   news.push(workingFolder?.followOtherAgents() ?? '');
   const needsOwnFolder = tool.worksInFolder ?? !isReadOnly(plainView.reach);
   if (guest && workingFolder && needsOwnFolder) {
@@ -259,12 +259,12 @@ async function runWithPermission(
     guest,
     createCallContext,
   ).finally(() => clearTimeout(waiting));
-  if (shown.status_text) {
-    delete shown.status_text;
+  if (displayedCall.status_text) {
+    delete displayedCall.status_text;
     context.onChange();
   }
   if (!answer.allowed) {
-    shown.status = 'canceled';
+    displayedCall.status = 'canceled';
     const text = UNANSWERED[answer.reason] ?? `The ${guest ? 'host' : 'user'} did not allow this.`;
     return { text, summary: 'not allowed', failed: true };
   }
@@ -305,7 +305,7 @@ function describeMissingTool({ workingFolder, tools }: TurnContext, name: string
 async function runCall(
   context: TurnContext,
   call: RequestedToolCall,
-  shown: DisplayedToolCall,
+  displayedCall: DisplayedToolCall,
 ): Promise<ToolAnswer> {
   const { secrets } = context;
   const tool = context.tools.find(({ name }) => name === call.name);
@@ -324,9 +324,9 @@ async function runCall(
     const viewWithoutSecrets = secretFile
       ? { ...view, verb: view.command ? 'Use' : view.verb, target: secretFile }
       : view;
-    updateDisplayedToolCall(shown, viewWithoutSecrets, secrets);
-    context.onCall(shown);
-    answer = await runWithPermission(context, tool, call, view, shown, news);
+    updateDisplayedToolCall(displayedCall, viewWithoutSecrets, secrets);
+    context.onCall(displayedCall);
+    answer = await runWithPermission(context, tool, call, view, displayedCall, news);
   } catch (error) {
     context.signal.throwIfAborted();
     const { message } = error as Error;
@@ -337,30 +337,31 @@ async function runCall(
   // Reads the secret files after every call, because even the output of a server or background task may contain new
   // secrets.
   await secrets.read();
-  showResult(shown, call, answer, secrets);
-  context.onCall(shown);
+  showResult(displayedCall, call, answer, secrets);
+  context.onCall(displayedCall);
   return answer;
 }
 
 /** Adds the result of a call to the transcript. All members of the chat can read it, so it contains no secrets. */
 function showResult(
-  shown: DisplayedToolCall,
+  displayedCall: DisplayedToolCall,
   call: RequestedToolCall,
   answer: ToolAnswer,
   { hide }: KnownSecrets,
 ): void {
-  delete shown.status_text;
-  if (shown.status === 'running') shown.status = answer.failed ? 'failed' : 'completed';
-  if (answer.summary) shown.summary = hide(answer.summary);
+  delete displayedCall.status_text;
+  if (displayedCall.status === 'running')
+    displayedCall.status = answer.failed ? 'failed' : 'completed';
+  if (answer.summary) displayedCall.summary = hide(answer.summary);
   const mayHoldSecrets =
     answer.holdsSecrets ||
     findSecretFileInCall(call.input) !== null ||
     hasPrintedSecretFile(call.input, answer.text);
   if (mayHoldSecrets) return;
   if (answer.failed) {
-    shown.raw_error_excerpt = shortenMiddle(hide(answer.reason ?? answer.text), EXCERPT);
+    displayedCall.raw_error_excerpt = shortenMiddle(hide(answer.reason ?? answer.text), EXCERPT);
   } else {
-    shown.raw_result_excerpt = shortenMiddle(hide(answer.text), EXCERPT);
+    displayedCall.raw_result_excerpt = shortenMiddle(hide(answer.text), EXCERPT);
   }
 }
 
@@ -392,19 +393,21 @@ export async function runToolCalls(
   const { secrets, timeline, tools } = context;
   await secrets.ready();
   const { tool_calls: displayedCalls } = timeline.beginCalls();
-  const displayedCallsById = new Map(displayedCalls.map((shown) => [shown.tool_call_id, shown]));
+  const displayedCallsById = new Map(
+    displayedCalls.map((displayedCall) => [displayedCall.tool_call_id, displayedCall]),
+  );
 
   const runAndReport = async (call: RequestedToolCall): Promise<CompletedCall> => {
-    let shown = displayedCallsById.get(call.id);
-    if (!shown) {
-      shown = createDisplayedToolCall(call.id, call.name);
-      displayedCalls.push(shown);
+    let displayedCall = displayedCallsById.get(call.id);
+    if (!displayedCall) {
+      displayedCall = createDisplayedToolCall(call.id, call.name);
+      displayedCalls.push(displayedCall);
     }
     if (!findSecretFileInCall(call.input)) {
       const visibleArguments = shortenArguments(call.input, secrets.hide);
-      shown.raw_arguments_text = JSON.stringify(visibleArguments);
+      displayedCall.raw_arguments_text = JSON.stringify(visibleArguments);
     }
-    const answer = await runCall(context, call, shown);
+    const answer = await runCall(context, call, displayedCall);
     const result = createResultPart(call, answer);
     await onResult(result);
     const isWaiting = answer.isWaiting ?? false;

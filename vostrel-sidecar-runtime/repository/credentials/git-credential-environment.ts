@@ -5,7 +5,10 @@ import type { RepositoryGitCredentialHelper } from './git-credential-helper';
 
 const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', message);
 
-/** Returns the git settings that make another form of the repository's URL work like the canonical one. */
+/**
+ * Returns the git settings with which another spelling of the repository's URL works like the canonical URL. Throws an
+ * error if it is the URL of another repository.
+ */
 function settingsFor(spelling: string, canonical: URL, helperCommand: string): GitSetting[] {
   const { protocol, host, pathname, href } = canonical;
   const failure = invalid('Git destination does not match the canonical repository.');

@@ -13,6 +13,7 @@ interface GitHubCliPaths {
 const SYSTEM = ['/System', '/usr/lib', '/usr/share', '/private/etc', '/dev'];
 const KEYCHAIN = ['com.apple.securityd', 'com.apple.SecurityServer', 'com.apple.securityd.xpc'];
 
+/** Returns the rules of the macOS sandbox in which `gh` runs. */
 function profileFor({ program, home, workspace, git, gitCommonDirectory }: GitHubCliPaths) {
   const literal = (path: string) => `(literal ${JSON.stringify(path)})`;
   const below = (...paths: string[]) =>

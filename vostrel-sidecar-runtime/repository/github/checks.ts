@@ -110,20 +110,16 @@ function normalize(node: unknown): { id: string; check: CiCheck } {
     throw unavailable('The CI check type is unsupported.');
   }
   if (typeof required !== 'boolean') throw unavailable('CI interpretation is incomplete.');
+  const isRun = type === 'CheckRun';
   const url = addressOf(detailsUrl ?? targetUrl);
-  const check =
-    type === 'CheckRun'
-      ? {
-          name: string(checkRecord.name),
-          state: stateOfRun(checkRecord),
-          run_id: runIdOf(checkRecord),
-        }
-      : {
-          name: string(checkRecord.context),
-          state: STATUS_STATES.get(checkRecord.state) ?? ('unknown' as const),
-          run_id: null,
-        };
-  return { id: string(checkRecord.id), check: { ...check, required, ...(url && { url }) } };
+  const check: CiCheck = {
+    name: string(isRun ? checkRecord.name : checkRecord.context),
+    state: isRun ? stateOfRun(checkRecord) : (STATUS_STATES.get(checkRecord.state) ?? 'unknown'),
+    run_id: isRun ? runIdOf(checkRecord) : null,
+    required,
+    ...(url && { url }),
+  };
+  return { id: string(checkRecord.id), check };
 }
 
 function aggregate(checks: readonly CiCheck[]): CiState {

@@ -33,6 +33,7 @@ interface MergePolicy {
   actor: string;
 }
 
+/** Throws an error if the pull request can't be merged. Returns the data with which the merge is verified afterwards. */
 function checkPolicy(
   policy: ProviderRecord,
   { raw, summary }: FetchedPullRequest,
