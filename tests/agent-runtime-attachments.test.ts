@@ -130,6 +130,8 @@ it('recovers a chat that an earlier version has spoilt', async () => {
   ]) {
     await appendFile(join(folder, log), `\n${JSON.stringify(entry)}`);
   }
-  expect(answerOf(await agent.ask('Go on'))).toMatch(/^Good day\.\n\nLeft out/);
+  expect(answerOf(await agent.ask('Go on'))).toMatch(
+    /^Good day\.\n\nThe model’s provider refused these files, so they were left out: a picture\./,
+  );
   expect(answerOf(await agent.ask('Thanks'))).toBe('Good day.');
 });
