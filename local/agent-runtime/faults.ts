@@ -23,6 +23,7 @@ const faultSchema = z.record(
       .optional(),
     /** Whether the call is carried out before the fault occurs. */
     after: z.boolean().default(false),
+    /** How many calls have the fault. By default, all of them. */
     times: z.number().int().positive().optional(),
   }),
 );
@@ -32,6 +33,9 @@ export type FaultInjector = <Answer>(
   work: () => Promise<Answer>,
 ) => Promise<Answer>;
 
+/**
+ * Returns a function that carries out a call, and simulates the fault that a test has configured for the call's method.
+ */
 export function createFaultInjector(faultsJson: string | undefined): FaultInjector {
   if (!faultsJson) return (_, work) => work();
   const faults = faultSchema.parse(JSON.parse(faultsJson));

@@ -41,6 +41,7 @@ async function perform(
     await host.releaseCommand(payload, { conversationId });
     return completed({});
   }
+  // The agent has already merged the pull request with the user's own `gh`.
   if (payload.merged) return completed({});
   if (payload.git_identity) return completed({ identity: await resolveIdentity(root) });
   const request = { conversationId, signal };

@@ -24,12 +24,13 @@ export async function convertPictureForModel(bytes: Uint8Array): Promise<ModelPi
   try {
     const { format, width, height, pages = 1, orientation = 1 } = await sharp(bytes).metadata();
     const mediaType = ACCEPTED_FORMATS.get(format);
-    const isGood =
+    const isAcceptedUnchanged =
       Math.max(width, height) <= LONGEST_SIDE &&
       getBase64Length(bytes.length) <= LARGEST_BASE64 &&
       pages === 1 &&
       orientation === 1;
-    if (mediaType && isGood) return { data: Buffer.from(bytes).toString('base64'), mediaType };
+    if (mediaType && isAcceptedUnchanged)
+      return { data: Buffer.from(bytes).toString('base64'), mediaType };
     const scaled = await sharp(bytes)
       .autoOrient()
       .resize(LONGEST_SIDE, LONGEST_SIDE, { fit: 'inside', withoutEnlargement: true })

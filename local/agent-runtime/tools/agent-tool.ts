@@ -122,7 +122,7 @@ interface ToolDefinition<Input> {
 /** Creates a tool that runs in this process. Its input is validated before anything else uses it. */
 export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool {
   const { $schema: _, ...inputSchema } = z.toJSONSchema(definition.input, { io: 'input' });
-  const read = (input: unknown): Input => {
+  const parseInput = (input: unknown): Input => {
     const result = definition.input.safeParse(input);
     if (result.success) return result.data;
     throw new ToolRefusal(`Invalid arguments: ${z.prettifyError(result.error)}`);
@@ -134,9 +134,13 @@ export function defineTool<Input>(definition: ToolDefinition<Input>): AgentTool 
     inputSchema,
     onlyReads: definition.onlyReads ?? false,
     worksInFolder: definition.worksInFolder ?? true,
-    view: (input) => ({ reach: 'look', subject: definition.name, ...definition.view(read(input)) }),
-    ...(plan && { plan: async (input, context) => await plan(read(input), context) }),
-    run: async (input, context) => await definition.run(read(input), context),
+    view: (input) => ({
+      reach: 'look',
+      subject: definition.name,
+      ...definition.view(parseInput(input)),
+    }),
+    ...(plan && { plan: async (input, context) => await plan(parseInput(input), context) }),
+    run: async (input, context) => await definition.run(parseInput(input), context),
   };
 }
 

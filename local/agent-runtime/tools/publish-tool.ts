@@ -84,11 +84,11 @@ export const createPublishTool = (
     runId: string,
     { signal, progress }: ToolCallContext,
   ): Promise<ToolAnswer> {
-    const lost = (text: string) => ({
+    const answerWithUnknownProgress = (text: string) => ({
       text: `Publishing has started, but its progress is unknown. ${text} The panel “Publish” will show the result.`,
       summary: 'publishing',
     });
-    let heardAt = Date.now();
+    let lastAnswerAt = Date.now();
     for (;;) {
       try {
         const { runs } = await requests.json({ path, signal });
@@ -96,14 +96,16 @@ export const createPublishTool = (
           .array(publishedRun)
           .parse(runs)
           .find(({ id }) => id === runId);
-        if (!run) return lost('The deployment is no longer listed.');
+        if (!run)
+          return answerWithUnknownProgress('The deployment is no longer listed.');
         const outcome = outcomeOf(run);
         if (outcome) return outcome;
         progress(run.status.replace(/^./, (letter) => letter.toUpperCase()));
-        heardAt = Date.now();
+        lastAnswerAt = Date.now();
       } catch (error) {
         if (!(error instanceof CloudRefusal || error instanceof CloudUnreachable)) throw error;
-        if (Date.now() - heardAt > PATIENCE_MS) return lost(error.message);
+        if (Date.now() - lastAnswerAt > PATIENCE_MS)
+          return answerWithUnknownProgress(error.message);
       }
       await sleep(ASKED_EVERY_MS, undefined, { signal });
     }

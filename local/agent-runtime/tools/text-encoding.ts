@@ -93,6 +93,9 @@ export function decodeStoredText(bytes: Buffer): StoredText | null {
   return stored;
 }
 
+/** Replaces characters that the encoding lacks. It can't stand for a byte, because its code is 256. */
+const NOT_ENCODABLE = '\u0100';
+
 /** Encodes a text. Returns null if some of its characters don't exist in the encoding. */
 function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffer | null {
   const whole = hasByteOrderMark ? `\ufeff${text}` : text;
@@ -106,9 +109,9 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
     default: {
       const bytes = whole.replace(/[^\0-\x7f\xa0-\xff]/g, (letter) => {
         const index = WESTERN.indexOf(letter);
-        return index < 0 ? '\u0100' : String.fromCharCode(0x80 + index);
+        return index < 0 ? NOT_ENCODABLE : String.fromCharCode(0x80 + index);
       });
-      return bytes.includes('\u0100') ? null : Buffer.from(bytes, 'latin1');
+      return bytes.includes(NOT_ENCODABLE) ? null : Buffer.from(bytes, 'latin1');
     }
   }
 }

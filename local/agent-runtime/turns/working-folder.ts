@@ -190,19 +190,19 @@ export class WorkingFolder {
     progress: (text: string) => void,
     guest: TurnCollaborator | null,
   ): Promise<string> {
-    const since = Date.now();
-    const waiting = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
+    const startedAt = Date.now();
+    const noteTimer = setTimeout(() => progress(LONG_WAIT), LONG_WAIT_MS);
     try {
       for (;;) {
         const answer = await this.#askDesktop(signal, guest);
         if ('binding' in answer) return await this.#moveTo(answer, guest);
-        if (Date.now() - since >= answer.patienceMs) {
+        if (Date.now() - startedAt >= answer.patienceMs) {
           throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
         }
         await sleep(PAUSE_MS, undefined, { signal });
       }
     } finally {
-      clearTimeout(waiting);
+      clearTimeout(noteTimer);
     }
   }
 

@@ -6,7 +6,7 @@ import type { GitCredentialCache } from './git-credential-cache';
 const MOST_AT_ONCE = 4;
 const IDLE_MS = 50_000;
 const LARGEST_REQUEST_BYTES = 8192;
-const MEMBERS = ['protocol', 'host', 'path', 'operation'];
+const REQUEST_PROPERTIES = ['protocol', 'host', 'path', 'operation'];
 
 const refusal = (code: RepositoryFailureCode) => new RepositoryFailure(code, '');
 const codeOf = (error: unknown): RepositoryFailureCode =>
@@ -16,20 +16,23 @@ const codeOf = (error: unknown): RepositoryFailureCode =>
  * Returns the operation that git requests. Throws an error if the request is invalid or concerns another repository.
  */
 function operationOf(request: Buffer, { protocol, host, pathname }: URL): 'get' | 'erase' {
-  const question: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(request));
-  if (!isRecord(question)) throw refusal('INVALID_ARGUMENT');
-  const { operation } = question;
-  const names = Object.keys(question);
+  const parsedRequest: unknown = JSON.parse(
+    new TextDecoder('utf-8', { fatal: true }).decode(request),
+  );
+  if (!isRecord(parsedRequest)) throw refusal('INVALID_ARGUMENT');
+  const { operation } = parsedRequest;
+  const names = Object.keys(parsedRequest);
   const hasExpectedProperties =
-    names.length === MEMBERS.length && MEMBERS.every((name) => names.includes(name));
+    names.length === REQUEST_PROPERTIES.length &&
+    REQUEST_PROPERTIES.every((name) => names.includes(name));
   if (!hasExpectedProperties || (operation !== 'get' && operation !== 'erase')) {
     throw refusal('INVALID_ARGUMENT');
   }
   const path = pathname.slice(1);
   const isSameRepository =
-    question.protocol === protocol.slice(0, -1) &&
-    question.host === host &&
-    [path, path.replace(/\.git$/, '')].includes(String(question.path));
+    parsedRequest.protocol === protocol.slice(0, -1) &&
+    parsedRequest.host === host &&
+    [path, path.replace(/\.git$/, '')].includes(String(parsedRequest.path));
   if (!isSameRepository) throw refusal('ACCESS_DENIED');
   return operation;
 }

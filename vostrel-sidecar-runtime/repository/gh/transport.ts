@@ -58,7 +58,7 @@ const NOT_SAVED =
   'Output was truncated and could not be saved. The reported invocation outcome still applies; do not repeat a write to retrieve output.';
 
 /** The environment variables with the user's network settings, such as proxies, which `gh` needs too. */
-const ROUTE = [
+const NETWORK_VARIABLES = [
   'HTTPS_PROXY',
   'https_proxy',
   'NO_PROXY',
@@ -105,12 +105,18 @@ function environmentFor(
   home: string,
   git: string | undefined,
 ): NodeJS.ProcessEnv {
-  const route = ROUTE.flatMap((name) => {
+  const networkSettings = NETWORK_VARIABLES.flatMap((name) => {
     const value = process.env[name];
     return value ? [[name, value]] : [];
   });
-  const homes = ['HOME', 'GH_CONFIG_DIR', 'XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_STATE_HOME'];
-  const switches = [
+  const folderVariables = [
+    'HOME',
+    'GH_CONFIG_DIR',
+    'XDG_CONFIG_HOME',
+    'XDG_DATA_HOME',
+    'XDG_STATE_HOME',
+  ];
+  const enabledVariables = [
     'GH_PROMPT_DISABLED',
     'GH_NO_UPDATE_NOTIFIER',
     'GH_NO_EXTENSION_UPDATE_NOTIFIER',
@@ -119,9 +125,9 @@ function environmentFor(
   ];
   return withGitSettings(
     {
-      ...Object.fromEntries(route),
-      ...Object.fromEntries(homes.map((name) => [name, home])),
-      ...Object.fromEntries(switches.map((name) => [name, '1'])),
+      ...Object.fromEntries(networkSettings),
+      ...Object.fromEntries(folderVariables.map((name) => [name, home])),
+      ...Object.fromEntries(enabledVariables.map((name) => [name, '1'])),
       PATH: git ? dirname(git) : '/nonexistent',
       GH_TOKEN: token,
       GH_HOST: githubAddresses(process.env).host,
