@@ -120,11 +120,11 @@ it('write_file does not replace a file if the agent has not read all of its line
   await writeTestFile(`${lines.join('\n')}\n`);
   const write = () => use('write_file', { content: 'agent\n' });
   await use('read_file', { limit: 5 });
-  await expect(write()).rejects.toThrow('would lose lines 6 to 5000');
+  await expect(write()).rejects.toThrow('would lose (lines 6 to 5000)');
   await use('read_file', { offset: 3_001, limit: 9_000 });
   // The agent knows the lines that it has written itself, so it may change them again.
   await use('edit_file', { old_text: 'line 2\n', new_text: 'line 2\nand more\n' });
-  await expect(write()).rejects.toThrow('would lose lines 7 to 3001');
+  await expect(write()).rejects.toThrow('would lose (lines 7 to 3001)');
   await use('read_file', { offset: 7, limit: 2_000 });
   await use('read_file', { offset: 2_007, limit: 1_000 });
   await write();

@@ -136,7 +136,7 @@ function createUnreadLinesError(path: string, unread: readonly LineRange[]): Too
     first === last ? `${first}` : `${first} to ${last}`,
   );
   return new ToolRefusal(
-    `Nothing was written, because you have not read all of ${path}, and would lose lines ${unreadRanges.join(', ')}. Read them first, or change a part of the file with edit_file. If you don't need the old content, delete the file with a command first.`,
+    `Nothing was written: ${path} has lines that you have not read and would lose (lines ${unreadRanges.join(', ')}). Read them first, or change only a part of the file with edit_file. If you don't need the old content, delete the file with a command first.`,
   );
 }
 

@@ -97,7 +97,7 @@ export const createPublishTool = (
           .parse(runs)
           .find(({ id }) => id === runId);
         if (!run)
-          return answerWithUnknownProgress('The deployment is no longer listed.');
+          return answerWithUnknownProgress('The cloud service no longer lists this deployment.');
         const outcome = outcomeOf(run);
         if (outcome) return outcome;
         progress(run.status.replace(/^./, (letter) => letter.toUpperCase()));

@@ -179,9 +179,16 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
       onlyReads: true,
       input: z.object({
         task_id: z.string(),
-        block: z.boolean().default(false).describe('Wait for the task to end first.'),
+        block: z
+          .boolean()
+          .default(false)
+          .describe('Wait until the task has ended, then read its output.'),
         timeout_ms: z.int().min(0).max(LONGEST_TIMEOUT_MS).default(30_000),
-        tail_bytes: z.int().min(1).optional().describe('Read only the last bytes.'),
+        tail_bytes: z
+          .int()
+          .min(1)
+          .optional()
+          .describe('Read only this many bytes from the end of the output.'),
       }),
       view: ({ task_id }) => ({ verb: 'Read', target: `task ${task_id.slice(0, 8)}` }),
       async run({ task_id, block, timeout_ms, tail_bytes }, context) {

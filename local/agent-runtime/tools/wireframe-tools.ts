@@ -104,7 +104,11 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
     description: 'Create a wireframe: an HTML mock-up of a screen that the user can preview.',
     input: z.object({
       title: z.string().trim().min(1).max(200),
-      summary_text: z.string().max(1_000).default('').describe('One or two sentences.'),
+      summary_text: z
+        .string()
+        .max(1_000)
+        .default('')
+        .describe('What the screen is for, in one or two sentences.'),
       html,
     }),
     view: ({ title }) => ({ verb: 'Create', target: title, ...change }),
@@ -134,7 +138,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
     description: 'Replace the document of a wireframe. Read it first.',
     input: z.object({
       artifact_id: z.string(),
-      expected_revision: z.int().describe('The revision that you read.'),
+      expected_revision: z.int().describe('Revision of the wireframe when you read it.'),
       title: z.string().trim().min(1).max(200).optional(),
       summary_text: z.string().max(1_000).optional(),
       html,
@@ -149,7 +153,9 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
       const path = getWireframePath(input.artifact_id);
       const { header } = await findWireframe(context.folder, path);
       if (header.revision !== input.expected_revision) {
-        throw new ToolRefusal(`The wireframe is at revision ${header.revision}; read it again.`);
+        throw new ToolRefusal(
+          `Nothing was changed: the wireframe now has revision ${header.revision}. Read it again first.`,
+        );
       }
       const previousContent = await readExistingContent(context.folder, path);
       if (

@@ -182,7 +182,7 @@ export class TurnRepository {
     name: TOOL,
     description: [
       'Manage the pull requests and checks of the project’s repository.',
-      'On GitHub, argv has the arguments of "gh". On Vostrel Git, it has a "pr" command: try ["help"].',
+      'On GitHub, pass the arguments of a "gh" command in argv. On Vostrel Git, pass a "pr" command: ["help"] lists them.',
       'Commit and push with git in project_shell first.',
       'If GitHub is not connected, run gh in project_shell, with the user’s own sign-in.',
     ].join(' '),
