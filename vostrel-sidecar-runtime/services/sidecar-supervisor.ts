@@ -182,8 +182,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       });
       child.once('exit', (code, signal) => resolve(this.childExited(child, { code, signal })));
     });
-    // Uses optional access, because `stdio` is missing if the process couldn't be started because too many files are
-    // open.
+    // `stdio` is missing if the process couldn't be started, for example because too many files are open.
     const secretPipe = child.stdio?.[CALL_SECRET_DESCRIPTOR] as Writable | undefined;
     // Ignores errors here. They mean that the process has ended, which its own events report.
     secretPipe?.on('error', () => {}).end(this.callSecret);

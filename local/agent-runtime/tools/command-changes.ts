@@ -188,8 +188,8 @@ export async function findChangesSince(
     await flushChangedFiles(folder, changes);
     return changes;
   } catch {
-    // The reason may be that there are too many changes. Writing them to the disk could then take long, so this happens
-    // in the background.
+    // The changes couldn't be listed, perhaps because there are too many. Writing so many files to the disk could take
+    // long, so this happens in the background.
     void flushNewFolder(folder).catch(() => {});
     return [];
   }

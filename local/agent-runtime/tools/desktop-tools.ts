@@ -99,8 +99,8 @@ function getDesktopCommandLine(input: Arguments, context: ToolCallContext): stri
 }
 
 /**
- * Lists the remaining arguments for the permission request. Further lines of an argument are indented, so that they
- * can't be mistaken for other arguments.
+ * Lists the arguments for which `isShown` returns true, for the permission request. Further lines of an argument are
+ * indented, so that they can't be mistaken for other arguments.
  */
 const listDetails = (input: Arguments, isShown: (name: string) => boolean): string[] =>
   Object.entries(input)

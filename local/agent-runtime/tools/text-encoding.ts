@@ -93,7 +93,7 @@ export function decodeStoredText(bytes: Buffer): StoredText | null {
   return stored;
 }
 
-/** Replaces characters that the encoding lacks. It can't stand for a byte, because its code is 256. */
+/** Marks a character that the encoding lacks. Its code is 256, and those of all encoded bytes are lower. */
 const NOT_ENCODABLE = '\u0100';
 
 /** Encodes a text. Returns null if some of its characters don't exist in the encoding. */

@@ -195,7 +195,7 @@ export async function runAgentTurn(turn: AgentTurn): Promise<void> {
       );
       repetitions.note(completedCalls);
     }
-    // If the model's output was too long, it may try again once with a shorter tool call.
+    // If a tool call was cut off because it was too long, the model may try once more with a shorter one.
     const mayTryAgain = calls.length > 0 && !wasLastStepCut;
     if (cut && !mayTryAgain) throw new ProviderFailure(cut);
     wasLastStepCut = cut !== undefined;

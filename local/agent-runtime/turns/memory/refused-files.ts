@@ -3,7 +3,7 @@ import { listAttachedFileNames, replaceFilesWithRemark } from './conversation-fi
 import type { ConversationMemory } from './conversation-memory';
 import type { MemoryEntry } from './memory-entries';
 
-/** Removes pictures and documents that a provider refuses from a conversation, so that they aren't sent again. */
+/** Removes the pictures and documents that a provider has refused, so that later requests don't contain them. */
 export class RefusedFiles {
   #before: MemoryEntry[] | null = null;
   #names: string[] = [];
