@@ -21,38 +21,45 @@ const AUTHOR = {
   DATE: '2026-01-01T00:00:00Z',
 };
 
-/** Commits the folder's files to the bare repository, without a parent commit. Returns the commit's ID. */
-async function packRepository(git, folder, repository) {
-  const index = join(repository, `index.${process.pid}`);
+/** Returns the environment for git. It contains the author, and none of the user's own git settings. */
+function createGitEnvironment() {
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'));
-  const env = {
+  const environment = {
     ...Object.fromEntries(inherited),
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_CONFIG_GLOBAL: devNull,
-    ...Object.fromEntries(
-      Object.entries(AUTHOR).flatMap(([name, value]) => [
-        [`GIT_AUTHOR_${name}`, value],
-        [`GIT_COMMITTER_${name}`, value],
-      ]),
-    ),
   };
-  const run = async (args, more = {}) => {
-    const { stdout } = await promisify(execFile)(git, args, { env: { ...env, ...more } });
+  for (const [name, value] of Object.entries(AUTHOR)) {
+    environment[`GIT_AUTHOR_${name}`] = value;
+    environment[`GIT_COMMITTER_${name}`] = value;
+  }
+  return environment;
+}
+
+/** Commits the folder's files to the bare repository, without a parent commit. Returns the commit's ID. */
+async function packRepository(git, folder, repository) {
+  const runGit = async (env, ...args) => {
+    const { stdout } = await promisify(execFile)(git, args, { env });
     return stdout.trim();
   };
+  const environment = createGitEnvironment();
   if (!existsSync(join(repository, 'HEAD'))) {
-    await run(['init', '--quiet', '--bare', '-b', 'main', '--template=', repository]);
+    await runGit(environment, 'init', '--quiet', '--bare', '-b', 'main', '--template=', repository);
   }
-  const inRepository = (...args) => run([`--git-dir=${repository}`, ...args]);
+
+  const index = join(repository, `index.${process.pid}`);
+  const inRepository = {
+    ...environment,
+    GIT_DIR: repository,
+    GIT_WORK_TREE: folder,
+    GIT_INDEX_FILE: index,
+  };
   try {
-    await run(['-C', folder, 'add', '-A'], {
-      GIT_DIR: repository,
-      GIT_WORK_TREE: folder,
-      GIT_INDEX_FILE: index,
-    });
-    const tree = await run([`--git-dir=${repository}`, 'write-tree'], { GIT_INDEX_FILE: index });
-    const commit = await inRepository('commit-tree', tree, '-m', 'Begin with a page that runs');
-    await inRepository('update-ref', 'refs/heads/main', commit);
+    await runGit(inRepository, '-C', folder, 'add', '-A');
+    const tree = await runGit(inRepository, 'write-tree');
+    const message = 'Begin with a page that runs';
+    const commit = await runGit(inRepository, 'commit-tree', tree, '-m', message);
+    await runGit(inRepository, 'update-ref', 'refs/heads/main', commit);
     return commit;
   } finally {
     await rm(index, { force: true });
