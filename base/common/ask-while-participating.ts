@@ -11,16 +11,12 @@ export async function askUntilParticipantLeaves<Answer>(
   ask: (signal: AbortSignal) => Promise<Answer>,
 ): Promise<Answer> {
   const leaveController = new AbortController();
-  const timer = setInterval(
-    () =>
-      isParticipant().then(
-        (isTakingPart) =>
-          isTakingPart ||
-          leaveController.abort(new Error('The collaborator who asked has left the chat.')),
-        () => {},
-      ),
-    CHECK_INTERVAL_MS,
-  );
+  const cancelAfterLeaving = async () => {
+    const isTakingPart = await isParticipant().catch(() => true);
+    if (isTakingPart) return;
+    leaveController.abort(new Error('The collaborator who asked has left the chat.'));
+  };
+  const timer = setInterval(cancelAfterLeaving, CHECK_INTERVAL_MS);
   try {
     return await ask(AbortSignal.any([signal, leaveController.signal]));
   } finally {

@@ -20,30 +20,37 @@ const QUOTED_TEXT: Record<string, RegExp> = {
 
 /**
  * Returns the quoted text at the beginning of a value, or null if there is none or if anything but a comment follows
- * it. The quoted text may continue on the next lines, as private keys do.
+ * it. The quoted text may continue on the lines from `nextLineIndex`, as private keys do.
  */
-function quotedStart(start: string, lines: readonly string[], next: number): string | null {
-  const quote = start[0] ?? '';
+function findQuotedText(
+  valueStart: string,
+  lines: readonly string[],
+  nextLineIndex: number,
+): string | null {
+  const quote = valueStart[0] ?? '';
   const pattern = QUOTED_TEXT[quote];
   if (!pattern) return null;
-  for (let text = start, lineIndex = next; ; ) {
-    const [quoted] = pattern.exec(text) ?? [];
-    if (quoted !== undefined) return ONLY_COMMENT.test(text.slice(quoted.length)) ? quoted : null;
-    for (let line = ''; !line.includes(quote); lineIndex++) {
-      if (lineIndex >= lines.length) return null;
-      line = lines[lineIndex] ?? '';
-      text += `\n${line}`;
-    }
+  let text = valueStart;
+  let quotedText = pattern.exec(text)?.[0];
+  for (let index = nextLineIndex; quotedText === undefined; index += 1) {
+    const line = lines[index];
+    if (line === undefined) return null;
+    text += `\n${line}`;
+    // Only a line with a quote can complete the text.
+    if (line.includes(quote)) quotedText = pattern.exec(text)?.[0];
   }
+  const rest = text.slice(quotedText.length);
+  return ONLY_COMMENT.test(rest) ? quotedText : null;
 }
 
 function* assignmentsIn(lines: readonly string[]): Generator<Assignment> {
   for (let first = 0; first < lines.length; first++) {
     const [, head = '', name, start = ''] = ASSIGNMENT.exec(lines[first] ?? '') ?? [];
     if (!name) continue;
-    const quoted = quotedStart(start, lines, first + 1);
-    const last = first + (quoted?.split('\n').length ?? 1) - 1;
-    yield { name, head, value: quoted ?? start, first, last };
+    const quotedText = findQuotedText(start, lines, first + 1);
+    const lineCount = quotedText?.split('\n').length ?? 1;
+    const last = first + lineCount - 1;
+    yield { name, head, value: quotedText ?? start, first, last };
     first = last;
   }
 }
@@ -54,20 +61,35 @@ const linesOf = (text: string): string[] => {
   return lines;
 };
 
+/** Replaces escape sequences such as `\n` and `\u00e9` by their characters. Leaves unknown ones unchanged. */
+function replaceEscapes(text: string): string {
+  const characters: Record<string, string> = {
+    n: '\n',
+    r: '\r',
+    t: '\t',
+    b: '\b',
+    f: '\f',
+    '"': '"',
+    '\\': '\\',
+    '/': '/',
+  };
+  return text.replace(
+    /\\(?:u([\da-f]{4})|([\s\S]))/gi,
+    (sequence, characterCode?: string, escaped = '') =>
+      characterCode
+        ? String.fromCharCode(Number.parseInt(characterCode, 16))
+        : (characters[escaped] ?? sequence),
+  );
+}
+
 /** Returns a value without its quotes, escapes and comment, as most parsers read it. */
 function parseValue(value: string): string {
-  const [quote] = value;
-  const isQuoted = value.length > 1 && value.endsWith(quote ?? '');
-  if (isQuoted && (quote === "'" || quote === '`')) return value.slice(1, -1);
-  if (!isQuoted || quote !== '"') return value.replace(/(?:^|\s+)#.*$/, '').trim();
-  const escapes: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f: '\f' };
-  return value
-    .slice(1, -1)
-    .replace(/\\(?:u([\da-f]{4})|([\s\S]))/gi, (written, code?: string, character = '') =>
-      code
-        ? String.fromCharCode(Number.parseInt(code, 16))
-        : (escapes[character] ?? (/["\\/]/.test(character) ? character : written)),
-    );
+  const [quote = ''] = value;
+  const isQuoted = value.length > 1 && value.endsWith(quote);
+  const content = value.slice(1, -1);
+  if (isQuoted && (quote === "'" || quote === '`')) return content;
+  if (isQuoted && quote === '"') return replaceEscapes(content);
+  return value.replace(/(?:^|\s+)#.*$/, '').trim();
 }
 
 export const parseDotenv = (text: string): Map<string, string> =>

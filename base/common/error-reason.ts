@@ -47,39 +47,50 @@ function getCrashLines(lines: string[]): string[] {
 
 /** Returns the lines with messages. Leaves out code, and errors that only introduce the next one. */
 function getMessageLines(output: string): string[] {
-  const trim = (line: string) =>
+  const cleanLine = (line: string) =>
     line
       .replace(/^[\s│]+/, '')
       .replace(PART_OF_FILE, '')
       .slice(0, MAX_LINE_LENGTH)
       .trim();
-  const lines = getCrashLines(output.split('\n').map(trim));
-  const messages = lines.filter(
-    (line, index) =>
-      /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !hasOnlyMarks(lines[index + 1]),
-  );
-  const cause = messages.findLastIndex((line) => CAUSE.test(line));
-  const last = messages.slice(Math.max(cause, 0)).map((line) => line.replace(CAUSE, ''));
-  return last.filter(
-    (line, index) => !(BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(last[index + 1] ?? '')),
-  );
+  const lines = getCrashLines(output.split('\n').map(cleanLine));
+  const messages = lines.filter((line, index) => {
+    const isMarkedCode = hasOnlyMarks(lines[index + 1]);
+    return /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !isMarkedCode;
+  });
+
+  // Starts at the last cause, if there is one, because it says more than the errors that result from it.
+  const causeIndex = messages.findLastIndex((line) => CAUSE.test(line));
+  const relevantMessages = messages
+    .slice(Math.max(causeIndex, 0))
+    .map((line) => line.replace(CAUSE, ''));
+
+  return relevantMessages.filter((line, index) => {
+    const nextLine = relevantMessages[index + 1] ?? '';
+    const introducesNextError = BEGINS_WITH_NAME.test(line) && BEGINS_WITH_NAME.test(nextLine);
+    return !introducesNextError;
+  });
 }
 
 /** Returns the error in a line, together with the lines that continue it and the name of the file. */
 function describeError(lines: readonly string[], index: number): string {
   let text = lines[index] ?? '';
-  let next = index + 1;
-  while (CONTINUES_BELOW.test(lines[next - 1] ?? '') && next < lines.length) {
-    text = `${text} ${lines[next++]}`;
+  let nextIndex = index + 1;
+  while (nextIndex < lines.length && CONTINUES_BELOW.test(lines[nextIndex - 1] ?? '')) {
+    text = `${text} ${lines[nextIndex]}`;
+    nextIndex += 1;
   }
+
   // An error that begins with its position, as in "1:7 error …", is part of a list below the name of its file. In this
   // case, all earlier lines are searched for the name.
-  const above = lines.slice(/^\d+:\d+ /.test(text) ? 0 : Math.max(index - 1, 0), index);
-  const file = above.findLast((line) => FILE.test(line));
-  const [, below] = LOCATION.exec(lines[next] ?? '') ?? [];
+  const isInFileList = /^\d+:\d+ /.test(text);
+  const firstSearchedIndex = isInFileList ? 0 : Math.max(index - 1, 0);
+  const fileAbove = lines.slice(firstSearchedIndex, index).findLast((line) => FILE.test(line));
+  const locationBelow = LOCATION.exec(lines[nextIndex] ?? '')?.[1];
+
   text = text.replace(LIST_ITEM, '').replace(/\s+/g, ' ').replace(/ \{$/, '').slice(0, MAX_LENGTH);
-  if (file) return `${file} ${text}`;
-  return below ? `${text} (${below})` : text;
+  if (fileAbove) return `${fileAbove} ${text}`;
+  return locationBelow ? `${text} (${locationBelow})` : text;
 }
 
 /** Returns the index of the first marked error, because later ones may result from it. */
@@ -117,16 +128,19 @@ function findNpmReason(lines: readonly string[]): number {
 /** Returns the reason for which a program has failed, judging by its output, or null if none is found. */
 export function findErrorReason(output: string): string | null {
   const lines = getMessageLines(output);
+
+  // Prefers the errors of other programs, because npm usually only reports that one of them has failed.
   const otherLines = lines.filter((line) => !NPM_ERROR.test(line) && !NPM_NOTICE.test(line));
-  const npmLines = lines.flatMap((line) =>
-    NPM_ERROR.test(line) ? line.replace(NPM_ERROR, '') : [],
-  );
-  const candidates = [
-    [otherLines, findFirstMarked(otherLines)],
-    [otherLines, otherLines.findIndex((line) => PROGRAM_NOT_FOUND.test(line))],
-    [otherLines, findFirstWithLocation(otherLines)],
-    [npmLines, findNpmReason(npmLines)],
-  ] as const;
-  const [source = otherLines, index = -1] = candidates.find(([, at]) => at >= 0) ?? [];
-  return index < 0 ? null : describeError(source, index);
+  const otherErrorIndex = [
+    findFirstMarked(otherLines),
+    otherLines.findIndex((line) => PROGRAM_NOT_FOUND.test(line)),
+    findFirstWithLocation(otherLines),
+  ].find((index) => index >= 0);
+  if (otherErrorIndex !== undefined) return describeError(otherLines, otherErrorIndex);
+
+  const npmLines = lines
+    .filter((line) => NPM_ERROR.test(line))
+    .map((line) => line.replace(NPM_ERROR, ''));
+  const npmErrorIndex = findNpmReason(npmLines);
+  return npmErrorIndex < 0 ? null : describeError(npmLines, npmErrorIndex);
 }

@@ -50,13 +50,20 @@ export async function sendToCloud(
       ...(body !== undefined && { body: body instanceof Uint8Array ? body : JSON.stringify(body) }),
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
     });
-  const response = send().catch((error) => {
-    // If the connection was closed, sends the request again on a new one. Only GET requests can be repeated without
-    // side effects.
-    if ((options.method ?? 'GET') !== 'GET' || !isClosedConnectionError(error)) throw error;
-    return send();
-  });
-  return response.catch((error) => {
+  const sendAgainIfClosed = async () => {
+    try {
+      return await send();
+    } catch (error) {
+      // If the connection was closed, sends the request again on a new one. Only GET requests can be repeated without
+      // side effects.
+      const isRepeatable = (options.method ?? 'GET') === 'GET';
+      if (!isRepeatable || !isClosedConnectionError(error)) throw error;
+      return send();
+    }
+  };
+  try {
+    return await sendAgainIfClosed();
+  } catch (error) {
     throw signal?.aborted ? error : toUserError(error);
-  });
+  }
 }

@@ -32,6 +32,25 @@ export function claimPrivateFolder(folder: string, uid = process.getuid?.()): vo
   if ((status.mode & 0o777) !== OWNER_ONLY_FOLDER) chmodSync(folder, OWNER_ONLY_FOLDER);
 }
 
+function choosePrivateFolder(sharedFolder: string, name: string, uid: number | undefined): string {
+  const isOurs = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.uid === uid;
+  const preferredFolder = join(sharedFolder, name);
+  if (isOurs(preferredFolder)) return preferredFolder;
+
+  mkdirSync(sharedFolder, { recursive: true, mode: OWNER_ONLY_FOLDER });
+  const existingPaths = readdirSync(sharedFolder)
+    .filter((entryName) => `${entryName}-`.startsWith(`${name}-`))
+    .map((entryName) => join(sharedFolder, entryName));
+  const ourFolder = existingPaths.find(isOurs);
+  if (ourFolder) return ourFolder;
+
+  let newFolder = preferredFolder;
+  for (let number = 2; existingPaths.includes(newFolder); number += 1) {
+    newFolder = `${preferredFolder}-${number}`;
+  }
+  return newFolder;
+}
+
 /**
  * Finds or creates a folder that belongs to this user alone, in a shared folder where everyone may create folders. If
  * another user already has a folder with this name, a number is added to the name. Later calls find the folder again,
@@ -42,19 +61,7 @@ export function claimPrivateFolderIn(
   name: string,
   uid = process.getuid?.(),
 ): string {
-  const isOurs = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.uid === uid;
-  const first = join(sharedFolder, name);
-  let folder = first;
-  if (!isOurs(first)) {
-    mkdirSync(sharedFolder, { recursive: true, mode: OWNER_ONLY_FOLDER });
-    const names = readdirSync(sharedFolder).filter((entryName) =>
-      `${entryName}-`.startsWith(`${name}-`),
-    );
-    const takenPaths = new Set(names.map((entryName) => join(sharedFolder, entryName)));
-    const ours = [...takenPaths].find(isOurs);
-    for (let next = 2; takenPaths.has(folder); next += 1) folder = `${first}-${next}`;
-    folder = ours ?? folder;
-  }
+  const folder = choosePrivateFolder(sharedFolder, name, uid);
   claimPrivateFolder(folder, uid);
   return folder;
 }

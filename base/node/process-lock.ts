@@ -42,19 +42,25 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
 
 /** Removes the lock if its process has ended. */
 async function breakStaleLock(lock: string): Promise<void> {
-  const [pid = '', , , host] = ((await readFileIfPresent(lock)) ?? '').trim().split(' ');
+  const content = (await readFileIfPresent(lock)) ?? '';
+  // `acquireProcessLock` writes the process ID, the time, a random text and the name of the computer.
+  const fields = content.trim().split(' ');
+  const [pid = '', host] = [fields[0], fields[3]];
   const age = await ageOf(lock);
-  if (pid === '' && age > uptime() * 1000) {
-    // Deletes an empty lock file that is older than the last start of the computer, because a power cut has emptied it.
+  const isOlderThanSystemStart = age > uptime() * 1000;
+  if (pid === '' && isOlderThanSystemStart) {
+    // Deletes the empty lock file, because a power cut has emptied it.
     await rm(lock, { force: true });
     return;
   }
   if (!/^[1-9]\d*$/.test(pid)) return;
+
   // Also checks the lock's age, because after a restart of the computer, the process ID may belong to another program.
-  const isGone = !isAlive(Number(pid)) || age > uptime() * 1000;
+  const hasProcessEnded = !isAlive(Number(pid)) || isOlderThanSystemStart;
   // If the lock belongs to another computer that shares the folder, removes it only after a long time, because the
   // processes of that computer can't be checked.
-  if (isGone && (host === hostname() || age >= STALE_MS)) await rm(lock, { force: true });
+  const canJudge = host === hostname() || age >= STALE_MS;
+  if (hasProcessEnded && canJudge) await rm(lock, { force: true });
 }
 
 async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, failure: string) {

@@ -14,13 +14,31 @@ export interface ProcessIdentity {
 /** The unit of processor times on Linux: a hundredth of a second on all common computers. */
 const TICK_MS = 10;
 
-/**
- * Returns the fields of a process's `stat` file that follow the command's name. The name itself may contain spaces
- * and parentheses.
- */
-export function readLinuxStat(pid: number | string): string[] {
+/** Fields of a process's `stat` file on Linux, which the manual page `proc_pid_stat(5)` describes. */
+interface LinuxProcessStat {
+  state: string;
+  parent: number;
+  group: number;
+  /** The processor time of the process and of its child processes that have ended, in ticks. */
+  processorTicks: number;
+  threadCount: number;
+  /** The time from the computer's start to the start of the process, in ticks. */
+  startTicks: string;
+}
+
+export function readLinuxStat(pid: number | string): LinuxProcessStat {
   const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-  return stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+  // Skips the first two fields. The second one is the command's name, which may contain spaces and parentheses.
+  const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+  const getField = (number: number) => fields[number - 3] ?? '';
+  return {
+    state: getField(3),
+    parent: Number(getField(4)),
+    group: Number(getField(5)),
+    processorTicks: [14, 15, 16, 17].reduce((sum, number) => sum + Number(getField(number)), 0),
+    threadCount: Number(getField(20)),
+    startTicks: getField(22),
+  };
 }
 
 /**
@@ -29,17 +47,11 @@ export function readLinuxStat(pid: number | string): string[] {
  */
 function readLinuxProcess(pid: string): ProcessIdentity[] {
   try {
-    const [state, parent, group, ...otherFields] = readLinuxStat(pid);
+    const { state, parent, group, ...stat } = readLinuxStat(pid);
     // Ignores a process that has ended, unless some of its threads are still running and using its files and ports.
-    const threads = Number(otherFields[14]);
-    if (state === 'Z' && threads <= 1) return [];
-    const started = otherFields[16] ?? '';
-    const processorMs = otherFields
-      .slice(8, 12)
-      .reduce((sum, ticks) => sum + TICK_MS * Number(ticks), 0);
-    return [
-      { pid: Number(pid), parent: Number(parent), group: Number(group), started, processorMs },
-    ];
+    if (state === 'Z' && stat.threadCount <= 1) return [];
+    const processorMs = stat.processorTicks * TICK_MS;
+    return [{ pid: Number(pid), parent, group, started: stat.startTicks, processorMs }];
   } catch {
     return [];
   }

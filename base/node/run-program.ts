@@ -102,15 +102,19 @@ async function findProgramAskingUser(group: number): Promise<string | null> {
   // Gives each column its own option, because macOS can hide the heading only for the last column of an option.
   const columns = ['pgid=', 'pid=', 'ucomm=', 'args='].flatMap((column) => ['-o', column]);
   const { stdout } = await runWithoutLauncher('ps', ['-axww', ...columns], { timeoutMs: 2000 });
-  const rows = [...stdout.toString().matchAll(/^ *(\d+) +(\d+) +(\S+) +(.+?) *$/gm)];
-  // If a shell has started the program, the shell's arguments match too. The program itself comes last.
-  const row = rows.findLast(
-    ([, of, , , args = '']) => Number(of) === group && ASKS_USER.test(args),
+  const processes = Array.from(
+    stdout.toString().matchAll(/^ *(\d+) +(\d+) +(\S+) +(.+?) *$/gm),
+    ([, groupId, pid, name = '', args = '']) => ({ groupId: Number(groupId), pid, name, args }),
   );
-  const [, , id, name = '', args = ''] = row ?? [];
+  // If a shell has started the program, the shell's arguments match too. The program itself comes last.
+  const program = processes.findLast(
+    ({ groupId, args }) => groupId === group && ASKS_USER.test(args),
+  );
+  if (!program) return null;
   // Takes the full name from the arguments, because Linux truncates program names.
-  const fullName = args.split(/[\s/]/).find((word) => word.startsWith(name)) ?? name;
-  return id ? `${fullName} (process ${id})` : null;
+  const words = program.args.split(/[\s/]/);
+  const fullName = words.find((word) => word.startsWith(program.name)) ?? program.name;
+  return `${fullName} (process ${program.pid})`;
 }
 
 /**

@@ -89,15 +89,11 @@ export async function ignoreEnvFilesNamedInText(folder: string, text: string): P
   if (added.length === 0) return;
   const root = getCheckoutRoot(folder);
   // Reports only the files that git ignores from now on. Those that it already tracks are still committed.
-  const trackedFiles = await listWithGit(
-    ['ls-files', '-z', '--', ...added.map((name) => `*${name}`)],
-    root,
-  );
-  const isKept = (name: string) => trackedFiles.some((path) => basename(path) === name);
-  addUnreported(
-    root,
-    added.filter((name) => !isKept(name)),
-  );
+  const patterns = added.map((name) => `*${name}`);
+  const trackedFiles = await listWithGit(['ls-files', '-z', '--', ...patterns], root);
+  const trackedNames = new Set(trackedFiles.map((path) => basename(path)));
+  const ignoredNames = added.filter((name) => !trackedNames.has(name));
+  addUnreported(root, ignoredNames);
 }
 
 /**

@@ -50,20 +50,23 @@ export function getMissingFsyncSettings(
  * After a power cut, a branch could point to its previous commit again, and the new ones would be lost.
  */
 export async function flushBranches(gitFolder: string, changedSinceMs: number): Promise<void> {
-  const common = await resolveCommonGitFolder(gitFolder);
-  const refs = join(common, 'refs');
-  const below = await readdir(refs, { recursive: true, withFileTypes: true });
-  const folders = below
+  const commonGitFolder = await resolveCommonGitFolder(gitFolder);
+  const refsFolder = join(commonGitFolder, 'refs');
+  const refsEntries = await readdir(refsFolder, { recursive: true, withFileTypes: true });
+  const branchFolders = refsEntries
     .filter((entry) => entry.isDirectory())
     .map((entry) => join(entry.parentPath, entry.name));
   // Flushes `HEAD` and `config`, because the repository can't be used without them. The index is needed to find the
   // files that a power cut has emptied.
   const files = ['HEAD', 'config', 'index'].map((name) => join(gitFolder, name));
-  const flush = async (path: string) => {
-    const { mtimeMs } = (await readFileStatus(path)) ?? { mtimeMs: 0 };
-    if (mtimeMs >= changedSinceMs - TOLERANCE_MS) await flushFolder(path);
+  const paths = new Set([...files, gitFolder, commonGitFolder, refsFolder, ...branchFolders]);
+
+  const flushIfChanged = async (path: string) => {
+    const status = await readFileStatus(path);
+    const changedAtMs = status?.mtimeMs ?? 0;
+    if (changedAtMs >= changedSinceMs - TOLERANCE_MS) await flushFolder(path);
   };
-  await Promise.all([...new Set([...files, gitFolder, common, refs, ...folders])].map(flush));
+  await Promise.all([...paths].map(flushIfChanged));
 }
 
 /**

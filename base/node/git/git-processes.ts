@@ -54,36 +54,44 @@ function readWorkingDirectory(pid: string): string | undefined {
 }
 
 /**
- * Returns the git folder of the repository that a running git process changes, or undefined if it is uncertain. `words`
- * is the process's command line, with a NUL byte after each word.
+ * Returns the git folder of the repository that a running git process changes, or undefined if it is uncertain.
+ * `commandLine` has a NUL byte after each word.
  */
-function gitFolderOfRunning(pid: string, words: string, folder = ''): string | undefined {
+function findGitFolderOfProcess(
+  pid: string,
+  commandLine: string,
+  workingDirectory: string | undefined,
+): string | undefined {
+  if (!workingDirectory) return undefined;
   // Backups run git with `--git-dir` as its first argument. Recognizing them matters, because the first backup may take
   // minutes.
-  const [, namedGitFolder] = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(words) ?? [];
-  const isUncertain = !namedGitFolder && /\0(?:--git-dir|--work-tree|clone|init)\b/.test(words);
-  if (!folder || isUncertain) return undefined;
+  const namedGitFolder = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(commandLine)?.[1];
+  const mayUseOtherFolder = /\0(?:--git-dir|--work-tree|clone|init)\b/.test(commandLine);
+  if (!namedGitFolder && mayUseOtherFolder) return undefined;
+
   const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
   // With these variables, git locks files outside of its working directory, so the folder is uncertain.
   if (/(?:^|\0)GIT_(?:WORK_TREE|INDEX_FILE|COMMON_DIR)=/.test(environment)) return undefined;
-  const specifiedGitFolder = namedGitFolder ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
-  return specifiedGitFolder
-    ? resolve(folder, specifiedGitFolder)
-    : (findGitFolder(folder) ?? undefined);
+  const gitFolder = namedGitFolder ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
+  if (gitFolder) return resolve(workingDirectory, gitFolder);
+  return findGitFolder(workingDirectory) ?? undefined;
 }
 
+/** Returns a list with the process if it runs git, or else an empty list. */
 function readLinuxGit(pid: string): GitProcess[] {
   try {
-    if (!/^git(?:-|$)/m.test(readFileSync(`/proc/${pid}/comm`, 'utf8'))) return [];
-    const [state, ...fields] = readLinuxStat(pid);
+    const programName = readFileSync(`/proc/${pid}/comm`, 'utf8');
+    if (!/^git(?:-|$)/m.test(programName)) return [];
+    const { state, startTicks } = readLinuxStat(pid);
     if (state === 'Z') return [];
-    const startedAt = bootedAt + Number(fields[18]) * TICK_MS - TOLERANCE_MS;
-    const words = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
-    const command = words.replaceAll('\0', ' ').trim();
+    const startedAt = bootedAt + Number(startTicks) * TICK_MS - TOLERANCE_MS;
+    const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    const command = commandLine.replaceAll('\0', ' ').trim();
     const folder = readWorkingDirectory(pid);
-    const gitFolder = gitFolderOfRunning(pid, words, folder);
+    const gitFolder = findGitFolderOfProcess(pid, commandLine, folder);
     return [{ pid: Number(pid), startedAt, command, folder, gitFolder }];
   } catch {
+    // Ignores the error, because the process has ended or belongs to another user.
     return [];
   }
 }

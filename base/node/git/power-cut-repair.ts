@@ -68,13 +68,15 @@ async function readReflogCommits(log: string): Promise<string[]> {
  */
 async function createCompletenessCheck(git: Git, common: string) {
   const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
-  const begun = stdout.trim();
-  const isWhole = async (commit: string) => {
-    const exclusions = begun && commit !== begun ? ['--not', begun] : [];
-    const list = ['rev-list', '--objects', '--quiet', commit, ...exclusions];
-    return COMMIT.test(commit) && (await git(...list)).code === 0;
+  const projectCommit = stdout.trim();
+  const isComplete = async (commit: string) => {
+    if (!COMMIT.test(commit)) return false;
+    const isOtherCommit = projectCommit && commit !== projectCommit;
+    const exclusions = isOtherCommit ? ['--not', projectCommit] : [];
+    const { code } = await git('rev-list', '--objects', '--quiet', commit, ...exclusions);
+    return code === 0;
   };
-  return { begun, isWhole };
+  return { projectCommit, isComplete };
 }
 
 /** Returns the last complete commit of a chat's branch, or null if there is none. */
@@ -84,14 +86,17 @@ async function findLastCompleteCommit(
   common: string,
   ref: string | undefined,
 ) {
-  const logs = [...(ref ? [join(common, 'logs', ref)] : []), join(gitFolder, 'logs/HEAD')];
-  const steps = (await Promise.all(logs.map(readReflogCommits))).flat();
-  const branch = ref?.replace('refs/heads/', '');
-  const gitArguments = ['for-each-ref', '--format=%(objectname)', `refs/remotes/*/${branch}`];
-  const { stdout: sent } = await git(...gitArguments);
-  const { begun, isWhole } = await createCompletenessCheck(git, common);
-  for (const commit of new Set([...steps, ...sent.split('\n'), begun])) {
-    if (await isWhole(commit)) return commit;
+  const logs = [join(gitFolder, 'logs/HEAD')];
+  if (ref) logs.unshift(join(common, 'logs', ref));
+  const formerCommits = (await Promise.all(logs.map(readReflogCommits))).flat();
+
+  const pushedRefs = `refs/remotes/*/${ref?.replace('refs/heads/', '')}`;
+  const { stdout } = await git('for-each-ref', '--format=%(objectname)', pushedRefs);
+  const pushedCommits = stdout.split('\n');
+
+  const { projectCommit, isComplete } = await createCompletenessCheck(git, common);
+  for (const commit of new Set([...formerCommits, ...pushedCommits, projectCommit])) {
+    if (await isComplete(commit)) return commit;
   }
   return null;
 }
@@ -100,25 +105,24 @@ async function findLastCompleteCommit(
 async function resetBranch(git: Git, gitFolder: string): Promise<string | null> {
   const common = await resolveCommonGitFolder(gitFolder);
   const head = await readFile(join(gitFolder, 'HEAD'), 'utf8');
-  const [, ref] = /^ref: (refs\/heads\/.+)\n$/.exec(head) ?? [];
-  // Returns null for a new branch without a commit, because there is nothing to restore.
-  const traces = ref ? [ref, join('logs', ref)].map((name) => join(common, name)) : [];
-  if (ref && !traces.some(readFileStatusSync) && !(await readRefFile(common, ref))) return null;
+  const ref = /^ref: (refs\/heads\/.+)\n$/.exec(head)?.[1];
+  if (ref) {
+    const branchFiles = [join(common, ref), join(common, 'logs', ref)];
+    const hasBranchFile = branchFiles.some((path) => readFileStatusSync(path));
+    // A new branch without a commit has nothing to restore.
+    if (!hasBranchFile && !(await readRefFile(common, ref))) return null;
+  }
+
   const completeCommit = await findLastCompleteCommit(git, gitFolder, common, ref);
   if (!completeCommit) return null;
   if (ref) {
-    const file = join(common, ref);
+    const branchFile = join(common, ref);
+    const branchCommit = (await readFileIfPresent(branchFile))?.trim() ?? '';
     // Deletes the branch's file if it is damaged, because git couldn't replace it.
-    if (!COMMIT.test((await readFileIfPresent(file))?.trim() ?? ''))
-      await rm(file, { force: true });
+    if (!COMMIT.test(branchCommit)) await rm(branchFile, { force: true });
   }
-  const { code } = await git(
-    'update-ref',
-    '-m',
-    'reset after a power failure',
-    'HEAD',
-    completeCommit,
-  );
+  const reason = 'reset after a power failure';
+  const { code } = await git('update-ref', '-m', reason, 'HEAD', completeCommit);
   return code === 0 ? completeCommit : null;
 }
 
@@ -129,14 +133,16 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
  */
 async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
   const remotes = join(common, 'refs/remotes');
-  const below = await readdir(remotes, { recursive: true, withFileTypes: true }).catch(() => []);
-  const { isWhole } = await createCompletenessCheck(git, common);
-  for (const entry of below) {
+  const entries = await readdir(remotes, { recursive: true, withFileTypes: true }).catch(() => []);
+  const { isComplete } = await createCompletenessCheck(git, common);
+  for (const entry of entries) {
     const file = join(entry.parentPath, entry.name);
     if (!entry.isFile() || file.endsWith('.lock')) continue;
-    const text = (await readFileIfPresent(file))?.trim() ?? 'ref: ';
-    if (text.startsWith('ref: ')) continue;
-    if (lacksObjects ? await isWhole(text) : COMMIT.test(text)) continue;
+    const commit = (await readFileIfPresent(file))?.trim();
+    // Skips references to other branches, such as `origin/HEAD`.
+    if (commit === undefined || commit.startsWith('ref: ')) continue;
+    const isIntact = lacksObjects ? await isComplete(commit) : COMMIT.test(commit);
+    if (isIntact) continue;
     await rm(file, { force: true });
     await rm(join(common, 'logs', relative(common, file)), { force: true });
   }
@@ -197,14 +203,17 @@ async function withDistrustedIndex<Result>(
   { startedAt, foundWhole }: StartTimes,
   check: () => Promise<Result>,
 ): Promise<Result> {
-  const since = Math.max(foundWhole, Math.min(writtenAt, startedAt) - MAX_WRITE_DELAY_MS);
-  if (since >= writtenAt) return check();
-  await utimes(index, since / 1000, since / 1000);
+  const firstUncertainWrite = Math.min(writtenAt, startedAt) - MAX_WRITE_DELAY_MS;
+  const temporaryTime = Math.max(foundWhole, firstUncertainWrite);
+  if (temporaryTime >= writtenAt) return check();
+  await utimes(index, temporaryTime / 1000, temporaryTime / 1000);
   try {
     return await check();
   } finally {
-    const isSame = Math.abs(Number(readFileStatusSync(index)?.mtimeMs) - since) <= 1;
-    if (isSame) await utimes(index, writtenAt / 1000, writtenAt / 1000);
+    // Restores the time, unless git has written the index in the meantime.
+    const currentTime = Number(readFileStatusSync(index)?.mtimeMs);
+    const isUnchanged = Math.abs(currentTime - temporaryTime) <= 1;
+    if (isUnchanged) await utimes(index, writtenAt / 1000, writtenAt / 1000);
   }
 }
 
@@ -239,25 +248,29 @@ function* findDamagedFiles(
 
 /** Restores damaged files, and returns their number, or null if they could not be restored. */
 async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<number | null> {
-  const list = ['ls-files', '-z'];
-  const { code, stdout } = await runGitCommand([...list, '--modified'], folder, LARGE_OUTPUT);
-  if (code !== 0) return null;
-  if (!stdout) return 0;
-  const { stdout: indexEntries } = await runGitCommand([...list, '--debug'], folder, LARGE_OUTPUT);
-  const changed = new Set(stdout.split('\0'));
-  const result = await runWithPauses(findDamagedFiles(folder, changed, indexEntries, indexedAt));
-  const names = result.damaged;
-  for (const [name, size] of result.sameSize) {
-    if (await hasBlockOfZeros(join(folder, name), size)) names.push(name);
+  const listFiles = (option: string) =>
+    runGitCommand(['ls-files', '-z', option], folder, LARGE_OUTPUT);
+  const modified = await listFiles('--modified');
+  if (modified.code !== 0) return null;
+  if (!modified.stdout) return 0;
+
+  const modifiedFiles = new Set(modified.stdout.split('\0'));
+  const { stdout: indexEntries } = await listFiles('--debug');
+  const { damaged, sameSize } = await runWithPauses(
+    findDamagedFiles(folder, modifiedFiles, indexEntries, indexedAt),
+  );
+  for (const [name, size] of sameSize) {
+    if (await hasBlockOfZeros(join(folder, name), size)) damaged.push(name);
   }
-  if (names.length === 0) return 0;
-  const stdin = names.map((name) => `${name}\0`).join('');
-  const again = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
+  if (damaged.length === 0) return 0;
+
   await removeStaleLocks(folder);
-  const written = await runGitCommand(again, folder, { stdin });
+  const checkout = ['checkout-index', '--force', '--quiet', '-u', '-z', '--stdin'];
+  const stdin = damaged.map((name) => `${name}\0`).join('');
+  const { code } = await runGitCommand(checkout, folder, { stdin });
   // Waits until the restored files are on the disk, in case the power fails again.
   await flushNewFolder(folder);
-  return written.code === 0 ? names.length : null;
+  return code === 0 ? damaged.length : null;
 }
 
 /** Repairs a checkout, and returns whether it is undamaged now. */

@@ -10,6 +10,15 @@ import { findGitFolder, hasGitEntry, parseLinkedGitFolder } from './git-folder';
 import { trimGitOutput } from './parse-git-output';
 import { type CommandResult, runGitCommand } from './run-command';
 
+function describeLostWorktree(folder: string): string {
+  const isOfChat = isChatWorktree(folder);
+  if (isOfChat && !isFolder(getProjectFolderOfWorktree(folder))) return FOLDER_GONE;
+  const advice = isOfChat
+    ? '. Vostrel creates a new worktree when the agent next changes a file.'
+    : '';
+  return `The repository of this worktree does not exist: ${folder}${advice}`;
+}
+
 /**
  * Returns why a checkout can no longer be used, or null if it can. The worktree of a chat can't be used if the project
  * folder was deleted, even if there is a new folder with the same name. The same applies if the worktree was deleted,
@@ -17,23 +26,19 @@ import { type CommandResult, runGitCommand } from './run-command';
  */
 export function findCheckoutProblem(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
-  const isOfChat = isChatWorktree(folder);
-  const advice = isOfChat
-    ? '. Vostrel creates a new worktree when the agent next changes a file.'
-    : '';
-  const loss =
-    isOfChat && !isFolder(getProjectFolderOfWorktree(folder))
-      ? FOLDER_GONE
-      : `The repository of this worktree does not exist: ${folder}${advice}`;
-  const entry = join(folder, '.git');
-  const status = lstatSync(entry, { throwIfNoEntry: false });
-  if (!status) return isWorktree || isOfChat ? loss : null;
+  const gitEntry = join(folder, '.git');
+  const status = lstatSync(gitEntry, { throwIfNoEntry: false });
+  if (!status) return isWorktree || isChatWorktree(folder) ? describeLostWorktree(folder) : null;
+  // Only worktrees and submodules have a file with this name, which contains the path of their git folder.
   if (!status.isFile()) return null;
-  const link = readFileSync(entry, 'utf8');
+
+  // The worktree is useless if this file or `HEAD` is empty, as after a power cut that followed its creation.
+  const link = readFileSync(gitEntry, 'utf8');
+  if (!link) return describeLostWorktree(folder);
   const gitFolder = parseLinkedGitFolder(folder, link);
-  // The worktree is useless if one of these files is empty, as after a power cut that followed its creation.
-  const isEmpty = !link || (gitFolder && readFileStatusSync(join(gitFolder, 'HEAD'))?.size === 0n);
-  return isEmpty || (gitFolder && !existsSync(gitFolder)) ? loss : null;
+  if (!gitFolder) return null;
+  const isHeadEmpty = readFileStatusSync(join(gitFolder, 'HEAD'))?.size === 0n;
+  return isHeadEmpty || !existsSync(gitFolder) ? describeLostWorktree(folder) : null;
 }
 
 const messageFor = ({ stderr, spawnError, errorMessage }: CommandResult, otherwise: string) =>

@@ -98,19 +98,27 @@ async function wasReset(gitFolder: string, note: string): Promise<boolean> {
  */
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
+/** Stages the files in a note again, except for those that have been committed in the meantime. */
+async function stageUncommittedFiles(gitFolder: string, note: string): Promise<void> {
+  const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
+  const gitDirOptions = ['--git-dir', gitFolder];
+  const newCommits = head ? `${head}..HEAD` : 'HEAD';
+  const flags = ['--first-parent', '-m', '--format=', '--name-only', '-z'];
+  const listCommitted = [...gitDirOptions, 'log', ...flags, newCommits, '--'];
+  // The user may have deleted a committed file after the commit, so it must not be staged again.
+  const committedFiles = new Set(
+    await listWithGit(listCommitted, gitFolder).catch(returnOnGitError([])),
+  );
+  const uncommittedEntries = entries.filter((entry) => !committedFiles.has(pathOf(entry)));
+  await stageMissing(gitFolder, uncommittedEntries, {}, ...gitDirOptions);
+}
+
 async function stageFromNote(gitFolder: string, note: string): Promise<void> {
-  const running = await findGitProcessesIn(gitFolder, ({ command }) => MAKES_COMMITS.test(command));
-  if (running.length > 0) return;
-  if (!(await wasReset(gitFolder, note))) {
-    const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
-    const gitDirOptions = ['--git-dir', gitFolder];
-    const log = [...gitDirOptions, 'log', '--first-parent', '-m', '--format=', '--name-only', '-z'];
-    const since = [...log, head ? `${head}..HEAD` : 'HEAD', '--'];
-    // Skips files that have been committed since they were unstaged, because the user may have deleted them after that.
-    const committed = new Set(await listWithGit(since, gitFolder).catch(returnOnGitError([])));
-    const uncommittedEntries = entries.filter((entry) => !committed.has(pathOf(entry)));
-    await stageMissing(gitFolder, uncommittedEntries, {}, ...gitDirOptions);
-  }
+  const runningCommits = await findGitProcessesIn(gitFolder, ({ command }) =>
+    MAKES_COMMITS.test(command),
+  );
+  if (runningCommits.length > 0) return;
+  if (!(await wasReset(gitFolder, note))) await stageUncommittedFiles(gitFolder, note);
   await removeFileIfPresent(note);
 }
 

@@ -30,12 +30,8 @@ function isRecent(lock: string): boolean {
  */
 export async function removeStaleLock(lockPath: string): Promise<boolean> {
   // Waits only for a limited time, because git may create one lock after another.
-  for (
-    const deadline = Date.now() + GRACE_PERIOD_MS;
-    isRecent(lockPath) && Date.now() < deadline;
-  ) {
-    await sleep(POLL_INTERVAL_MS);
-  }
+  const deadline = Date.now() + GRACE_PERIOD_MS;
+  while (isRecent(lockPath) && Date.now() < deadline) await sleep(POLL_INTERVAL_MS);
   const createdAt = readLockTime(lockPath);
   if (createdAt === undefined) return true;
   const holders = await findPossibleLockHolders(lockPath).catch(() => null);

@@ -69,11 +69,12 @@ async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
  * commits.
  */
 async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
-  const input = [...added].join('\0');
+  if (added.size === 0) return undefined;
   const gitArguments = ['check-ignore', '-z', '--stdin'];
-  for (const name of input
-    ? await listWithGit(gitArguments, root, { input }).catch(returnOnGitError([]))
-    : []) {
+  const ignoredFiles = await listWithGit(gitArguments, root, {
+    input: [...added].join('\0'),
+  }).catch(returnOnGitError([]));
+  for (const name of ignoredFiles) {
     for (const path of [name, ...getParentFolders(name)]) {
       const status = await lstat(join(root, path)).catch(() => null);
       if (status && (path === name || !status.isDirectory())) return path;
@@ -94,15 +95,15 @@ export async function assertNoUncommittedWorkWouldBeLost(
   const read = (...args: string[]) => runGit(args, root).catch(returnOnGitError(''));
   const head = await read('rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
   if (!head) return;
+  let from = isSwitch ? head : await read('merge-base', head, commit);
   // Compares the files with an empty folder if the branches have unrelated histories, and thus no common commit.
-  const from =
-    (isSwitch ? head : await read('merge-base', head, commit)) ||
-    (await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' }));
+  if (!from) from = await runGit(['hash-object', '-t', 'tree', '--stdin'], root, { input: '' });
+
   const added = new Set(await listChanged(root, [from, commit], 'A'));
-  const endangeredPath =
-    (await findSubmoduleAtRisk(root, from, commit)) ??
-    (await findLostStagedFile(root, added)) ??
-    (from === head ? undefined : await findLostIgnoredFile(root, added));
+  let endangeredPath = await findSubmoduleAtRisk(root, from, commit);
+  endangeredPath ??= await findLostStagedFile(root, added);
+  const bothHaveNewCommits = from !== head;
+  if (bothHaveNewCommits) endangeredPath ??= await findLostIgnoredFile(root, added);
   if (!endangeredPath) return;
   const message = `${endangeredPath} would be lost. Move it elsewhere first.`;
   throw Object.assign(new Error(message), { code: 'OPEN_WORK_IN_THE_WAY' });

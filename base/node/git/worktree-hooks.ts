@@ -42,15 +42,13 @@ export async function getHookSettings(
   const hooks = join(dirname(common), hooksSetting);
   const file = join(gitFolder, 'vostrel-hooks');
   const text = `[core]\n\thooksPath = ${quoteValue(hooks)}\n`;
-  const isUpToDate = (await readFileIfPresent(file).catch(() => null)) === text;
-  if (!isUpToDate && !(await succeeds(writePrivateFileAtomically(file, text)))) {
-    // If the settings file can't be written, for example because the disk is full, sets the path of the hooks directly.
-    // This setting also applies to other repositories that the command uses.
-    return [{ key: 'core.hooksPath', value: hooks }];
-  }
-  return [
-    { key: `includeIf.gitdir:${escapePattern(join(common, 'worktrees'))}/*.path`, value: file },
-  ];
+  let isFileReady = (await readFileIfPresent(file).catch(() => null)) === text;
+  if (!isFileReady) isFileReady = await succeeds(writePrivateFileAtomically(file, text));
+  // If the settings file can't be written, for example because the disk is full, sets the path of the hooks directly.
+  // This setting also applies to other repositories that the command uses.
+  if (!isFileReady) return [{ key: 'core.hooksPath', value: hooks }];
+  const worktrees = `${escapePattern(join(common, 'worktrees'))}/*`;
+  return [{ key: `includeIf.gitdir:${worktrees}.path`, value: file }];
 }
 
 /** Returns the environment in which a git command finds the hooks that it may run. */

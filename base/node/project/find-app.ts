@@ -83,10 +83,12 @@ export async function findFirstApp(
     }
   }
   for (const folderPattern of folders) {
-    // Skips the top folder if its index.html isn't complete: either Eleventy builds the pages from it, or it needs a
-    // server.
-    const isPart = async () => packages.includes('@11ty/eleventy') || (await findServer(files));
-    if (folderPattern === '' && (await isPart())) continue;
+    if (folderPattern === '') {
+      // Skips the top folder if its index.html isn't complete: either Eleventy builds the pages from it, or it needs a
+      // server.
+      const isIncomplete = packages.includes('@11ty/eleventy') || (await findServer(files));
+      if (isIncomplete) continue;
+    }
     for (const pages of await expandPattern(files, folderPattern)) {
       // Skips pages for which the build has also created a server, as with React Router. They may be incomplete without
       // it.
@@ -107,20 +109,37 @@ const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
  */
 async function findBuiltPage(
   files: ProjectFiles,
-  built: ProjectFiles,
+  builtFiles: ProjectFiles,
   title?: string,
 ): Promise<App | null> {
-  const isFolder = (name: string) => !name.includes('.') && name !== 'node_modules';
-  const outer = (await files.names('')).filter(isFolder);
-  const inner = (title ? outer : []).map(async (folder) =>
-    (await files.names(folder)).filter(isFolder).map((name) => join(folder, name)),
-  );
-  for (const pages of [...outer, ...(await Promise.all(inner)).flat()]) {
-    const path = join(pages, 'index.html');
-    if (!(await built.has(path))) continue;
-    if (!title || titleOf((await files.read(path)) ?? '') === title) return { pages };
+  const listFolders = async (parent: string) => {
+    const names = await files.names(parent);
+    return names
+      .filter((name) => !name.includes('.') && name !== 'node_modules')
+      .map((name) => join(parent, name));
+  };
+  const folders = await listFolders('');
+  if (title) {
+    const innerFolders = await Promise.all(folders.map(listFolders));
+    folders.push(...innerFolders.flat());
+  }
+  for (const folder of folders) {
+    const page = join(folder, 'index.html');
+    if (!(await builtFiles.has(page))) continue;
+    const hasTitle = !title || titleOf((await files.read(page)) ?? '') === title;
+    if (hasTitle) return { pages: folder };
   }
   return null;
+}
+
+/** Finds the server or pages that the build has created. */
+async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Promise<App | null> {
+  const title = titleOf((await files.read('index.html')) ?? '');
+  const usualApp = await findFirstApp(builtFiles, BUILT_PAGE_FOLDERS);
+  if (usualApp) return usualApp;
+  return title
+    ? findBuiltPage(files, builtFiles, title)
+    : findFirstApp(builtFiles, FALLBACK_FOLDERS);
 }
 
 /**
@@ -129,21 +148,14 @@ async function findBuiltPage(
  */
 export async function findApp(files: ProjectFiles, builtFiles: ProjectFiles): Promise<App | null> {
   const { start } = await readProjectCommands(files);
-  const startApp = start === null ? null : { script: start };
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
-  if (startApp && !isPreviewScript(startApp.script, scripts)) return startApp;
-  const title = titleOf((await files.read('index.html')) ?? '');
-  const builtPages =
-    (await findFirstApp(builtFiles, BUILT_PAGE_FOLDERS)) ??
-    (title
-      ? await findBuiltPage(files, builtFiles, title)
-      : await findFirstApp(builtFiles, FALLBACK_FOLDERS));
-  return (
-    builtPages ??
-    startApp ??
-    (await findFirstApp(files, COMMITTED_PAGE_FOLDERS)) ??
-    findBuiltPage(files, builtFiles)
-  );
+  if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
+
+  const builtApp = await findAppInBuild(files, builtFiles);
+  if (builtApp) return builtApp;
+  if (start !== null) return { script: start };
+  const committedApp = await findFirstApp(files, COMMITTED_PAGE_FOLDERS);
+  return committedApp ?? findBuiltPage(files, builtFiles);
 }
 
 /**

@@ -153,6 +153,17 @@ export async function findStandaloneServer(files: ProjectFiles): Promise<Project
   return names.includes('index.php') ? { file: 'index.php', language: 'php' } : null;
 }
 
+async function findFunctionOrPhpScript(
+  files: ProjectFiles,
+  folder: string,
+  names: readonly string[],
+): Promise<ProjectServer | null> {
+  const serverlessFunction = await findServerInFolder(files, folder, names, { known: [FUNCTION] });
+  if (serverlessFunction) return serverlessFunction;
+  const script = names.find((name) => name.endsWith('.php'));
+  return script ? { file: join(folder, script), language: 'php' } : null;
+}
+
 /**
  * Finds the server that is closest to the top folder of a project. Prefers other servers to serverless functions and
  * PHP scripts. Ignores files for which `isBuilt` returns true.
@@ -164,23 +175,19 @@ export async function findAnyServer(
   let folders = [''];
   let fallback: ProjectServer | null = null;
   for (let depth = 0; depth <= MAX_DEPTH; depth += 1) {
-    const inner: string[] = [];
+    const innerFolders: string[] = [];
     for (const folder of folders) {
       const names = await files.names(folder);
       const server = await findServerInFolder(files, folder, names);
       if (server && !(await isBuilt(server.file))) return server;
       if (!fallback) {
-        const script = names.find((name) => name.endsWith('.php'));
-        const server: ProjectServer | null =
-          (await findServerInFolder(files, folder, names, { known: [FUNCTION] })) ??
-          (script ? { file: join(folder, script), language: 'php' } : null);
-        if (server && !(await isBuilt(server.file))) fallback = server;
+        const candidate = await findFunctionOrPhpScript(files, folder, names);
+        if (candidate && !(await isBuilt(candidate.file))) fallback = candidate;
       }
-      inner.push(
-        ...names.filter((name) => !IGNORED_FOLDERS.test(name)).map((name) => join(folder, name)),
-      );
+      const folderNames = names.filter((name) => !IGNORED_FOLDERS.test(name));
+      innerFolders.push(...folderNames.map((name) => join(folder, name)));
     }
-    folders = inner;
+    folders = innerFolders;
   }
   return fallback;
 }

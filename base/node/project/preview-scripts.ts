@@ -54,11 +54,12 @@ export function isPreviewScript(
   // A script that uses PORT is meant for publishing, not for previews.
   if (/\$\{?PORT\b/.test(script)) return false;
   return script.split('&&').every((step) => {
-    const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
-    const { [name]: called, ...otherScripts } = projectScripts;
     if (/[&|;]/.test(step)) return false;
-    if (!manager || !hasText(called)) return PAGE_TOOLS.includes(name);
+    const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
+    // Leaves out the called script below, so that a script that calls itself doesn't lead to an endless recursion.
+    const { [name]: calledScript, ...otherScripts } = projectScripts;
+    if (!manager || !hasText(calledScript)) return PAGE_TOOLS.includes(name);
     // Ignores calls of the build script, because the project has already been built.
-    return name === 'build' || isPreviewScript(called, otherScripts);
+    return name === 'build' || isPreviewScript(calledScript, otherScripts);
   });
 }

@@ -88,24 +88,29 @@ export async function explainServerSetup(
     readPackageManifest(files),
     hasBuiltPages || files.has('index.html'),
   ]);
-  const { start, build, isGivenPort, packages } = await getServerStart(files, { file, language });
+  const server = await getServerStart(files, { file, language });
+  // PHP servers deliver pages by themselves.
   const isPhp = language === 'php';
+  const innerPages = hasPage || isPhp ? null : await findInnerPages(files);
+
+  const { build: projectBuild } = recordOrEmpty(manifest?.scripts);
   const folder = isPhp ? '.' : dirname(file);
-  const { build: buildScript } = recordOrEmpty(manifest?.scripts);
-  const inner = hasPage || isPhp ? null : await findInnerPages(files);
-  const builds = [buildScript ?? inner?.build, build].filter(hasText);
-  const scripts = {
-    ...((build || inner) && { build: builds.join(' && ') }),
-    start: folder === '.' ? start : `cd ${folder} && ${start}`,
-  };
-  const page = hasText(buildScript) ? 'the index.html that the build creates' : 'index.html';
-  const duties = [
-    !isGivenPort && 'listen on the port in the variable PORT',
-    hasPage && !isPhp && `answer “/” with ${page}`,
-    inner && explainShowingPages(inner.folder),
-  ].filter(Boolean);
+  const scripts: Scripts = {};
+  if (server.build || innerPages) {
+    const buildSteps = [projectBuild ?? innerPages?.build, server.build].filter(hasText);
+    scripts.build = buildSteps.join(' && ');
+  }
+  scripts.start = folder === '.' ? server.start : `cd ${folder} && ${server.start}`;
+
+  const duties: string[] = [];
+  if (!server.isGivenPort) duties.push('listen on the port in the variable PORT');
+  if (hasPage && !isPhp) {
+    const page = hasText(projectBuild) ? 'the index.html that the build creates' : 'index.html';
+    duties.push(`answer “/” with ${page}`);
+  }
+  if (innerPages) duties.push(explainShowingPages(innerPages.folder));
   const duty = duties.length > 0 ? `, and have the server ${duties.join(' and ')}` : '';
-  return `This project has a server in ${file}. To publish it, ${explainScripts(manifest, scripts, packages)}${duty}.`;
+  return `This project has a server in ${file}. To publish it, ${explainScripts(manifest, scripts, server.packages)}${duty}.`;
 }
 
 function explainAdapter({ dependencies, devDependencies }: PackageManifest): string {

@@ -64,18 +64,17 @@ export function createPeerOwnerFinder(
   userId: number | undefined,
 ): (table: string) => PeerOwner {
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return () => 'nobody';
-  const [remoteEntry, localEntry] = [
-    formatEntry(remoteAddress, remotePort),
-    formatEntry(localAddress, localPort),
-  ];
-  const ends = ['', IPV4_PREFIX].map(
+  const remoteEntry = formatEntry(remoteAddress, remotePort);
+  const localEntry = formatEntry(localAddress, localPort);
+  const possibleColumns = ['', IPV4_PREFIX].map(
     (prefix) => ` ${prefix}${remoteEntry} ${prefix}${localEntry} `,
   );
   return (table) => {
-    const position = Math.max(...ends.map((text) => table.indexOf(text)));
+    const position = Math.max(...possibleColumns.map((text) => table.indexOf(text)));
     if (position < 0) return 'away';
-    const [row = ''] = table.slice(position + 1).split('\n', 1);
-    const [, , , , , , owner, , inode] = row.split(/\s+/);
+    const [rowFromAddresses = ''] = table.slice(position + 1).split('\n', 1);
+    const columns = rowFromAddresses.split(/\s+/);
+    const [owner, inode] = [columns[6], columns[8]];
     // The table wrongly names root as the owner if no program holds the socket.
     if (inode === '0') return 'nobody';
     return owner === '0' || Number(owner) === userId ? 'self' : 'other-user';

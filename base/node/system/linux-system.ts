@@ -19,10 +19,12 @@ export function parseSocketTable(table: string, port?: number): Socket[] {
     .split('\n')
     .slice(1)
     .flatMap((row) => {
-      const [, local = '', , state, , , , , , inode] = row.trim().split(/\s+/);
-      const [address = '', hexPort = ''] = local.split(':');
+      const columns = row.trim().split(/\s+/);
+      const [localEnd = '', state, inode] = [columns[1], columns[3], columns[9]];
+      const [address = '', hexPort = ''] = localEnd.split(':');
       const localPort = Number.parseInt(hexPort, 16);
-      if (state !== LISTENING || !inode || (port !== undefined && localPort !== port)) return [];
+      const isRequestedPort = port === undefined || localPort === port;
+      if (state !== LISTENING || !inode || !isRequestedPort) return [];
       return { inode, address: procAddress(address), port: localPort };
     });
 }
@@ -66,11 +68,11 @@ function* findHolders(inodes: ReadonlySet<string>): PausableWork<Map<string, Hol
   return holders;
 }
 
-const statOf = (pid: number): string[] => {
+const readStatIfRunning = (pid: number) => {
   try {
     return readLinuxStat(pid);
   } catch {
-    return [];
+    return null;
   }
 };
 
@@ -86,7 +88,7 @@ export function createLinuxProcessFunctions(): OperatingSystem {
   };
 
   return {
-    ...createUnixProcessFunctions(async (pid) => Number(statOf(pid)[1] ?? 0)),
+    ...createUnixProcessFunctions(async (pid) => readStatIfRunning(pid)?.parent ?? 0),
 
     async previewListeners(port) {
       const tables = await Promise.all([
@@ -105,7 +107,7 @@ export function createLinuxProcessFunctions(): OperatingSystem {
         if (holders.length === 0) return [{ pid: 0, group: 0, address, port }];
         return holders.map(({ pid }) => ({
           pid,
-          group: Number(statOf(pid)[2] ?? 0),
+          group: readStatIfRunning(pid)?.group ?? 0,
           address,
           port,
         }));
@@ -113,9 +115,8 @@ export function createLinuxProcessFunctions(): OperatingSystem {
     },
 
     async previewProcess(pid) {
-      const [, parent, , ...otherFields] = statOf(pid);
-      const started = otherFields[16];
-      if (!parent || !started) return null;
+      const stat = readStatIfRunning(pid);
+      if (!stat) return null;
       try {
         const [cwd, command] = await Promise.all([
           realpath(`/proc/${pid}/cwd`),
@@ -123,8 +124,8 @@ export function createLinuxProcessFunctions(): OperatingSystem {
         ]);
         return {
           pid,
-          parent: Number(parent),
-          started,
+          parent: stat.parent,
+          started: stat.startTicks,
           cwd,
           command: command.replaceAll('\0', ' ').trim(),
         };

@@ -16,16 +16,19 @@ export function createUnixProcessFunctions(
     if (pid === 0) return false;
     if (pid === leader || group === leader) return true;
     const visited = new Set<number>();
-    for (let current = pid; current > 1 && !visited.has(current); ) {
-      visited.add(current);
-      current = await parentOf(current);
-      if (current === leader) return true;
+    let ancestor = pid;
+    while (ancestor > 1 && !visited.has(ancestor)) {
+      visited.add(ancestor);
+      ancestor = await parentOf(ancestor);
+      if (ancestor === leader) return true;
     }
     return false;
   };
   return {
     async ownsListeners(leader, listeners) {
-      for (const listener of listeners) if (!(await belongsTo(leader, listener))) return false;
+      for (const listener of listeners) {
+        if (!(await belongsTo(leader, listener))) return false;
+      }
       return true;
     },
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
