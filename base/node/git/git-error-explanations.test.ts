@@ -57,7 +57,7 @@ it('an error explains how to repair a damaged git index', async () => {
   await git('add', '.');
   await truncate(join(folder, '.git/index'), 10);
   const refusal = await git('status').catch(({ message }: Error) => message);
-  const [, index = ''] = /delete (.+) and run git -C/.exec(refusal) ?? [];
+  const [, index = ''] = /delete (.+) and run git reset in this folder/.exec(refusal) ?? [];
   await rm(index);
   await git('reset', '--quiet');
   expect(await git('status', '--porcelain')).toContain('logo.psd');
