@@ -2,8 +2,8 @@ const CHECK_INTERVAL_MS = 3000;
 
 /**
  * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. Calls
- * `isParticipant` at regular intervals, because no event reports that someone leaves. If a call fails, the question
- * stays open.
+ * `isParticipant` at regular intervals, because no event reports that someone leaves. The question stays open while
+ * `isParticipant` fails.
  */
 export async function askUntilParticipantLeaves<Answer>(
   isParticipant: () => Promise<boolean>,

@@ -23,9 +23,9 @@ export type CollaboratorAction =
   | 'record'
   /** Revert, delete, switch branches, push. */
   | 'change_checkout'
-  /** Find out in which folder the chat works, and create a worktree for the chat if it has none yet. */
+  /** Find out in which folder the chat works. Creates a worktree if the chat has none yet. */
   | 'find_place'
-  /** Create a worktree for the chat, or find out which one it has. */
+  /** Request a worktree for the chat: the one that it has, or else a new one. */
   | 'make_place'
   /** Choose the worktree in which the chat works. */
   | 'choose_place'
@@ -33,7 +33,7 @@ export type CollaboratorAction =
   | 'other';
 
 export type ChatFolderKind =
-  /** The chat has not worked anywhere yet. */
+  /** The chat has no folder yet. */
   | 'none'
   /** A worktree of the chat that was created for a collaborator, without the host's uncommitted changes. */
   | 'guest_worktree'

@@ -1,6 +1,4 @@
-/**
- * Runs an operation and returns its result. If the signal aborts first, it rejects at once with the signal's reason.
- */
+/** Runs an operation and returns its result. If the signal aborts first, throws the signal's reason at once. */
 export async function withAbortSignal<Result>(
   operation: () => Result | Promise<Result>,
   signal?: AbortSignal,
@@ -26,8 +24,8 @@ export async function withAbortSignal<Result>(
 }
 
 /**
- * Runs an operation with a signal of its own, which aborts after the time limit or when the parent signal aborts. An
- * operation that ignores its signal continues, but its result is dropped.
+ * Runs an operation that can be canceled: the signal that it receives aborts after the time limit, or when the parent
+ * signal aborts. An operation that ignores the signal continues, but its result is lost.
  */
 export async function withDeadline<Result>(
   operation: (signal: AbortSignal) => Result | Promise<Result>,

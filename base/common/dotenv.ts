@@ -95,7 +95,10 @@ function parseValue(value: string): string {
 export const parseDotenv = (text: string): Map<string, string> =>
   new Map([...assignmentsIn(linesOf(text))].map(({ name, value }) => [name, parseValue(value)]));
 
-/** Returns a value in the form in which it has to follow the "=", so that common parsers read it correctly. */
+/**
+ * Adds quotes and escapes to a value if they are necessary, so that common parsers read it correctly from an `.env`
+ * file.
+ */
 export function escapeDotenvValue(value: string): string {
   if (/^[\w./:@+-]*$/.test(value)) return value;
   // Prefers single quotes to escapes, because few parsers support escaped quotes or backslashes.

@@ -1,21 +1,21 @@
 /**
  * Matches the ways in which programs mark an error, as in "TypeError: …", "error TS2304: …", "[ERROR] …" and "1:7 error
- * …". Without such a mark, a sentence with the word "error" says only that something has failed.
+ * …". Doesn't match sentences that only contain the word "error", because they rarely give a reason.
  */
 const MARKED_ERROR = /errors?(?:[ [][\w [\]]*)?(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
-/** Matches an item in a bundler's list of errors, which follows a general sentence. */
+/** Matches the beginning of an item in a bundler's list of errors. Only a general sentence stands above such a list. */
 const LIST_ITEM = /^(?:├─▶\s*)?×\s+(?:x\s+)?/;
 const BEGINS_WITH_NAME = /^\w*error\b/i;
 /** Matches the cause of an error, which Node.js prints below the error. */
 const CAUSE = /^\[cause\]: (?=\w*Error\b.*: )/;
 const NPM_ERROR = /^npm (?:error|ERR!) *(?:(?:notarget|network|engine|ERESOLVE) )?/;
 const NPM_NOTICE = /^npm (?:warn|notice) /i;
-/** Matches the details that npm prints before the reason. */
+/** Matches details that npm prints before the actual reason. */
 const NPM_DETAIL = /^(?:code|errno|syscall|path|command|A complete log of this run) |^\d*$/;
 const PROGRAM_NOT_FOUND = /: (?:command )?not found$/;
-/** Matches a file name on a line of its own, which is followed by the file's error. */
+/** Matches a line that contains only the name of a file. The error in this file is on the next line. */
 const FILE = /^(?!.*node_modules)(?:file:\/\/)?[^\s:]*\/[^\s:]+\.\w+(?::\d+)*:?$/;
-/** Matches the location of the error above it. */
+/** Matches a line that contains the location of the error on the previous line. */
 const LOCATION =
   /^(?!.*(?:node_modules|node:))(?:[╭┌,][─-]+\[ *|file: |at (?:.*\()?)(?:file:\/\/)?([^\s():]+\.\w+(?::\d+)*)/;
 const STACK_CALL = /^at /;
@@ -26,7 +26,9 @@ const STACK_CALL = /^at /;
 const WITHOUT_MESSAGE = /^(?:[>$] |\[plugin [^\]]+\]$)/;
 /** Matches lines that are continued on the next one. */
 const CONTINUES_BELOW = /:$|^\[plugin [^\]]+\] \S+:\d+:\d+$/;
-/** Matches the end of a path with which a build refers to a part of a file, as in "Page.vue?vue&type=script". */
+/**
+ * Matches the suffix that a bundler adds to a path to refer to a part of the file, as in "Page.vue?vue&type=script".
+ */
 const PART_OF_FILE = /\?(?:vue|svelte|astro)&[\w=&.-]*/g;
 const MAX_LENGTH = 300;
 /** How much of a line is examined. Some lines contain whole files. */
@@ -93,7 +95,7 @@ function describeError(lines: readonly string[], index: number): string {
   return locationBelow ? `${text} (${locationBelow})` : text;
 }
 
-/** Returns the index of the first marked error, because later ones may result from it. */
+/** Returns the index of the first marked error. Later errors may only be consequences of it. */
 function findFirstMarked(lines: readonly string[]): number {
   let index = lines.findIndex((line) => MARKED_ERROR.test(line));
   if (LIST_ITEM.test(lines[index + 1] ?? '')) index += 1;
@@ -106,7 +108,7 @@ function findFirstMarked(lines: readonly string[]): number {
 }
 
 /**
- * Returns the index of the first line that follows a file name or precedes a stack trace. This finds errors without a
+ * Returns the index of the first line next to a file name or a stack trace, which is probably an error even without a
  * mark.
  */
 const findFirstWithLocation = (lines: readonly string[]): number =>

@@ -4,7 +4,7 @@ export interface GitHubAddresses {
   /** The domain of GitHub's website and of its git repositories. */
   host: string;
   apiUrl: string;
-  /** The beginning of the URLs for signing in a device. */
+  /** The base URL for signing in with a code that the user enters on GitHub's website. */
   loginUrl: string;
   /** The part of a clone URL before the repository's full name, without a slash at the end. */
   cloneUrl: string;

@@ -1,4 +1,4 @@
-/** Matches markdown that may stand between two letters of a phrase, and that the reader doesn't see. */
+/** Matches markdown syntax that may stand between two letters of a phrase, such as the asterisks in "un**bold**". */
 export const MARKDOWN_MARK = /\]\([^)\n]{0,2000}\)|[*_~`[\]]/;
 const MARKS = new RegExp(MARKDOWN_MARK, 'g');
 

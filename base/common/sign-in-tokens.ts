@@ -1,4 +1,6 @@
-/** The header of all tokens for Vostrel Git. Because they all begin with it, they can be recognized in any text. */
+/**
+ * The header of all tokens for Vostrel Git. All tokens begin with this header, so they can be recognized in any text.
+ */
 export const GIT_TOKEN_HEADER = { alg: 'HS256', typ: 'vostrel-git' };
 
 const encodedHeader = btoa(JSON.stringify(GIT_TOKEN_HEADER)).replace(/=+$/, '');

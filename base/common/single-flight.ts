@@ -1,6 +1,6 @@
 /**
- * Runs an operation only once at a time, and returns the same result to all callers. A forced call doesn't accept the
- * result of a run that has already started. Another run follows for it, which all forced calls share.
+ * Runs an operation only once at a time, and returns the same result to all callers. A forced call needs a newer
+ * result: if the operation is already running, it runs once more afterwards for all forced calls.
  */
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;

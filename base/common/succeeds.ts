@@ -1,4 +1,4 @@
-/** Returns whether an operation succeeds, if the reason for a failure doesn't matter. */
+/** Waits for an operation and returns whether it has succeeded. Ignores the error. */
 export const succeeds = (operation: Promise<unknown>): Promise<boolean> =>
   operation.then(
     () => true,

@@ -42,9 +42,9 @@ const QUIET_SWITCHES = [
 
 const UNUSED_FEATURES = [
   'Translate',
-  // The button in PDF files that opens a sign-in window of the browser's vendor.
+  // Disables a button in PDF files that opens a sign-in window of the browser's vendor.
   'PdfSaveToDrive',
-  // The suggestions of the address bar. They load two more pages for each window, although our windows have no address
+  // Disables the suggestions of the address bar, which load two more pages for each window. Our windows have no address
   // bar.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',

@@ -11,7 +11,7 @@ export interface CanonicalPathIdentity {
    * actual name.
    */
   identityPath: string;
-  /** The same key for every spelling of the path, for locks, registries and comparisons. */
+  /** Identifies the folder in locks, maps and comparisons. The key is the same for every spelling of the path. */
   key: string;
   /** Whether the path couldn't be resolved, so that the identity depends on its spelling. */
   degraded: boolean;

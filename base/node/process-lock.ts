@@ -20,7 +20,7 @@ const ageOf = (path: string) =>
   );
 
 /**
- * Runs a step that checks and changes the lock, unless another process is just doing that. Returns false in that case,
+ * Runs a step that checks and changes the lock. Returns false if another process is changing the lock at this moment,
  * or if the step returns false.
  */
 async function runExclusively(lock: string, step: () => Promise<boolean>): Promise<boolean> {
@@ -74,11 +74,11 @@ async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, 
 interface ProcessLockOptions {
   /** The path of the temporary file that becomes the lock once it is complete. A random suffix is added. */
   draft?: string;
-  /** How long to wait for another process to release the lock. */
+  /** How long to wait until another process releases the lock. */
   patienceMs?: number;
-  /** The error message for when the lock isn't released in that time. */
+  /** The error message if another process keeps the lock for longer. */
   busy: string;
-  /** The error message for when this process can't release the lock. */
+  /** The error message if this process can't release the lock. */
   stuck: string;
 }
 

@@ -31,7 +31,10 @@ interface Rule {
   isShort: boolean;
 }
 
-/** The number of first characters by which rules are looked up, because there can be thousands of rules. */
+/**
+ * Rules are found by their first characters, because there can be thousands of them. This is the number of these
+ * characters.
+ */
 const LOOKUP_LENGTH = 8;
 
 /** Returns the forms in which a secret may occur in a text, an address, a form or JSON. */
@@ -46,7 +49,7 @@ function variantsOf(secret: string): string[] {
   }
   const lowered = encoded.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
   const inForm = (text: string) => text.replaceAll('%20', '+');
-  // The form that the secret has in `.env` files.
+  // The secret as it is written in `.env` files.
   const escaped = secret.replaceAll('$', '\\$');
   return [secret, escaped, inJson, encoded, lowered, inForm(encoded), inForm(lowered)];
 }

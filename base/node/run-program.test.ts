@@ -42,7 +42,7 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ],
     [
       'prints too much and ignores SIGTERM',
-      // This program prints a line as soon as it ignores SIGTERM.
+      // The program prints a line once it ignores SIGTERM.
       () => shell('trap "" TERM; echo; while :; do :; done', { maxOutputBytes: 0 }),
       'too-much-output',
       'SIGKILL',

@@ -23,7 +23,8 @@ else {
   const serve = (wanted, text) => {
     const server = require('node:http').createServer((request, answer) => {
       console.log('asked');
-      // Else the next request may go to a server that listens no more.
+      // Closes the connection after the response. Otherwise, the next request could use it, and reach a server that no
+      // longer listens.
       answer.setHeader('Connection', 'close');
       if (request.url === '/who') return answer.end(request.socket.remoteAddress);
       if (request.url !== '/anew') return answer.end(text);

@@ -6,10 +6,10 @@ const WORKTREE_DIRECTORY_SUFFIX = '-vostrel-worktrees';
 export const getWorktreesFolder = (projectPath: string): string =>
   join(dirname(projectPath), basename(projectPath) + WORKTREE_DIRECTORY_SUFFIX);
 
-/** Returns the project folder of a worktree that lies in the project's `getWorktreesFolder`. */
+/** Returns the project folder of a worktree that was created for a chat. */
 export const getProjectFolderOfWorktree = (worktree: string): string =>
   dirname(worktree).slice(0, -WORKTREE_DIRECTORY_SUFFIX.length);
 
-/** Returns whether a checkout is a worktree that was created for a chat, not a folder of the user's own. */
+/** Returns whether a checkout is a worktree that was created for a chat, not one that the user has created. */
 export const isChatWorktree = (checkout: string): boolean =>
   basename(dirname(checkout)).endsWith(WORKTREE_DIRECTORY_SUFFIX);

@@ -22,7 +22,7 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
 /**
- * Removes the files from the list that an unfinished merge or similar operation has brought into the checkout. Other
+ * Filters the list: leaves out files that an unfinished merge or similar operation has brought into the checkout. Other
  * people already have these files, and a commit without them would delete them for everyone.
  */
 async function withoutAppliedFiles(

@@ -4,7 +4,10 @@ import { listWithGit } from './run-git';
 
 export type CommitExtent = 'all' | 'staged';
 
-/** Lists the files that are hidden from a collaborator, but that others could read after a commit of the checkout. */
+/**
+ * Lists the files that a commit would reveal: a collaborator can't see them now, but everyone with access to the
+ * repository could read them afterwards.
+ */
 export async function listHiddenFilesInCommit(
   root: string,
   committedFiles: CommitExtent,

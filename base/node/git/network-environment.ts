@@ -1,6 +1,5 @@
 /**
- * A function that returns the environment with which a git command can sign in to its remote. `args` contains the words
- * after "git".
+ * Returns the environment with which a git command can sign in to its remote. `args` contains the words after "git".
  */
 export type NetworkEnvironment = (
   args: readonly string[],

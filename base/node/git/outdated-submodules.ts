@@ -10,7 +10,7 @@ import { assertNoUncommittedWorkWouldBeLost } from './uncommitted-work';
 /** The time limit for a fetch. The first change of a chat waits for it. */
 const FETCH_TIMEOUT_MS = 30_000;
 
-/** Returns whether a submodule has a commit, and fetches the commit if necessary. */
+/** Fetches a commit of a submodule if it is missing. Returns whether the submodule has the commit now. */
 export async function ensureSubmoduleCommit(
   submoduleFolder: string,
   commit: string,

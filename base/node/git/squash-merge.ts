@@ -118,8 +118,8 @@ export async function isLastSquashMergeNewerThanMergeBase(
 }
 
 /**
- * Returns a commit with the files of the base, and with `known` as a second parent. If it is used as the base, git
- * merges only the changes after `known`.
+ * Returns a commit with the files of the base, and with `known` as a second parent. If this commit is used as the base,
+ * git merges only the changes after `known`.
  */
 async function createBaseAfterKnown(
   repository: MergeRepository,

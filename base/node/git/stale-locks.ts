@@ -25,8 +25,8 @@ function isRecent(lock: string): boolean {
 
 /**
  * Deletes a lock file that a killed git process has left behind, because it would block all further changes. Returns
- * whether there is no lock file any more. The file is kept if a running git process may have created it, whatever its
- * age: a commit keeps its lock while the user writes the message.
+ * whether the lock file is gone. The file is kept if a running git process may have created it, whatever its age: a
+ * commit keeps its lock while the user writes the message.
  */
 export async function removeStaleLock(lockPath: string): Promise<boolean> {
   // Waits only for a limited time, because git may create one lock after another.

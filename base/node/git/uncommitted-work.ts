@@ -24,7 +24,10 @@ export async function listRemovedSubmodules(
   return fields.filter((_, index) => fields[index - 1]?.startsWith(SUBMODULE));
 }
 
-/** Returns whether a submodule can be deleted without losing uncommitted changes. Its commits are stored elsewhere. */
+/**
+ * Returns whether a submodule can be deleted without losing uncommitted changes. Its commits are safe, because git
+ * stores them outside of the submodule's folder.
+ */
 export async function canDeleteSubmodule(root: string, submodulePath: string): Promise<boolean> {
   const folder = join(root, submodulePath);
   const link = await lstat(join(folder, '.git')).catch(() => null);

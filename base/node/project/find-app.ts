@@ -6,10 +6,7 @@ import { isPreviewScript } from './preview-scripts';
 import { readProjectCommands } from './project-commands';
 import type { ProjectFiles } from './project-files';
 
-/**
- * The source of a published app's responses: the server that `script` starts, or the static pages in the folder
- * `pages`.
- */
+/** What a published app consists of: the server that `script` starts, or the static pages in the folder `pages`. */
 export type App = { script: string } | { pages: string };
 
 /**

@@ -17,8 +17,8 @@ interface ServerSigns {
   usesNetwork: RegExp;
   listens: RegExp;
   /**
-   * Matches servers that do more than deliver files, for example because they have routes of their own. Pages can't do
-   * without such a server.
+   * Matches servers that do more than deliver files, for example because they have routes of their own. Pages may not
+   * work without such a server.
    */
   answers: RegExp;
 }
@@ -136,15 +136,15 @@ async function findServerInFolder(
 }
 
 /**
- * Finds a server in the project's top folder that the pages there can't do without, because it does more than deliver
- * them.
+ * Finds a server in the project's top folder that does more than deliver pages. Pages may not work without such a
+ * server.
  */
 export const findServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
   findServerInFolder(files, '', await files.names(''));
 
 /**
- * Finds a server in the top folder of a project without pages. The server may also be one that only delivers pages,
- * because it has to create them itself.
+ * Finds a server in the top folder of a project without pages. Also accepts a server that only delivers pages, because
+ * in such a project it has to create them itself.
  */
 export async function findStandaloneServer(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');
