@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { getRetryDelayMs, jitteredRetryDelayMs } from './retry-delay';
 
-it('the delay between retries is short for two minutes, and longer after that', () => {
+it('getRetryDelayMs returns short delays for the first two minutes of failures, and longer ones after that', () => {
   const delays = Array.from({ length: 40 }, (_, place) => getRetryDelayMs(place + 1));
   let passed = 0;
   const inTwoMinutes = delays.filter((delay) => {

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { SharedRequests } from './single-flight';
 
-it('requests for the same key at the same time share one result, and later requests get a new one', async () => {
+it('SharedRequests returns one result for simultaneous requests with the same key, and a new result for later ones', async () => {
   const questions = new SharedRequests<number>();
   let answers = 0;
   let later: Promise<number> | undefined;

@@ -9,11 +9,11 @@ it.each([
   ['**https://a.example/b**|请先看', 'after markdown marks'],
   ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within the URL'],
   ['https://a.example/b, https://a.example/c', 'not in other scripts'],
-])('finds the end of each URL ("|") in the text %j: %s', (ended) => {
+])('insertAfterUrls inserts "|" at the end of each URL, as in the text %j: %s', (ended) => {
   expect(insertAfterUrls(ended.replaceAll('|', ''), '|')).toBe(ended);
 });
 
-it('splits a text into words, even in scripts without spaces between them', () => {
+it('splitIntoWords also splits Chinese and Japanese texts, which have no spaces between words', () => {
   const texts = ['', ' Two  words ', '先保存 README。', '저장해 주세요!', '“a — b”'];
   expect(texts.map((text) => splitIntoWords(text).length)).toEqual([0, 2, 4, 2, 2]);
 });

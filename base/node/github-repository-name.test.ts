@@ -19,7 +19,7 @@ it.each([
   ['git@git.example:ada/shop', null],
   ['/srv/shop.git', null],
 ])(
-  'finds the owner and name of a GitHub repository, if there is one, in the address "%s"',
+  'parseGitHubRepositoryFullName converts the address "%s" to %s',
   (remote, fullName) => {
     expect(parseGitHubRepositoryFullName(remote)).toBe(fullName);
   },

@@ -15,7 +15,7 @@ it.each([
   { own: ['core.fsync', 'none'], expected: [METHOD] },
   { own: ['core.fsyncMethod', 'writeout-only'], expected: [COMMITTED] },
 ])(
-  'getMissingFsyncSettings leaves out what the user has configured (configured: $own)',
+  'getMissingFsyncSettings leaves out the settings that the user has configured: $own',
   async ({ own, expected }) => {
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
     onTestFinished(() => removeFolder(folder));

@@ -284,7 +284,7 @@ describe('withProjectGitLock', () => {
 });
 
 describe('repositories', () => {
-  it('are created only where there is none, and cause an error if they are damaged', async () => {
+  it('are created only in folders without one, and are reported if they are damaged', async () => {
     expect(await hasImportableGitRepository(folder)).toBe(false);
     expect(await ensureProjectGitRepository(folder)).toBe(true);
     expect(await git('symbolic-ref', 'HEAD')).toBe('refs/heads/main');
@@ -300,7 +300,7 @@ describe('repositories', () => {
     expect(await initializeGitRepository(inner)).toEqual({ code: 0, stdout: '', stderr: '' });
   });
 
-  it('have a current branch that can be read without git, unless HEAD is detached or has no commit', async () => {
+  it('reveal their current branch and its commit without running git, unless there is no branch or no commit', async () => {
     const commit = () =>
       git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'A');
     const beside = join(folder, 'beside');
@@ -327,7 +327,7 @@ describe('repositories', () => {
     expect(await readCurrentBranch(folder)).toBeNull();
   });
 
-  it('are reported as busy while a merge is unfinished', async () => {
+  it('count as busy while a merge is unfinished', async () => {
     await initializeGitRepository(folder);
     await commit('a', 'one');
     await git('checkout', '-qb', 'other');
