@@ -110,17 +110,20 @@ export function escapeDotenvValue(value: string): string {
 export function mergeDotenv(text: string, values: ReadonlyMap<string, string>): string {
   const lineEnd = text.includes('\r\n') ? '\r\n' : '\n';
   const lines: (string | null)[] = linesOf(text);
-  const existing = new Map(
+  const assignments = new Map(
     [...assignmentsIn(linesOf(text))].map((assignment) => [assignment.name, assignment]),
   );
   for (const [name, value] of values) {
-    const { head, first, last } = existing.get(name) ?? {
-      head: `${name}=`,
-      first: lines.length,
-      last: lines.length,
-    };
-    lines[first] = head + escapeDotenvValue(value);
-    lines.fill(null, first + 1, last + 1);
+    const newValue = escapeDotenvValue(value);
+    const assignment = assignments.get(name);
+    if (assignment) {
+      const { head, first, last } = assignment;
+      lines[first] = head + newValue;
+      // Removes the further lines of a value that spanned several lines.
+      lines.fill(null, first + 1, last + 1);
+    } else {
+      lines.push(`${name}=${newValue}`);
+    }
   }
   const result = lines.filter((line) => line !== null).join(lineEnd);
   return result && result + lineEnd;

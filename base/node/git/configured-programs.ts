@@ -91,16 +91,20 @@ async function readSettings(path: string, state: CheckState): Promise<Configured
   const file = await realpath(path).catch(() => null);
   if (!file || seen.has(file)) return [];
   seen.add(file);
-  const read = async (...args: string[]) => {
-    const gitArguments = ['config', '--file', file, '--null', ...args];
-    return parseGitSettings(await runGit(gitArguments, parse(file).root, { preserveOutput: true }));
+
+  const readFromFile = async (...options: string[]) => {
+    const gitArguments = ['config', '--file', file, '--null', ...options];
+    const output = await runGit(gitArguments, parse(file).root, { preserveOutput: true });
+    return parseGitSettings(output);
   };
-  const settings = (await read('--list')).map((setting) => ({ ...setting, file }));
+  const settings = await readFromFile('--list');
+  const programs = settings.map((setting) => ({ ...setting, file })).filter(runsProgram);
+
   const hasIncludes = settings.some(({ key }) => /^include(?:if\..*)?\.path$/s.test(key));
-  const included = hasIncludes ? await read('--type=path', '--get-regexp', INCLUDE_KEYS) : [];
-  const programs = settings.filter(runsProgram);
-  for (const setting of included) {
+  if (!hasIncludes) return programs;
+  for (const setting of await readFromFile('--type=path', '--get-regexp', INCLUDE_KEYS)) {
     const includedPath = joinPaths(dirname(file), setting.value);
+    // A pull could add programs to an included file that is part of the folder, so the setting itself is reported too.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
     programs.push(...(await readSettings(includedPath, state)));
   }

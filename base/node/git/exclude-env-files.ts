@@ -41,11 +41,11 @@ async function withoutAppliedFiles(
 
 /** Finds all untracked files, and the staged environment files that are new. */
 async function findSecrets(root: string, run: GitRunOptions) {
-  const [others, added] = await Promise.all([
+  const [untracked, added] = await Promise.all([
     listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
     secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
   ]);
-  return { others, staged: await withoutAppliedFiles(root, added, run) };
+  return { untracked, staged: await withoutAppliedFiles(root, added, run) };
 }
 
 const foldersOf = (path: string) =>
@@ -59,12 +59,13 @@ export async function listNewEnvFiles(
   folder: string,
   gitOptions: GitRunOptions = {},
 ): Promise<ReadonlySet<string>> {
-  const { others, staged } = await findSecrets(getCheckoutRoot(folder), gitOptions);
-  const untracked = others.filter(isPrivateEnvFile);
-  const holdsOnlySecrets = (above: string) =>
-    others.every((path) => !path.startsWith(above) || isPrivateEnvFile(path));
-  const folders = [...new Set(untracked.flatMap(foldersOf))].filter(holdsOnlySecrets);
-  return new Set([...staged, ...untracked, ...folders]);
+  const { untracked, staged } = await findSecrets(getCheckoutRoot(folder), gitOptions);
+  const untrackedEnvFiles = untracked.filter(isPrivateEnvFile);
+  const containsOnlyEnvFiles = (parentFolder: string) =>
+    untracked.every((path) => !path.startsWith(parentFolder) || isPrivateEnvFile(path));
+  const parentFolders = new Set(untrackedEnvFiles.flatMap(foldersOf));
+  const excludedFolders = [...parentFolders].filter(containsOnlyEnvFiles);
+  return new Set([...staged, ...untrackedEnvFiles, ...excludedFolders]);
 }
 
 /** The files that were left out of commits and that `takeExcludedFilesMessage` hasn't reported yet, by checkout. */
@@ -105,8 +106,8 @@ export async function excludeNewEnvFiles(
   gitOptions: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
   const root = getCheckoutRoot(folder);
-  const { others, staged } = await findSecrets(root, gitOptions);
-  const secrets = [...others.filter(isPrivateEnvFile), ...staged];
+  const { untracked, staged } = await findSecrets(root, gitOptions);
+  const secrets = [...untracked.filter(isPrivateEnvFile), ...staged];
   if (secrets.length === 0) return async () => {};
   await addLocalIgnoreRules(root, secrets.map(createIgnoreRule), gitOptions);
   addUnreported(root, secrets);

@@ -13,16 +13,20 @@ export async function listHiddenFilesInCommit(
   committedFiles: CommitExtent,
   isHidden: HidingRule,
 ): Promise<string[]> {
-  const secrets = await listNewEnvFiles(root);
-  const isShown = (path: string) => isHidden(path) && !secrets.has(path);
+  // Commits leave out new environment files, so they reveal none of them.
+  const excludedFiles = await listNewEnvFiles(root);
+  const wouldBeRevealed = (path: string) => isHidden(path) && !excludedFiles.has(path);
   const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root);
   if (committedFiles === 'staged') {
-    const staged = await list('diff', '--cached', '--diff-filter=d', '--name-only');
-    return staged.filter(isShown);
+    const stagedFiles = await list('diff', '--cached', '--diff-filter=d', '--name-only');
+    return stagedFiles.filter(wouldBeRevealed);
   }
   const status = ['--no-optional-locks', 'status', '--porcelain', '--untracked-files=all'];
-  return (await list(...status)).flatMap((record) => {
-    const [state, path] = [record.slice(0, 2), record.slice(3)];
-    return !state.includes('D') && isShown(path) ? [path] : [];
-  });
+  // Each record consists of two characters for the state, a space and the path.
+  const records = await list(...status);
+  const isDeleted = (record: string) => record.slice(0, 2).includes('D');
+  return records
+    .filter((record) => !isDeleted(record))
+    .map((record) => record.slice(3))
+    .filter(wouldBeRevealed);
 }

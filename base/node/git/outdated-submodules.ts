@@ -107,9 +107,10 @@ export async function updateOutdatedSubmodules(
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
   const fields = await listWithGit(list, root, { gitPath });
   let hasMoved = false;
-  for (const [index, field] of fields.entries()) {
-    const [, expectedCommit] = /^:160000 160000 (\w+) /.exec(field) ?? [];
-    const name = fields[index + 1] ?? '';
+  // Git prints two fields for each changed file: its modes and commits, and then its path.
+  for (let index = 0; index < fields.length; index += 2) {
+    const [description = '', name = ''] = fields.slice(index, index + 2);
+    const expectedCommit = /^:160000 160000 (\w+) /.exec(description)?.[1];
     const folder = join(root, name);
     if (!expectedCommit || !hasGitEntry(folder)) continue;
     if (!(await isOutdated(root, name, expectedCommit).catch(() => false))) continue;

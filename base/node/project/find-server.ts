@@ -121,16 +121,18 @@ async function findServerInFolder(
   files: ProjectFiles,
   folder: string,
   names: readonly string[],
-  { known = SIGNS, showsPages = false } = {},
+  { serverSigns = SIGNS, acceptsPageServers = false } = {},
 ): Promise<ProjectServer | null> {
   for (const name of names) {
     const file = join(folder, name);
     if (name === DJANGO) return { file, language: 'python' };
-    if (!SIGNS.some(({ program }) => program.test(name))) continue;
+    const isSourceFile = SIGNS.some(({ program }) => program.test(name));
+    if (!isSourceFile) continue;
     const text = (await files.read(file)) ?? '';
-    const signs = findServerSigns(name, text, known);
-    if (signs && (showsPages || signs.answers.test(text)))
-      return { file, language: signs.language };
+    const signs = findServerSigns(name, text, serverSigns);
+    if (!signs) continue;
+    const doesMoreThanServePages = signs.answers.test(text);
+    if (acceptsPageServers || doesMoreThanServePages) return { file, language: signs.language };
   }
   return null;
 }
@@ -148,7 +150,7 @@ export const findServer = async (files: ProjectFiles): Promise<ProjectServer | n
  */
 export async function findStandaloneServer(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');
-  const server = await findServerInFolder(files, '', names, { showsPages: true });
+  const server = await findServerInFolder(files, '', names, { acceptsPageServers: true });
   if (server) return server;
   return names.includes('index.php') ? { file: 'index.php', language: 'php' } : null;
 }
@@ -158,7 +160,9 @@ async function findFunctionOrPhpScript(
   folder: string,
   names: readonly string[],
 ): Promise<ProjectServer | null> {
-  const serverlessFunction = await findServerInFolder(files, folder, names, { known: [FUNCTION] });
+  const serverlessFunction = await findServerInFolder(files, folder, names, {
+    serverSigns: [FUNCTION],
+  });
   if (serverlessFunction) return serverlessFunction;
   const script = names.find((name) => name.endsWith('.php'));
   return script ? { file: join(folder, script), language: 'php' } : null;

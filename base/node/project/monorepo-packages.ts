@@ -23,16 +23,21 @@ export const getFilesWithin = (files: ProjectFiles, folder: string): ProjectFile
  */
 async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
   const { workspaces } = (await readPackageManifest(files)) ?? {};
-  const workspacePatterns = Array.isArray(workspaces)
-    ? workspaces
-    : recordOrEmpty(workspaces).packages;
-  const listed = (await files.read('pnpm-workspace.yaml')) ?? '';
-  const lines = Array.from(listed.matchAll(/^\s*-\s+['"]?([^\s'"]+)/gm), ([, line]) => line);
+  const npmPatterns = Array.isArray(workspaces) ? workspaces : recordOrEmpty(workspaces).packages;
+  const pnpmWorkspace = (await files.read('pnpm-workspace.yaml')) ?? '';
+  const pnpmPatterns = Array.from(
+    pnpmWorkspace.matchAll(/^\s*-\s+['"]?([^\s'"]+)/gm),
+    ([, pattern]) => pattern,
+  );
   const folders: string[] = [];
-  for (const pattern of [workspacePatterns, lines].flat().filter(hasText)) {
-    const [prefix = ''] = pattern.split('*');
-    const names = prefix === pattern ? [''] : await files.names(prefix);
-    folders.push(...names.map((name) => join(prefix, name)));
+  for (const pattern of [npmPatterns, pnpmPatterns].flat().filter(hasText)) {
+    if (!pattern.includes('*')) {
+      folders.push(join(pattern, ''));
+      continue;
+    }
+    const [parentFolder = ''] = pattern.split('*');
+    const names = await files.names(parentFolder);
+    folders.push(...names.map((name) => join(parentFolder, name)));
   }
   return folders;
 }

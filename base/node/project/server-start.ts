@@ -26,32 +26,34 @@ const DOES_MORE_THAN_SERVE = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[
 const RUNS_IN_THREAD =
   /^def (\w+)\(.*\n(?:[ \t].*\n|\n)*?[ \t].*\b(?:run|serve)\([\s\S]*\btarget *= *\1\b|\btarget *= *(?:lambda: *)?\w+\.(?:run|serve_forever)\b/m;
 
-/**
- * Returns the arguments with which Python starts the server. `build` contains the names of the Python packages that it
- * needs.
- */
-function getPythonArguments(name: string, text: string): Omit<ServerStart, 'packages'> {
+/** Returns how Python starts a server: the arguments of the `python` command, and the packages that the server needs. */
+function getPythonStartOptions(
+  name: string,
+  text: string,
+): { pythonArguments: string; packages?: string; isGivenPort?: boolean } {
+  if (name === 'manage.py') {
+    return { pythonArguments: 'manage.py runserver $PORT', isGivenPort: true };
+  }
   const module = name.slice(0, -'.py'.length);
-  if (name === 'manage.py') return { start: 'manage.py runserver $PORT', isGivenPort: true };
-  const isFlask = /\bFlask\(/.test(text);
   const isProgram = DOES_MORE_THAN_SERVE.test(text) || RUNS_IN_THREAD.test(text);
-  if (isFlask && isProgram) return { start: name, build: 'flask' };
-  if (isFlask) {
-    return {
-      start: `-m flask --app ${module} run --port $PORT`,
-      build: 'flask',
-      isGivenPort: true,
-    };
+  if (/\bFlask\(/.test(text)) {
+    const packages = 'flask';
+    if (isProgram) return { pythonArguments: name, packages };
+    const pythonArguments = `-m flask --app ${module} run --port $PORT`;
+    return { pythonArguments, packages, isGivenPort: true };
   }
   if (/\bimport streamlit\b/.test(text)) {
-    const start = `-m streamlit run ${name} --server.port $PORT --server.headless true`;
-    return { start, build: 'streamlit', isGivenPort: true };
+    const pythonArguments = `-m streamlit run ${name} --server.port $PORT --server.headless true`;
+    return { pythonArguments, packages: 'streamlit', isGivenPort: true };
   }
-  const [, app] = /^(\w+) *= *FastAPI\(/m.exec(text) ?? [];
-  if (!app) return { start: name };
-  if (isProgram) return { start: name, build: 'fastapi uvicorn' };
-  const start = `-m uvicorn ${module}:${app} --port $PORT`;
-  return { start, build: 'fastapi uvicorn', isGivenPort: true };
+  const fastApiVariable = /^(\w+) *= *FastAPI\(/m.exec(text)?.[1];
+  if (fastApiVariable) {
+    const packages = 'fastapi uvicorn';
+    if (isProgram) return { pythonArguments: name, packages };
+    const pythonArguments = `-m uvicorn ${module}:${fastApiVariable} --port $PORT`;
+    return { pythonArguments, packages, isGivenPort: true };
+  }
+  return { pythonArguments: name };
 }
 
 /**
@@ -81,14 +83,16 @@ async function getPythonStart(
   text: string,
 ): Promise<ServerStart> {
   const program = await findMainProgram(files, folder, name, text);
-  const { start, build: packages, isGivenPort } = getPythonArguments(program, text);
-  const lists = [join(folder, 'requirements.txt'), 'requirements.txt'];
-  const listsExist = await Promise.all(lists.map(files.has));
-  const list = lists[listsExist.indexOf(true)];
-  if (!list && !packages) return { start: `python3 ${start}`, isGivenPort };
-  const pipArguments = [list && `-r ${list}`, packages].filter(Boolean).join(' ');
+  const { pythonArguments, packages, isGivenPort } = getPythonStartOptions(program, text);
+  const possibleLists = [join(folder, 'requirements.txt'), 'requirements.txt'];
+  const listsExist = await Promise.all(possibleLists.map(files.has));
+  const packageList = possibleLists.find((_, index) => listsExist[index]);
+  if (!packageList && !packages) return { start: `python3 ${pythonArguments}`, isGivenPort };
+
+  const pipArguments = [packageList && `-r ${packageList}`, packages].filter(Boolean).join(' ');
+  const python = join(relative(folder, ''), '.venv/bin/python');
   return {
-    start: `${join(relative(folder, ''), '.venv/bin/python')} ${start}`,
+    start: `${python} ${pythonArguments}`,
     build: `python3 -m venv .venv && .venv/bin/pip install ${pipArguments}`,
     isGivenPort,
   };
