@@ -14,7 +14,7 @@ export async function askUntilParticipantLeaves<Answer>(
   const cancelAfterLeaving = async () => {
     const isTakingPart = await isParticipant().catch(() => true);
     if (isTakingPart) return;
-    leaveController.abort(new Error('The collaborator who asked has left the chat.'));
+    leaveController.abort(new Error('The collaborator who requested this has left the chat.'));
   };
   const timer = setInterval(cancelAfterLeaving, CHECK_INTERVAL_MS);
   try {

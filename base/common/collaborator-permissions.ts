@@ -78,7 +78,8 @@ export function classifyFileRead(path: string, isIgnoredByGit = false): 'read' |
 }
 
 /** The warning that the host sees before a change to what git ignores. */
-export const IGNORE_CHANGE_WARNING = 'Collaborators can read all files that git does not ignore.';
+export const IGNORE_CHANGE_WARNING =
+  'This changes which files git ignores. Collaborators can read all files that git does not ignore.';
 
 /** Returns whether a file is hidden from a collaborator. */
 export const isHiddenFromCollaborator = (

@@ -15,7 +15,7 @@ import {
 } from './system/connection-table';
 
 const NOTICE = `
-Vostrel blocked a connection from another user account on this computer: servers that it starts accept only your own.
+Vostrel blocked a connection from another user account on this computer, because servers that Vostrel starts accept only connections from your own account.
 To allow such connections, for example from a reverse proxy, start this server in a terminal instead.
 `;
 

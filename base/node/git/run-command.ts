@@ -46,7 +46,7 @@ export function describeRunFailure(program: string, { code, failure, reason }: R
     case 'fell-silent':
       return `${program} made no more progress and was stopped.`;
     case 'unanswered':
-      return `${program} was stopped because ${reason} was waiting for your input. Try again, and look for a window that asks you for something.`;
+      return `${program} was stopped because ${reason} was waiting for your input. Try again, and answer the question in the window that opens.`;
     case 'cancelled':
       return `${program} was cancelled.`;
     case 'too-much-output':

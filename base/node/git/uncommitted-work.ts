@@ -108,6 +108,6 @@ export async function assertNoUncommittedWorkWouldBeLost(
   const bothHaveNewCommits = from !== head;
   if (bothHaveNewCommits) endangeredPath ??= await findLostIgnoredFile(root, added);
   if (!endangeredPath) return;
-  const message = `${endangeredPath} would be lost. Move it elsewhere first.`;
+  const message = `Uncommitted work in ${endangeredPath} would be lost. Move it to another folder, then try again.`;
   throw Object.assign(new Error(message), { code: 'OPEN_WORK_IN_THE_WAY' });
 }

@@ -74,7 +74,11 @@ it.each([
     { 'index.html': '', 'chat.js': "require('ws'); server.on('connection', greet).listen(80)" },
     '"start": "node chat.js"',
   ],
-  [npm, {}, 'a "start" script in package.json that listens on PORT'],
+  [
+    npm,
+    {},
+    'add a "start" script to package.json that starts a server on the port in the variable PORT',
+  ],
 ])(
   'for package.json %j and the other files %j, the instructions contain: %s',
   async (manifest, others, advice) => {
@@ -115,7 +119,7 @@ it.each([
     { 'main.ts': "Deno.serve({ port: Number(Deno.env.get('PORT')) }, answer)" },
     '{"scripts":{"start":"deno run -A main.ts"}}.',
   ],
-  [{ 'notes.py': 'print(1)' }, 'a "start" script in package.json'],
+  [{ 'notes.py': 'print(1)' }, 'add a "start" script to package.json'],
   [{ 'app.py': 'import streamlit as st' }, 'streamlit run app.py --server.port $PORT'],
   [{ 'app.rb': "require 'sinatra'" }, '"start":"ruby app.rb -o $HOST -p $PORT"'],
   [

@@ -16,7 +16,7 @@ import type { ProjectFiles } from './project-files';
 import { getServerStart } from './server-start';
 
 const NO_APP =
-  'This project needs a "start" script in package.json that listens on PORT, or an index.html in its top folder or in "dist".';
+  'To publish this project, add a "start" script to package.json that starts a server on the port in the variable PORT, or create an index.html in the top folder or in "dist".';
 /** The version of "@sveltejs/adapter-node" that supports each major version of SvelteKit. */
 const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
 
@@ -119,7 +119,7 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
   ];
   const [generation = ''] = /\d+/.exec(String(kit)) ?? [];
   const version = NODE_ADAPTERS[generation] ?? 'latest';
-  return `This project needs "@sveltejs/adapter-node": "${version}" instead of "@sveltejs/adapter-auto", in package.json and in the file that imports it.`;
+  return `To publish this project, replace "@sveltejs/adapter-auto" with "@sveltejs/adapter-node": "${version}" in package.json, and import the new package instead of the old one.`;
 }
 
 /** Returns the instructions for a project without pages in its top folder. */

@@ -135,7 +135,7 @@ it('serves the pages of a project without a server, but no files outside of thei
 
   const empty = await page.until(await page.publish(page.commit({ 'notes.txt': 'x' })), 'failed');
   expect(empty.error).toBe(
-    'This project needs a "start" script in package.json that listens on PORT, or an index.html in its top folder or in "dist".',
+    'To publish this project, add a "start" script to package.json that starts a server on the port in the variable PORT, or create an index.html in the top folder or in "dist".',
   );
 });
 
