@@ -18,9 +18,6 @@ it.each([
   ['https://github.com.example/ada/shop', null],
   ['git@git.example:ada/shop', null],
   ['/srv/shop.git', null],
-])(
-  'parseGitHubRepositoryFullName converts the address "%s" to %s',
-  (remote, fullName) => {
-    expect(parseGitHubRepositoryFullName(remote)).toBe(fullName);
-  },
-);
+])('parseGitHubRepositoryFullName converts the address "%s" to %s', (remote, fullName) => {
+  expect(parseGitHubRepositoryFullName(remote)).toBe(fullName);
+});

@@ -13,7 +13,7 @@ it.each([
   ['a merge', ['merge', '--no-commit', '--no-ff', 'main']],
   ['a cherry-picked commit', ['cherry-pick', 'main']],
   ['a reverted commit', ['revert', '--no-commit', 'removal~1']],
-])('excludeNewEnvFiles keeps an environment file in the next commit if the file comes from %s', async (_name, bring) => {
+])('an environment file that comes from %s stays in the next commit', async (_name, bring) => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const git = (...args: string[]) =>
