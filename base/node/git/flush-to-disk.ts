@@ -78,7 +78,8 @@ export async function flushAfterGitCommand(
   startedAtMs: number,
   gitArguments: readonly string[] = [],
 ): Promise<void> {
-  const [, namedGitFolder] = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(gitArguments.join('\0')) ?? [];
+  // Finds the option both as "--git-dir=FOLDER" and as two arguments.
+  const namedGitFolder = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(gitArguments.join('\0'))?.[1];
   try {
     const gitFolder = namedGitFolder ? resolve(folder, namedGitFolder) : findGitFolder(folder);
     if (gitFolder) await flushBranches(gitFolder, startedAtMs);

@@ -22,10 +22,15 @@ export async function ensureSubmoduleCommit(
   // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
   // are on no branch.
   for (const refSpecs of [[], [commit]]) {
-    const run = runGit([...fetch, ...refSpecs], submoduleFolder, { timeoutMs: FETCH_TIMEOUT_MS });
-    const failure = await run.then(() => '', messageOf);
+    let failure: string | null = null;
+    try {
+      await runGit([...fetch, ...refSpecs], submoduleFolder, { timeoutMs: FETCH_TIMEOUT_MS });
+    } catch (error) {
+      failure = messageOf(error);
+    }
+    // A failed fetch may still have fetched the commit.
     if (await hasCommit()) return true;
-    if (failure) {
+    if (failure !== null) {
       console.warn(`${submoduleFolder} could not be fetched:`, failure);
       break;
     }

@@ -92,7 +92,8 @@ export async function ensureProjectGitRepository(
     runGitCommand(args, folder, { ...WITH_ERROR_MESSAGE, gitPath });
   const check = await git('rev-parse', '--is-inside-work-tree');
   if (check.code === 0 && check.stdout.trim() === 'true') return false;
-  if (check.code === 0 || hasGitEntry(folder) || !check.stderr.includes('not a git repository')) {
+  const isOutsideRepository = check.code !== 0 && check.stderr.includes('not a git repository');
+  if (!isOutsideRepository || hasGitEntry(folder)) {
     throw new Error(messageFor(check, 'The project is not a usable Git workspace.'));
   }
   const result = await initializeOnMain(git, ({ stderr }) =>

@@ -58,18 +58,21 @@ async function mergeInWorktree(
   const folder = await mkdtemp(join(tmpdir(), 'merge-'));
   const files = join(folder, 'files');
   const options = { env, timeoutMs: MERGE_TIMEOUT_MS };
-  const outside = (...args: string[]) =>
-    runCommand(gitPath, [`--git-dir=${gitFolder}`, ...args], folder, options);
-  const inside = (...args: string[]) => runCommand(gitPath, args, files, options);
+  const runInWorktree = (...args: string[]) => runCommand(gitPath, args, files, options);
   // Overrides the user's setting `merge.ff`, because git can't combine some of its values with `--squash`.
   const flags = ['--squash', '--ff', '--allow-unrelated-histories'];
   try {
-    getOutputOrThrow(await outside('worktree', 'add', '--quiet', '--detach', files, base));
-    const merged = await inside('merge', ...flags, head);
-    const unmerged = getOutputOrThrow(await inside('diff', '--name-only', '--diff-filter=U', '-z'));
-    if (unmerged) return { conflicts: splitAtNul(unmerged) };
-    getOutputOrThrow(merged);
-    return { tree: getOutputOrThrow(await inside('write-tree')) };
+    const addWorktree = ['worktree', 'add', '--quiet', '--detach', files, base];
+    getOutputOrThrow(
+      await runCommand(gitPath, [`--git-dir=${gitFolder}`, ...addWorktree], folder, options),
+    );
+    const merge = await runInWorktree('merge', ...flags, head);
+    const listConflicts = ['diff', '--name-only', '--diff-filter=U', '-z'];
+    const conflicts = getOutputOrThrow(await runInWorktree(...listConflicts));
+    if (conflicts) return { conflicts: splitAtNul(conflicts) };
+    // Throws an error if the merge has failed for another reason.
+    getOutputOrThrow(merge);
+    return { tree: getOutputOrThrow(await runInWorktree('write-tree')) };
   } finally {
     await rm(folder, { recursive: true, force: true });
     await runCommand(gitPath, [`--git-dir=${gitFolder}`, 'worktree', 'prune'], tmpdir(), options);
@@ -106,15 +109,13 @@ export async function isLastSquashMergeNewerThanMergeBase(
   if (!known) return false;
   const mergeBase = await runGitIn(repository, ['merge-base', '--all', base, head]);
   // Git fails without a message if the branches have unrelated histories, and thus no common commit.
-  const common = mergeBase.code === 1 && !mergeBase.stderr ? '' : getOutputOrThrow(mergeBase);
-  const newer = [
-    'rev-list',
-    '--max-count=1',
-    ...common.split('\n').filter(Boolean),
-    '--not',
-    known,
-  ];
-  return !getOutputOrThrow(await runGitIn(repository, newer));
+  const hasNoCommonCommit = mergeBase.code === 1 && !mergeBase.stderr;
+  const commonCommits = hasNoCommonCommit
+    ? []
+    : getOutputOrThrow(mergeBase).split('\n').filter(Boolean);
+  const findNewerCommonCommit = ['rev-list', '--max-count=1', ...commonCommits, '--not', known];
+  const newerCommonCommit = getOutputOrThrow(await runGitIn(repository, findNewerCommonCommit));
+  return newerCommonCommit === '';
 }
 
 /**

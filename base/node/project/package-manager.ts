@@ -53,9 +53,30 @@ export async function packageManager(
     return isPackageManager(name) ? name : null;
   }
   const managers = Object.keys(LOCKFILES).filter(isPackageManager);
-  const locked = await Promise.all(managers.map((manager) => hasLockfile(files, manager)));
-  const [manager, ...otherManagers] = managers.filter((_manager, index) => locked[index]);
-  return otherManagers.length > 0 ? null : manager;
+  const lockFilesExist = await Promise.all(managers.map((manager) => hasLockfile(files, manager)));
+  const usedManagers = managers.filter((_, index) => lockFilesExist[index]);
+  const isAmbiguous = usedManagers.length > 1;
+  return isAmbiguous ? null : usedManagers[0];
+}
+
+async function getPnpmVersion(files: ProjectFiles): Promise<string> {
+  const lockFile = (await files.read('pnpm-lock.yaml')) ?? '';
+  const format = /^lockfileVersion: '?(\d+)/m.exec(lockFile)?.[1];
+  const formatVersion = Number(format ?? 9);
+  if (formatVersion < 6) return '7';
+  if (formatVersion < 9) return '8';
+  // pnpm 9 requires a list of packages in pnpm-workspace.yaml, so a file without one was created by pnpm 10.
+  const workspace = await files.read('pnpm-workspace.yaml');
+  const lacksPackageList = workspace !== null && !/^packages:/m.test(workspace);
+  return lacksPackageList ? '10' : '9';
+}
+
+async function getYarnVersion(files: ProjectFiles): Promise<string> {
+  const lockFile = (await files.read('yarn.lock')) ?? '';
+  // Lock files of Yarn 1 don't have this field.
+  const formatVersion = /^__metadata:\s+version: (\d+)/m.exec(lockFile)?.[1];
+  if (!formatVersion) return '1';
+  return Number(formatVersion) < 7 ? '3' : '4';
 }
 
 /**
@@ -63,20 +84,8 @@ export async function packageManager(
  * the file.
  */
 async function versionForLockfile(files: ProjectFiles, manager: PackageManager): Promise<string> {
-  if (manager === 'pnpm') {
-    const lock = (await files.read('pnpm-lock.yaml')) ?? '';
-    const generation = Number(/^lockfileVersion: '?(\d+)/m.exec(lock)?.[1] ?? 9);
-    if (generation < 9) return generation < 6 ? '7' : '8';
-    const workspace = await files.read('pnpm-workspace.yaml');
-    // pnpm 9 requires a list of packages in pnpm-workspace.yaml, so a file without one was created by pnpm 10.
-    return workspace !== null && !/^packages:/m.test(workspace) ? '10' : '9';
-  }
-  if (manager === 'yarn') {
-    const lock = (await files.read('yarn.lock')) ?? '';
-    const [, generation] = /^__metadata:\s+version: (\d+)/m.exec(lock) ?? [];
-    if (!generation) return '1';
-    return Number(generation) < 7 ? '3' : '4';
-  }
+  if (manager === 'pnpm') return getPnpmVersion(files);
+  if (manager === 'yarn') return getYarnVersion(files);
   return '1';
 }
 

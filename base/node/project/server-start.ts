@@ -67,11 +67,13 @@ async function findMainProgram(
   text: string,
 ): Promise<string> {
   if (!RUNS_IN_THREAD.test(text)) return name;
-  const takesServer = new RegExp(`^(?:from|import) +${name.slice(0, -'.py'.length)}\\b`, 'm');
+  const module = name.slice(0, -'.py'.length);
+  const importsServer = new RegExp(`^(?:from|import) +${module}\\b`, 'm');
   for (const fileName of await files.names(folder)) {
-    const isProgram = fileName.endsWith('.py') && !fileName.startsWith('test_');
-    if (isProgram && takesServer.test((await files.read(join(folder, fileName))) ?? ''))
-      return fileName;
+    const mayBeProgram = fileName.endsWith('.py') && !fileName.startsWith('test_');
+    if (!mayBeProgram) continue;
+    const program = (await files.read(join(folder, fileName))) ?? '';
+    if (importsServer.test(program)) return fileName;
   }
   return name;
 }
