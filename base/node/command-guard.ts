@@ -48,8 +48,8 @@ done
 `;
 
 /**
- * Ends the running commands when this process ends, even if it crashes or is killed. A small separate process keeps a
- * list of their process groups. The system closes its input when this process ends.
+ * Ends the running commands when this process ends, even if it crashes or is killed. For this, a small separate process
+ * keeps a list of the commands' process groups. When its input closes, it ends all of them.
  */
 export class CommandGuard {
   /**

@@ -22,8 +22,8 @@ const LOST: RunResult = {
 };
 
 /**
- * Runs programs from a small separate process. To start a program, Linux copies the page tables of the process that
- * starts it, and a large process is blocked meanwhile.
+ * Starts programs from a small separate process. A large process would be blocked for a moment, because Linux copies
+ * the page tables of the process that starts a program.
  */
 class ProgramLauncher {
   readonly #process: ChildProcess;

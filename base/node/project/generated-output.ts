@@ -59,7 +59,8 @@ const PATH_FILES = ['.yarn/build-state.yml', '.yarn/install-state.gz'];
 const isAmbiguousName = isOneOf(AMBIGUOUS_NAMES);
 const isGeneratedName = isOneOf(GENERATED_NAMES);
 /**
- * A quick check that excludes most paths. Splitting every path into its folders would be slow for a large project.
+ * Quickly excludes most paths. Only the others are split into their folders, which would be slow for every path of a
+ * large project.
  */
 const MAY_BE_GENERATED = new RegExp(
   [...AMBIGUOUS_NAMES, ...GENERATED_NAMES, ...PATHS].join('|').replaceAll('.', '\\.'),
