@@ -39,19 +39,20 @@ const LOOKUP_LENGTH = 8;
 
 /** Returns the forms in which a secret may occur in a text, an address, a form or JSON. */
 function variantsOf(secret: string): string[] {
-  const inJson = JSON.stringify(secret).slice(1, -1);
-  let encoded: string;
+  const jsonForm = JSON.stringify(secret).slice(1, -1);
+  let urlForm: string;
   try {
-    encoded = encodeURIComponent(secret);
+    urlForm = encodeURIComponent(secret);
   } catch {
     // Leaves out the percent-encoded forms, because half of a surrogate pair can't be encoded.
-    return [secret, inJson];
+    return [secret, jsonForm];
   }
-  const lowered = encoded.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
-  const inForm = (text: string) => text.replaceAll('%20', '+');
-  // The secret as it is written in `.env` files.
-  const escaped = secret.replaceAll('$', '\\$');
-  return [secret, escaped, inJson, encoded, lowered, inForm(encoded), inForm(lowered)];
+  const lowerCaseUrlForm = urlForm.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
+  const urlForms = [urlForm, lowerCaseUrlForm];
+  // In the data of web forms, a plus sign stands for a space.
+  const webFormForms = urlForms.map((text) => text.replaceAll('%20', '+'));
+  const dotenvForm = secret.replaceAll('$', '\\$');
+  return [secret, dotenvForm, jsonForm, ...urlForms, ...webFormForms];
 }
 
 /**

@@ -13,7 +13,10 @@ export async function isIgnoredByGit(
   if (stderr.includes('not a git repo')) return false;
   const parent = dirname(path);
   if (stderr.includes('is in submodule') && parent !== '.') {
+    // Runs git again in the file's own folder, so that it uses the rules of the submodule.
     return isIgnoredByGit(join(folder, parent), basename(path), gitPath);
   }
-  return code !== 1 || spawnError !== undefined;
+  // Git exits with code 1 if no rule matches the path.
+  const isNotIgnored = code === 1 && spawnError === undefined;
+  return !isNotIgnored;
 }

@@ -53,11 +53,11 @@ export async function saveStagedFiles(
   paths: readonly string[],
   { env, gitPath }: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
-  const run = { env, gitPath };
+  const gitOptions = { env, gitPath };
   const list = ['--literal-pathspecs', 'ls-files', '--stage', '-z', '--', ...paths];
-  const entries = await listWithGit(list, root, run);
+  const entries = await listWithGit(list, root, gitOptions);
   if (entries.length === 0) return async () => {};
-  const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, run);
+  const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, gitOptions);
   const note = join(findGitFolder(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
   pendingNotes.add(note);
   await writePrivateFileAtomically(
@@ -66,7 +66,7 @@ export async function saveStagedFiles(
   );
   return async () => {
     try {
-      await stageMissing(root, entries, run);
+      await stageMissing(root, entries, gitOptions);
       await removeFileIfPresent(note);
     } finally {
       pendingNotes.delete(note);

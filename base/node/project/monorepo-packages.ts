@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, normalize } from 'node:path';
 import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import { getDependencyNames, type PackageManifest, readPackageManifest } from './package-manager';
@@ -32,7 +32,7 @@ async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
   const folders: string[] = [];
   for (const pattern of [npmPatterns, pnpmPatterns].flat().filter(hasText)) {
     if (!pattern.includes('*')) {
-      folders.push(join(pattern, ''));
+      folders.push(normalize(pattern));
       continue;
     }
     const [parentFolder = ''] = pattern.split('*');

@@ -55,18 +55,16 @@ interface RootAdvice {
 
 const isBuilt = ({ manifest }: MonorepoPackage) => hasText(scriptsOf(manifest).build);
 
+/** Finds the package whose pages a server has to deliver. Returns null if the server probably creates them. */
 async function findOtherPages(
   server: MonorepoPackage,
   packages: MonorepoPackage[],
 ): Promise<MonorepoPackage | null> {
-  if (USUALLY_SERVER.test(String(scriptsOf(server.manifest).start))) return null;
-  for (const monorepoPackage of packages) {
-    if (
-      monorepoPackage !== server &&
-      isBuilt(monorepoPackage) &&
-      (await monorepoPackage.files.has('index.html'))
-    )
-      return monorepoPackage;
+  const startScript = String(scriptsOf(server.manifest).start);
+  if (USUALLY_SERVER.test(startScript)) return null;
+  const otherPackages = packages.filter((candidate) => candidate !== server && isBuilt(candidate));
+  for (const otherPackage of otherPackages) {
+    if (await otherPackage.files.has('index.html')) return otherPackage;
   }
   return null;
 }
