@@ -34,7 +34,8 @@ it('sendToCloud repeats a GET request if its connection was closed, but not a PO
     (await sendToCloud(address, '/', { method, timeoutMs: STEP_TIMEOUT_MS })).text();
   /** Blocks this thread while the server closes the connections, as if the computer were asleep. */
   const sleep = async () => {
-    // Finishes pending work first, so that this thread doesn't notice the closed connections before its next request.
+    // Lets pending work finish first. Otherwise, this thread could notice the closed connections before its next
+    // request.
     await nextTurn();
     Atomics.store(dropped, 0, 0);
     service.postMessage('drop');

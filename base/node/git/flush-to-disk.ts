@@ -108,7 +108,7 @@ export async function flushWorktreeLinks(worktree: string): Promise<void> {
  */
 export async function flushNewFolder(folder: string): Promise<void> {
   if (process.platform !== 'linux') return;
-  // Stops only the waiting after the time limit, because `sync` can't be killed while it waits for the disk.
+  // After the time limit, only stops waiting. `sync` can't be killed while it waits for the disk.
   const timeout = new AbortController();
   await Promise.race([
     runProgram('sync', ['-f', folder]),
