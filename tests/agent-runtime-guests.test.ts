@@ -215,7 +215,8 @@ it('he reads no secret of the host, by whatever name, and nothing that git ignor
   promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
   const asked = await question(1);
   expect(asked).toMatchObject({
-    reason: 'Collaborators can read all files that git does not ignore.',
+    reason:
+      'This changes which files git ignores. Collaborators can read all files that git does not ignore.',
     choices: [{ choiceId: 'allow_once' }],
   });
   await respond(asked, '');

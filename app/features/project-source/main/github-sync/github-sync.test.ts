@@ -331,7 +331,7 @@ it('“Sync GitHub” merges newer commits from GitHub if the user agrees and th
   await writeFile(join(folder, 'own.txt'), 'mine\n');
   await writeFile(join(folder, 'ours.txt'), 'two\n');
   expect(await sync(project, folder, { mergeNewer: true })).toMatchObject({
-    error: 'own.txt would be lost. Move it elsewhere first.',
+    error: 'Uncommitted work in own.txt would be lost. Move it to another folder, then try again.',
   });
   expect(await readFile(join(folder, 'own.txt'), 'utf8')).toBe('mine\n');
   await rm(join(folder, 'own.txt'));

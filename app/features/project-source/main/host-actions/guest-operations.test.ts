@@ -312,7 +312,8 @@ describe("in the worktree of the host's chat", () => {
     expect(await byGuest('git.switch_branch', { branch: 'earlier' })).toMatchObject(FORBIDDEN);
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       target: 'earlier',
-      reason: 'Collaborators can read all files that git does not ignore.',
+      reason:
+        'This changes which files git ignores. Collaborators can read all files that git does not ignore.',
       patch: expect.stringMatching(/^--- .*^-\*\.local$.*^--- .*^-notes$/ms),
     });
   });
@@ -329,7 +330,8 @@ describe("in the worktree of the host's chat", () => {
     await write(worktree, '.gitignore', 'customers.db\n*.log\n');
     await write(worktree, 'draft.log');
     await ignore('app/.gitignore');
-    const reason = 'Collaborators can read all files that git does not ignore.';
+    const reason =
+      'This changes which files git ignores. Collaborators can read all files that git does not ignore.';
     for (const [filePath, mode, expected] of [
       ['.gitignore', 'unstaged', reason],
       ['app/.gitignore', 'untracked', reason],

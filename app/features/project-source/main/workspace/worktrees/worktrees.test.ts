@@ -463,7 +463,7 @@ describe('a conversation', () => {
 
     await write('part/notes.txt', 'mine');
     expect(await switchTo('files')).toMatchObject({
-      error: 'part would be lost. Move it elsewhere first.',
+      error: 'Uncommitted work in part would be lost. Move it to another folder, then try again.',
     });
     expect(await readFile(join(project, 'part/notes.txt'), 'utf8')).toBe('mine');
     await rm(join(project, 'part/notes.txt'));
@@ -471,7 +471,8 @@ describe('a conversation', () => {
     await write('list/two', 'mine');
     await git('add', 'list');
     expect(await switchTo('files')).toMatchObject({
-      error: 'list/two would be lost. Move it elsewhere first.',
+      error:
+        'Uncommitted work in list/two would be lost. Move it to another folder, then try again.',
     });
     await git('rm', '-qrf', 'list');
     expect(await switchTo('files')).toMatchObject({ context: { branch: 'files' } });
