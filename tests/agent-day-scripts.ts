@@ -16,7 +16,7 @@ const use = (name: string, input: object = {}): ModelStep => ({
 function* lookAtPage(): ScriptedAgent {
   for (;;) {
     const [seen = ''] = yield use('browser_snapshot');
-    if (!seen.includes('page changed during')) return seen;
+    if (!/page changed during|document changed/.test(seen)) return seen;
   }
 }
 

@@ -299,6 +299,19 @@ const ELEMENT_PLUS = page(
   </script>`,
 );
 
+/** React Big Calendar shows a month as an ARIA table, not as a grid. March 2026 begins with the weeks of February. */
+const BIG_CALENDAR = page(
+  'Month of React Big Calendar',
+  `<button onclick="show('March', 35)">Next</button><div id="month" role="table" aria-label="Month View"></div><script>
+    const show = (name, days) => {
+      month.innerHTML = [0, 7, 14, 21, 28].filter((before) => before < days).map((before) => '<div role="row">' +
+        [1, 2, 3, 4, 5, 6, 7].map((day) => '<div role="cell"><button onclick="tell(\\'' + name + '\\')">' +
+          ((before + day - 1) % 31 + 1) + '</button></div>').join('') + '</div>').join('');
+    };
+    show('February', 28);
+  </script>`,
+);
+
 const WEEK = ['Su', 'Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa'];
 const MARCH = `<div><a><span>Prev</span></a><a><span>Next</span></a>
     <div><span>March</span>&nbsp;<span>2027</span></div></div>
@@ -515,26 +528,27 @@ const LIKES = page(
     .join('')}</ul>`,
 );
 
-/** A table of PrimeReact shows the details of an expanded row in a row below it. */
-const EXPANDED_ROWS = page(
-  'Expandable table rows of PrimeReact',
-  `<table><tbody>${['Ann', 'Bob']
-    .map(
-      (name) => `<tr><td><button aria-label="Details of ${name}" aria-expanded="false"
-        onclick="toggle(this, '${name}')">›</button></td><td>${name}</td></tr>`,
-    )
-    .join('')}</tbody></table>
-  <script>
-    const toggle = (button, name) => {
-      const row = button.closest('tr');
-      const isOpen = button.ariaExpanded === 'true';
-      button.ariaExpanded = !isOpen;
-      if (isOpen) row.nextSibling.remove();
-      else row.insertAdjacentHTML('afterend',
-        '<tr><td colspan="2">Orders <button onclick="tell(\\'' + name + '\\')">Order</button></td></tr>');
-    };
-  </script>`,
-);
+/** PrimeReact and Vuetify show the details of a table row in a row below it. Only PrimeReact sets `aria-expanded`. */
+const expandableRows = (library: 'PrimeReact' | 'Vuetify') =>
+  page(
+    `Expandable table rows of ${library}`,
+    `<table><tbody>${['Ann', 'Bob']
+      .map(
+        (name) => `<tr><td><button aria-label="Details of ${name}"
+          onclick="toggle(this, '${name}')">›</button></td><td>${name}</td></tr>`,
+      )
+      .join('')}</tbody></table>
+    <script>
+      const toggle = (button, name) => {
+        const row = button.closest('tr');
+        const isOpen = row.nextSibling?.cells.length === 1;
+        if ('${library}' === 'PrimeReact') button.ariaExpanded = !isOpen;
+        if (isOpen) row.nextSibling.remove();
+        else row.insertAdjacentHTML('afterend',
+          '<tr><td colspan="2">Orders <button onclick="tell(\\'' + name + '\\')">Order</button></td></tr>');
+      };
+    </script>`,
+  );
 
 /** A choice that closes as it is made; then two with something in their middle that has a press of its own. */
 const NESTED = page(
@@ -653,6 +667,7 @@ beforeAll(async () => {
     '/alike': ALIKE,
     '/calendar': CALENDAR,
     '/element-plus': ELEMENT_PLUS,
+    '/big-calendar': BIG_CALENDAR,
     '/jquery-ui': JQUERY_UI,
     '/range-picker': RANGE_PICKER,
     '/availability': AVAILABILITY,
@@ -670,7 +685,8 @@ beforeAll(async () => {
     '/counted': COUNTED,
     '/board': BOARD,
     '/likes': LIKES,
-    '/expanded-rows': EXPANDED_ROWS,
+    '/primereact-rows': expandableRows('PrimeReact'),
+    '/vuetify-rows': expandableRows('Vuetify'),
     '/nested': NESTED,
     '/names': NAMES,
     '/writing': WRITING,
@@ -870,20 +886,26 @@ it('takes nothing for another of the same name when that is gone, or says someth
   await hears('Ann. June Next Next');
 });
 
-it('refuses a day that was read before a date picker turned to the next month', async () => {
-  await open('/element-plus');
-  const { elements } = await read();
-  const press = (name: string) => {
-    const found = elements.find((each: Record<string, string>) => each.description === name);
-    return call('browser_click', locatorOf(found));
-  };
-  expect(await press('15')).toMatchObject({ clicked: true });
-  expect(await press('Next Month')).toMatchObject({ clicked: true });
-  expect((await press('15')).error.message).toBe(
-    "“15” can't be found any more. The page has changed: take a fresh snapshot.",
-  );
-  await hears('12/15/2026');
-});
+it.each([
+  ['/element-plus', 'Next Month', '12/15/2026'],
+  ['/big-calendar', 'Next', 'February'],
+])(
+  'refuses a day that was read before a calendar turned to the next month: %s',
+  async (path, next, result) => {
+    await open(path);
+    const { elements } = await read();
+    const press = (name: string) => {
+      const found = elements.find((each: Record<string, string>) => each.description === name);
+      return call('browser_click', locatorOf(found));
+    };
+    expect(await press('15')).toMatchObject({ clicked: true });
+    expect(await press(next)).toMatchObject({ clicked: true });
+    expect((await press('15')).error.message).toBe(
+      "“15” can't be found any more. The page has changed: take a fresh snapshot.",
+    );
+    await hears(result);
+  },
+);
 
 it('refuses a day of a date picker that has closed while another one shows the same month', async () => {
   await open('/jquery-ui');
@@ -999,21 +1021,24 @@ it('clicks a button again after the count in its text has changed', async () => 
   await hears('Bob Bob Ann Bob');
 });
 
-it('refuses a button in the details of a table row that has closed while another row is open', async () => {
-  await open('/expanded-rows');
-  const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
-    const found = elements.find((each: Record<string, string>) => each.description === name);
-    return (await call('browser_click', locatorOf(found))).error.code;
-  };
-  expect(await press('Details of Ann', await read())).toBe('');
-  const snapshot = await read();
-  expect(await press('Order', snapshot)).toBe('');
-  expect(await press('Details of Bob', snapshot)).toBe('');
-  expect(await press('Order', snapshot)).toBe('');
-  expect(await press('Details of Ann', snapshot)).toBe('');
-  expect(await press('Order', snapshot)).toBe('element_changed');
-  await hears('Ann Ann');
-});
+it.each(['/primereact-rows', '/vuetify-rows'])(
+  'refuses a button in the details of a table row that has closed while another row is open: %s',
+  async (path) => {
+    await open(path);
+    const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
+      const found = elements.find((each: Record<string, string>) => each.description === name);
+      return (await call('browser_click', locatorOf(found))).error.code;
+    };
+    expect(await press('Details of Ann', await read())).toBe('');
+    const snapshot = await read();
+    expect(await press('Order', snapshot)).toBe('');
+    expect(await press('Details of Bob', snapshot)).toBe('');
+    expect(await press('Order', snapshot)).toBe('');
+    expect(await press('Details of Ann', snapshot)).toBe('');
+    expect(await press('Order', snapshot)).toBe('element_changed');
+    await hears('Ann Ann');
+  },
+);
 
 it.each(['/endless', '/endless-box'])(
   'comes to a row of a list that grows as it is scrolled: %s',

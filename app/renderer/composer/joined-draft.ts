@@ -4,8 +4,8 @@ export function withTranscript(draft: string, transcript: string): string {
   return before ? `${before} ${transcript}` : transcript;
 }
 
-/** A pasted text gets paragraphs of its own. */
-export function withPastedText(draft: string, text: string): string {
+/** Appends a text as a new paragraph, unless there is already white space between it and the draft. */
+export function appendParagraph(draft: string, text: string): string {
   const isApart = !draft || /\s$/.test(draft) || /^\s/.test(text);
   return `${draft}${isApart ? '' : '\n\n'}${text}`;
 }

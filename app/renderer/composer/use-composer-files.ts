@@ -3,7 +3,7 @@ import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useLatest } from '../kit/use-latest';
 import type { ChatInputProps, FilesSelectedOptions } from './chat-input-props';
 import { classifyClipboard, pastedTextToFile } from './clipboard-files';
-import { withPastedText } from './joined-draft';
+import { appendParagraph } from './joined-draft';
 import type { DraftText } from './use-draft-text';
 
 interface FilesHost extends Pick<ChatInputProps, 'onFilesSelected' | 'onRemoveAttachment'> {
@@ -28,7 +28,7 @@ export function useComposerFiles(host: FilesHost) {
     };
     const pasteAsText = (text: string) => {
       const { draft } = latest();
-      draft.write(withPastedText(draft.read(), text));
+      draft.write(appendParagraph(draft.read(), text));
     };
 
     return {

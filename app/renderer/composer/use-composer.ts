@@ -2,7 +2,7 @@ import { useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } fro
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { toast } from '../kit';
-import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
+import { AwaitedField, type AwaitedText, joinAwaitedText } from '../kit/awaited-field';
 import { isFocusReturning } from '../kit/focus-place';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
@@ -13,7 +13,7 @@ import { type ComposerFacts, composerFacts } from './composer-facts';
 import { keyAction } from './composer-keys';
 import type { CaretPlace } from './editor/prompt-field';
 import { createInputHistory } from './input-history';
-import { withRecalledMessage, withTranscript } from './joined-draft';
+import { appendParagraph, withRecalledMessage, withTranscript } from './joined-draft';
 import { createPromptSubmission, type SubmissionHost } from './prompt-submission';
 import { useComposerFiles } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
@@ -107,12 +107,12 @@ export function useComposer(props: ChatInputProps) {
        * Takes over what was typed before the chat appeared. If the chat already has a draft, nothing is
        * sent: the user hadn't seen the draft when pressing Enter.
        */
-      take({ sent, rest }: AwaitedText) {
+      take(awaited: AwaitedText) {
         const draft = read();
         const isAlone = !factsFor(draft).hasContent;
-        const typed = [...sent, rest].filter(Boolean).join('\n\n');
-        if (typed) write(draft + typed);
-        if (isAlone) submission.submitSoon(sent);
+        const typed = joinAwaitedText(awaited);
+        if (typed) write(appendParagraph(draft, typed));
+        if (isAlone) submission.submitSoon(awaited.sent);
       },
       stop({ detail }: Pick<MouseEvent, 'detail'>) {
         const isDoubleClick = detail > 1 && submission.isStopGuarded();

@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
 import { OpenDrafts } from '../composer/settings/open-drafts';
+import { type AwaitedText, joinAwaitedText } from '../kit/awaited-field';
 import { ProjectInvitationsProvider } from '../projects/invitations/project-invitations-provider';
 import { useCloseTabShortcut } from '../rail/use-close-tab-shortcut';
 import { useAccountDraft } from '../services/cloud/account-query-client';
@@ -56,6 +57,7 @@ export function App() {
     publishHelp,
   );
   const find = useFindInChat(selection.project?.id ?? null);
+  const typedBefore = useRef<AwaitedText | null>(null);
   const isHome = selection.page === 'home';
   useScreenViews(selection);
   useVoiceDecision();
@@ -108,9 +110,14 @@ export function App() {
           overlays={overlays}
           updates={updates}
           searchProps={{
-            onSelectConversation(chat, text) {
-              drafts.add(composerDraftScopeKey(chat.project_id, chat.id), text);
+            onSelectConversation(chat, typed) {
+              const { sessionKey } = owner.current;
+              typedBefore.current = typed;
               panel.selectConversation(chat);
+              if (owner.current.sessionKey !== sessionKey) return;
+              // The chat was already open, so no new page takes the text.
+              typedBefore.current = null;
+              drafts.add(composerDraftScopeKey(chat.project_id, chat.id), joinAwaitedText(typed));
             },
             onSelectProject: tabsOwner.selectProjectInActiveTab,
             onNewConversation: panel.startConversation,
@@ -170,6 +177,7 @@ export function App() {
               findBarProps={find.findBarProps}
               panelProps={panel.layout}
               focusRequest={panel.focusRequest}
+              typedBefore={typedBefore}
               retryProjects={hasNowhereToChat ? known.retryProjects : null}
               chatProps={chatProps}
             />

@@ -1,4 +1,4 @@
-import { type ReactNode, use, useSyncExternalStore } from 'react';
+import { type ReactNode, type RefObject, use, useSyncExternalStore } from 'react';
 import { ChatPage } from '../chat/chat-page';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { ChatPlaceholder } from '../chat/chat-placeholder';
@@ -7,6 +7,7 @@ import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import type { FindBarProps } from '../conversation/find/find-viewport';
 import { useNewestTurns } from '../conversation/thread/use-newest-turns';
 import { ErrorBanner } from '../kit';
+import type { AwaitedText } from '../kit/awaited-field';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import { PanelPlace } from '../rail/panel/panel-place';
@@ -23,6 +24,8 @@ interface HomePageProps {
   panelProps: Omit<ChatPageLayoutProps, 'children'>;
   /** Each new value moves the focus to the chat's message field. */
   focusRequest: number;
+  /** Text that the user typed for a chat before it was opened. The chat takes it. */
+  typedBefore: RefObject<AwaitedText | null>;
   /** Given when the projects could not be read. */
   retryProjects: (() => void) | null;
 }
@@ -46,6 +49,7 @@ export function HomePage({
   findBarProps,
   panelProps,
   focusRequest,
+  typedBefore,
   retryProjects,
 }: HomePageProps) {
   const drafts = useAccountDraft(OpenDrafts);
@@ -57,6 +61,7 @@ export function HomePage({
           session={chatProps.chatSessionKey}
           beginsWithText={chatProps.conversationId === null}
           focusRequest={focusRequest}
+          typedBefore={typedBefore}
           keepText={(text) => {
             const { conversationId, activeProject, projectSurface } = chatProps;
             const projectId = activeProject?.id ?? projectSurface.projectId ?? null;

@@ -21,7 +21,7 @@ function Slow({ until }: { until: Promise<void> }) {
 
 it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
-  [{ draft: 'Begun. ', sent: [], left: 'Begun. Bake a cake\n\nBake a pie\n\nand a bread' }],
+  [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
   'a late page sends each prompt that was typed for it by itself, unless it has a draft: %o',
   async (expected) => {
@@ -57,6 +57,42 @@ it.each([
     expect(field.value).toBe(expected.left);
   },
 );
+
+it('sends prompts that the user began in the search and finished before the page appeared', async () => {
+  const onSubmit = vi.fn(async () => {});
+  const typedBefore = { current: { sent: ['Bake a cake'], rest: 'Bake' } };
+  let draw = () => {};
+  const drawn = new Promise<void>((resolve) => {
+    draw = resolve;
+  });
+  await act(async () =>
+    render(
+      <LatePage
+        session="one"
+        beginsWithText={false}
+        typedBefore={typedBefore}
+        placeholder="Skeleton"
+      >
+        <ChatInput onSubmit={onSubmit} />
+        <Slow until={drawn} />
+      </LatePage>,
+    ),
+  );
+  expect(typedBefore.current).toBeNull();
+  const glass = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Next chat' });
+  fireEvent.change(glass, { target: { value: `${glass.value} a pie` } });
+  fireEvent.keyDown(glass, { key: 'Enter' });
+  fireEvent.change(glass, { target: { value: 'and a bread' } });
+  await act(async () => draw());
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  expect(onSubmit.mock.calls.map(([text]: unknown[]) => text)).toEqual([
+    'Bake a cake',
+    'Bake a pie',
+  ]);
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' }).value).toBe(
+    'and a bread',
+  );
+});
 
 it('keeps what was typed for a page whose user leaves before it is drawn', async () => {
   const kept: string[] = [];

@@ -1,12 +1,13 @@
 import {
   type ReactNode,
+  type RefObject,
   useDeferredValue,
   useEffect,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
-import { AwaitedField, type AwaitedText } from '../kit/awaited-field';
+import { AwaitedField, type AwaitedText, joinAwaitedText } from '../kit/awaited-field';
 import { LeftPage } from '../kit/left-page';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { beforeLeaving } from '../services/before-leaving';
@@ -26,6 +27,8 @@ interface LatePageProps {
   beginsWithText: boolean;
   /** Each new value moves the focus to the page's message field. */
   focusRequest?: number;
+  /** Text that the user typed for the next page before it was requested. The page takes it. */
+  typedBefore?: RefObject<AwaitedText | null>;
   /** Stands here for each page that is late, and until the first one is drawn that has something to load. */
   placeholder: ReactNode;
   /** Keeps what was written for this page when its user, or the window, leaves before it is drawn. */
@@ -43,6 +46,7 @@ export function LatePage({
   session,
   beginsWithText,
   focusRequest = 0,
+  typedBefore,
   placeholder,
   keepText,
   children,
@@ -73,10 +77,9 @@ export function LatePage({
 
   const awaited = useRef({ session, keepText });
   const [keepTyped] = useState(() => () => {
-    const { sent = [], rest = '' } = typed.current ?? {};
+    const text = typed.current ? joinAwaitedText(typed.current) : '';
     typed.current = null;
     if (glass.current) glass.current.value = '';
-    const text = [...sent, rest].filter(Boolean).join('\n\n');
     if (text) awaited.current.keepText?.(text);
   });
   useEffect(() => {
@@ -95,6 +98,11 @@ export function LatePage({
     awaited.current = { session, keepText };
     keyboard.current = null;
     if (!isDrawn) {
+      if (typedBefore?.current && glass.current) {
+        typed.current = typedBefore.current;
+        glass.current.value = typedBefore.current.rest;
+        typedBefore.current = null;
+      }
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
       // Whoever is in a dialog or a menu meanwhile goes on there.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);

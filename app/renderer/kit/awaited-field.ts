@@ -8,6 +8,9 @@ export interface AwaitedText {
   rest: string;
 }
 
+export const joinAwaitedText = ({ sent, rest }: AwaitedText): string =>
+  [...sent, rest].filter(Boolean).join('\n\n');
+
 /** What the page's main text field asks as it is drawn. */
 export const AwaitedField = createContext({
   /** Null where the user has not begun. */

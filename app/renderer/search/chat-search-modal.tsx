@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
+import type { AwaitedText } from '../kit/awaited-field';
 import { keepSecondPress } from '../kit/keep-second-press';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -30,8 +31,8 @@ const LONGEST_QUERY = 256;
 
 interface ChatSearchProps {
   onClose(): void;
-  /** Opens the chat. `text` contains what the user has typed after choosing it. */
-  onSelectConversation(conversation: Conversation, text: string): void;
+  /** Opens the chat. `typed` contains what the user has typed after choosing it. */
+  onSelectConversation(conversation: Conversation, typed: AwaitedText): void;
   onSelectProject(project: Project): void;
   onNewConversation(): void;
   /** Absent if the settings can't be opened. */
@@ -50,10 +51,11 @@ function useChosenChat(
   const prompts = useRef<string[]>([]);
   /** The text in the search field that comes before the current prompt. */
   const textBefore = useRef('');
+  const readPrompt = () => input.current?.value.slice(textBefore.current.length) ?? '';
   const endPrompt = () => {
-    const text = input.current?.value ?? '';
-    prompts.current.push(text.slice(textBefore.current.length));
-    textBefore.current = text;
+    const prompt = readPrompt();
+    if (prompt.trim()) prompts.current.push(prompt);
+    textBefore.current += prompt;
   };
   const cancelChoice = () => {
     choiceNumber.current++;
@@ -77,8 +79,7 @@ function useChosenChat(
     isReading.current = false;
     if (!chosen) return setError('This conversation is no longer available.');
     setSearchTarget(chosen.id, hit?.match.message_id ?? null);
-    endPrompt();
-    onSelectConversation(chosen, prompts.current.filter(Boolean).join('\n\n'));
+    onSelectConversation(chosen, { sent: prompts.current, rest: readPrompt() });
     onClose();
   };
   /** Returns whether the typed text is meant for the chosen chat, which is still loading, and not for the search. */

@@ -103,7 +103,8 @@ it('opens the chat at the matching message when it is chosen by keyboard', async
   fireEvent.keyDown(field, { key: 'Enter' });
   // The second press of Enter must be ignored, because it would send the draft in the chat that opens.
   expect(fireEvent.keyDown(document.body, { key: 'Enter' })).toBe(false);
-  await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }, ''));
+  await waitFor(() => expect(props.onSelectConversation).toHaveBeenCalledTimes(1));
+  expect(props.onSelectConversation).toHaveBeenCalledWith({ id: 'b' }, { sent: [], rest: '' });
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b', messageId: 'm-b' });
   expect(props.onClose).toHaveBeenCalled();
 
@@ -139,7 +140,9 @@ it('passes on the prompts that the user types while the chosen chat is being loa
   fireEvent.keyDown(field, { key: 'Enter' });
   fireEvent.change(field, { target: { value: 'draftBuild itTest it' } });
   await act(async () => answer({ id: 'a' } as never));
-  expect(props.onSelectConversation.mock.calls).toEqual([[{ id: 'a' }, 'Build it\n\nTest it']]);
+  expect(props.onSelectConversation.mock.calls).toEqual([
+    [{ id: 'a' }, { sent: ['Build it'], rest: 'Test it' }],
+  ]);
 });
 
 it('removes chats and projects that are deleted while the search is open', async () => {

@@ -141,10 +141,14 @@ async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Pr
 
 /**
  * Finds the app in a project that has been built. `builtFiles` contains only those of the project's files that the
- * build has written.
+ * build has written. With `keepNextDev`, a start script with `next dev` isn't changed.
  */
-export async function findApp(files: ProjectFiles, builtFiles: ProjectFiles): Promise<App | null> {
-  const { start } = await readProjectCommands(files);
+export async function findApp(
+  files: ProjectFiles,
+  builtFiles: ProjectFiles,
+  { keepNextDev = false } = {},
+): Promise<App | null> {
+  const { start } = await readProjectCommands(files, { keepNextDev });
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
   if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
 

@@ -61,7 +61,11 @@ export async function choosePackageManager(
   return (await packageManager(files, manifest)) ?? (isPnpm ? 'pnpm' : 'npm');
 }
 
-export async function readProjectCommands(files: ProjectFiles): Promise<ProjectCommands> {
+/** With `keepNextDev`, the start command isn't changed to run the production server of Next.js. */
+export async function readProjectCommands(
+  files: ProjectFiles,
+  { keepNextDev = false } = {},
+): Promise<ProjectCommands> {
   const manifest = await readPackageManifest(files);
   if (!manifest) {
     if (!(await files.has('package.json'))) {
@@ -85,14 +89,12 @@ export async function readProjectCommands(files: ProjectFiles): Promise<ProjectC
   if (hasText(scripts.build)) build = `${manager} run build`;
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
   else if (start.includes(NEXT_DEV)) build = 'next build';
+  // Replaces the development server of Next.js, which would be slow and reveal the source code of the app's server.
+  const startCommand = keepNextDev ? written : start.replace(NEXT_DEV_WITH_OPTIONS, 'next start');
   const commands = {
     install: hasPackages ? INSTALL_COMMANDS[manager] : null,
     build,
-    // Replaces the development server of Next.js, which would be slow and reveal the source code of the app's server.
-    start:
-      hasText(scripts.start) && !isExpo
-        ? limitToThisComputer(start.replace(NEXT_DEV_WITH_OPTIONS, 'next start'))
-        : null,
+    start: hasText(scripts.start) && !isExpo ? limitToThisComputer(startCommand) : null,
   };
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };

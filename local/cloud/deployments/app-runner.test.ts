@@ -29,7 +29,7 @@ function openSites(...names: string[]) {
       log.push(`start ${id}`);
       const ended = new Promise<number | null>((resolve) => runs.set(id, resolve));
       const site: Partial<Site> = {
-        ...(id.startsWith('pages') && { isMerePages: true }),
+        ...(id.startsWith('pages') && { isStatic: true }),
         ended,
         answer: () =>
           new Promise<void>((resolve) => {

@@ -25,7 +25,7 @@ interface LiveSite {
   answers: number;
   timer?: NodeJS.Timeout;
   /** Whether the app consists only of static pages, for which no program runs. */
-  isMerePages: boolean;
+  isStatic: boolean;
 }
 
 interface Successor {
@@ -86,7 +86,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
   function addSite(id: string, begin: (signal: AbortSignal) => Promise<Site>): LiveSite {
     const starting = new AbortController();
     const site = begin(starting.signal);
-    const live: LiveSite = { site, starting, visits: 0, answers: 0, isMerePages: false };
+    const live: LiveSite = { site, starting, visits: 0, answers: 0, isStatic: false };
     sites.set(id, live);
     const startedAt = performance.now();
     const removeEnded = (reason: string) => {
@@ -97,8 +97,8 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       restartAfterPause(id, performance.now() - startedAt);
     };
     site.then(
-      ({ ended, isMerePages = false }) => {
-        live.isMerePages = isMerePages;
+      ({ ended, isStatic = false }) => {
+        live.isStatic = isStatic;
         void ended.then((code) =>
           removeEnded(`The app ended${code ? ` with exit code ${code}` : ''}.`),
         );
@@ -122,7 +122,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
     let programs = 0;
     for (const id of store.deployedByVisit()) {
       yield id;
-      if (!sites.get(id)?.isMerePages) programs += 1;
+      if (!sites.get(id)?.isStatic) programs += 1;
       if (programs === ALWAYS_RUNNING_APPS) return;
     }
   }
@@ -140,7 +140,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
   function endWhenIdle(id: string, live: LiveSite): void {
     clearTimeout(live.timer);
     live.timer = setTimeout(() => {
-      if (live.isMerePages) return;
+      if (live.isStatic) return;
       if ([...getAlwaysRunning()].includes(id)) endWhenIdle(id, live);
       else void end(id);
     }, IDLE_MS);

@@ -68,8 +68,9 @@ export class FailedStartDetector {
     }
     this.lostSince = null;
 
-    const isIdle = await this.idleTime.isIdleFor(patienceMs);
-    return isIdle ? IS_IDLE : null;
+    if (!(await this.idleTime.isIdleFor(patienceMs))) return null;
+    // Programs such as `tsx watch` keep running after the server has ended.
+    return this.takenPort ? this.endDescription : IS_IDLE;
   }
 
   private async describeWrongPort(): Promise<string | null> {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
@@ -47,6 +47,8 @@ it('stops waiting for an idle app, but not for one whose child process is workin
     return startVersion({ ...started, lostAfterMs: 2000 });
   };
   await expect(start('sleep 100')).rejects.toThrow(/accepts no connections/);
+  const watcher = 'echo "listen EADDRINUSE: address already in use :::8080"; sleep 100';
+  await expect(start(watcher)).rejects.toThrow(/tried to use port 8080/);
   const site = await start('node build.js && node server.js', {
     'build.js': 'for (const end = Date.now() + 6000; Date.now() < end; );',
     'server.js': listen('process.env.PORT'),
@@ -79,4 +81,32 @@ it('refuses an app whose start script runs the development server of Next.js thr
   const startCommand = createVersionCommands();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
   await expect(startVersion(started)).rejects.toThrow('Change it to “next start”.');
+});
+
+it.each([
+  ['with next dev if it has no build', 'next dev', []],
+  ['with next start if it has a build', 'next start -H "$HOST"', ['BUILD_ID']],
+])('restarts a live Next.js version %s', async (_case, command, built) => {
+  const folder = mkdtempSync(join(tmpdir(), 'next-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"next dev"}}');
+  mkdirSync(join(folder, '.next'));
+  for (const name of built) writeFileSync(join(folder, '.next', name), '');
+  const programs = join(folder, 'node_modules/.bin');
+  mkdirSync(programs, { recursive: true });
+  const program = `#!/usr/bin/env node\n${listen('process.env.PORT')}`;
+  writeFileSync(join(programs, 'next'), program, { mode: 0o755 });
+  let output = '';
+  const site = await startVersion({
+    folder,
+    variables: {},
+    startCommand: createVersionCommands(),
+    signal: new AbortController().signal,
+    onOutput: (text) => {
+      output += text;
+    },
+    wasLive: true,
+  });
+  await site.end();
+  expect(output).toBe(`$ ${command}\n`);
 });

@@ -1,14 +1,15 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findFreePort } from '../../../base/node/free-port';
+import { pathExists } from '../../../base/node/path-exists';
 import { findApp } from '../../../base/node/project/find-app';
 import { getProgramEnvironment } from '../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
 import { isOwnProgram } from '../program-owner';
-import { getFilesOfBuild } from './built-files';
+import { getFilesOfBuild, readOrFindBuiltFiles } from './built-files';
 import { FailedStartDetector } from './failed-start-detector';
 import { createPrivateFileCheck } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
@@ -23,7 +24,7 @@ export interface Site {
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
   /** Set if the version consists only of static pages, for which no program runs. */
-  isMerePages?: true;
+  isStatic?: true;
   /** Returns the other ports on which the app listens. */
   otherPorts(): Promise<number[]>;
   /** Resolves when the app has ended for any reason. Never resolves for static pages. */
@@ -113,12 +114,23 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   };
 }
 
+/** Returns whether a version has a production build of Next.js. `next dev` may have deleted it. */
+async function hasNextBuild(folder: string): Promise<boolean> {
+  const recordedPaths = [...(await readOrFindBuiltFiles(folder)).keys()];
+  for (const path of recordedPaths) {
+    if (basename(path) === 'BUILD_ID' && (await pathExists(join(folder, path)))) return true;
+  }
+  return false;
+}
+
 /** Starts the server of a built version, or serves its static pages. */
 export async function startVersion(options: SiteStart): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getFilesOfBuild(options.folder);
   const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
-  const app = (await findApp(files, built)) ?? livePages;
+  // Some live versions were started with `next dev` and have no build. They are started in the same way again.
+  const keepNextDev = options.wasLive && !(await hasNextBuild(options.folder));
+  const app = (await findApp(files, built, { keepNextDev })) ?? livePages;
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
@@ -126,7 +138,7 @@ export async function startVersion(options: SiteStart): Promise<Site> {
     has: (path) => built.has(join(app.pages, path)),
   });
   return {
-    isMerePages: true,
+    isStatic: true,
     answer: (request, response) => respondWithFile(pages, privateFiles, request, response),
     async upgrade(_request, socket) {
       socket.destroy();

@@ -8,7 +8,7 @@ it('explains how to start the server of a project of which only the pages are pu
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
   });
   const nothing = createProjectFiles({});
-  expect(await adviseOnUnstartedServer({ isMerePages: true }, files, nothing)).toMatch(
+  expect(await adviseOnUnstartedServer({ isStatic: true }, files, nothing)).toMatch(
     /^Only the app’s pages are online, not its server\. .*"start": "cd backend && node api.js" .* answer “\/” with index\.html\.$/,
   );
   expect(await adviseOnUnstartedServer({}, files, nothing)).toBeNull();
@@ -26,7 +26,7 @@ it('explains how json-server can also serve the pages', async () => {
     ...built,
   });
   expect(
-    await adviseOnUnstartedServer({ isMerePages: true }, files, createProjectFiles(built)),
+    await adviseOnUnstartedServer({ isStatic: true }, files, createProjectFiles(built)),
   ).toContain(
     '"start": "json-server --watch db.json --routes routes.json --static dist --port $PORT"',
   );

@@ -28,11 +28,11 @@ async function adviseOnJsonServer(
  * contains only the files that the build has created.
  */
 export async function adviseOnUnstartedServer(
-  { isMerePages }: Pick<Site, 'isMerePages'>,
+  { isStatic }: Pick<Site, 'isStatic'>,
   files: ProjectFiles,
   builtFiles: ProjectFiles,
 ): Promise<string | null> {
-  if (!isMerePages) return null;
+  if (!isStatic) return null;
   const server = await findAnyServer(files, builtFiles.has);
   const advice = server
     ? await explainServerSetup(files, server, true)

@@ -31,6 +31,8 @@ export interface GitActionView {
   git: ConversationGitMetadata | null;
   publishState: (GitPublishState & { success: true }) | null;
   mergeState: PullRequestMergeState | null;
+  /** Whether the branch has commits that haven't been pushed yet, and that aren't in its base branch either. */
+  hasCommitsToPush?: boolean;
   /** Null if all commits of the base branch have been pushed. */
   unpushedBase?: UnpushedBase | null;
   commitDisabled: boolean;
@@ -80,6 +82,22 @@ export interface OwnFilesQuestion {
   ownFiles?: string[];
   /** The files in `ownFiles` that the user has never committed, but that the chat has changed or moved. */
   reworkedFiles?: string[];
+}
+
+/** Describes the files that the user has to decide about. `listNames` formats a list of their names. */
+export function describeOwnFiles(
+  { ownFiles = [], reworkedFiles = [] }: OwnFilesQuestion,
+  listNames = (names: readonly string[]) => names.join(', '),
+): string {
+  const isReworked = new Set(reworkedFiles);
+  const untouched = ownFiles.filter((name) => !isReworked.has(name));
+  const sentences = [
+    untouched.length > 0 &&
+      `These files came from your project folder, and this chat hasn't changed them: ${listNames(untouched)}.`,
+    reworkedFiles.length > 0 &&
+      `You have never committed these, and this chat has changed or moved them: ${listNames(reworkedFiles)}.`,
+  ];
+  return sentences.filter(Boolean).join(' ');
 }
 
 export interface GitActionRequest extends GitActionViewRequest {

@@ -1,5 +1,7 @@
+import { useEffect, useEffectEvent, useRef } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { ErrorBanner } from '../../kit';
+import { useGitContext } from './git-context-provider';
 import type { Consent, GitActionOutcome } from './use-git-actions';
 
 interface GitActionResultProps {
@@ -9,9 +11,23 @@ interface GitActionResultProps {
   onDismiss(): void;
 }
 
-/** Shows how a git action has ended. */
+/**
+ * Shows how a git action has ended. A question about the branch's commits is dismissed when these were changed or
+ * pushed in the meantime.
+ */
 export function GitActionResult({ outcome, onGoOn, onDismiss }: GitActionResultProps) {
   const { ok, wayOn, hasMoreToDo, message } = outcome;
+  const { publishState, hasCommitsToPush } = useGitContext().actionView ?? {};
+  const commits = publishState && `${publishState.localHeadSha} ${hasCommitsToPush}`;
+  const knownCommits = useRef(commits);
+  const dismissOutdated = useEffectEvent(() => {
+    if (wayOn) onDismiss();
+  });
+  useEffect(() => {
+    if (!commits || commits === knownCommits.current) return;
+    if (knownCommits.current) dismissOutdated();
+    knownCommits.current = commits;
+  }, [commits]);
   const tone = hasMoreToDo || wayOn ? 'warning' : ok ? 'success' : 'error';
   const { label = '', operation, ...consent } = wayOn ?? {};
   const action = operation && { label, onClick: () => onGoOn(operation, consent) };

@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
-import type {
-  OwnFilesAnswer,
-  OwnFilesQuestion,
+import {
+  describeOwnFiles,
+  type OwnFilesAnswer,
+  type OwnFilesQuestion,
 } from '../../../features/project-source/contract/git-actions';
 import type { FolderQuestion } from '../../../features/project-source/contract/github';
 import { ConfirmDialog } from '../../kit';
@@ -30,21 +31,6 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
   const { branch, subjects } = ownCommits;
   const named = listNames(subjects.map((subject) => `“${subject}”`));
   return `${files} It also sends what you have committed on ${branch} and GitHub lacks: ${named}.`;
-}
-
-/** Describes the user's own changes that were copied to the chat's worktree. */
-function describeFiles({ ownFiles, reworkedFiles = [] }: AskedFiles): string {
-  const isReworked = new Set(reworkedFiles);
-  const untouched = ownFiles.filter((name) => !isReworked.has(name));
-  return [
-    untouched.length > 0 &&
-      `They came from your project folder, and this chat hasn't changed them: ${listNames(untouched)}.`,
-    reworkedFiles.length > 0 &&
-      `You have never committed these, and this chat has changed or moved them: ${listNames(reworkedFiles)}.`,
-    'What you leave out stays out of your other chats, too.',
-  ]
-    .filter(Boolean)
-    .join(' ');
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
@@ -87,7 +73,7 @@ export function useOwnFilesQuestion() {
     <ConfirmDialog
       {...common}
       title="Take your own files along?"
-      description={describeFiles(asked)}
+      description={`${describeOwnFiles(asked, listNames)} What you leave out stays out of your other chats, too.`}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Take along"

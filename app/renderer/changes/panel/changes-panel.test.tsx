@@ -282,6 +282,24 @@ it('shows that a pull request is being created until the action has ended', asyn
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });
 
+it('dismisses a question about the commits of a branch when they change, and still offers to push it', async () => {
+  const { change, runGitAction, show } = await open();
+  show();
+  const atCommit = (localHeadSha: string) =>
+    change({ publishState: { hasChanges: true, localHeadSha }, needsPushForPr: true });
+  atCommit('first');
+  const refusal = { success: false, error: 'Files of yours were committed.', code: 'OWN_COMMITS' };
+  runGitAction.mockResolvedValueOnce(refusal);
+  fireEvent.click(await screen.findByRole('button', { name: 'Commit and push' }));
+  await screen.findByRole('button', { name: 'Send them, too' });
+  screen.getByRole('button', { name: 'Commit and push' });
+  atCommit('first');
+  screen.getByText(refusal.error);
+  atCommit('second');
+  expect(screen.queryByText(refusal.error)).toBeNull();
+  screen.getByRole('button', { name: 'Commit and push' });
+});
+
 it('shows the previous name of a renamed file', async () => {
   const { git, write, show } = await open();
   await write('old.txt', 'text\n');

@@ -154,7 +154,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
           onDismiss={() => setOutcome(null)}
         />
       )}
-      {offersCreation && !outcome?.wayOn && (
+      {offersCreation && (
         <PushFirstNotices
           view={actionView}
           running={activeAction}

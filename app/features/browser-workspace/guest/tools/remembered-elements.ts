@@ -1,9 +1,8 @@
 /**
  * Finds elements again that an agent has read, or a user has marked, after the page has changed.
  *
- * The rule: an element is identified by its text and by the text of its row. The row is the nearest list
- * item or table row, but not a table's header. If another element with the same text is in a row with the
- * same text, the next larger box counts as the row, and so on.
+ * The rule: an element is identified by its text and by the text of its row, the nearest list item or table
+ * row except headers. If two elements have both texts in common, the next larger box is the row, and so on.
  *
  * - While the element is in the page, and both texts are still the same, it is used.
  * - Otherwise, the only visible element with the same two texts is used.
@@ -12,15 +11,14 @@
  * The exceptions:
  *
  * - A count at the end of the element's text is ignored: "Like (3)" becomes "Like (4)".
- * - In a row, one or two digits before a word or in "(3)" are ignored, unless only they tell two rows
- *   apart: "3 likes" becomes "4 likes". All other numbers count, such as those of orders and dates.
+ * - In a row, one or two digits before a word or in "(3)" are ignored, unless only they tell two rows apart.
  * - In a row, the names of form fields are ignored: "Select row" becomes "Unselect row".
- * - The row with the details of an expanded table row includes the text of the row above it.
+ * - The row with the details of an expanded table row includes the text of the row above it. Some libraries
+ *   don't mark that row as expanded, so an element in the details is only used while it is in the page.
  * - The row of a day in a calendar is the whole month. Its weeks differ from those of the next month.
  * - Lists and tables are identified by their label instead of their text: they grow as they are scrolled.
  * - If no box tells two elements apart, their order does, while the element itself is in the page.
  * - "Choose a month" above a calendar is used while it is in the page. Its text changes with the month.
- * - An element for screen readers, such as a second "Next" button, doesn't count as visible.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { findAll } from './engine';
@@ -62,9 +60,10 @@ const MAX_COMPARED = 5000;
 
 const CONTROLS = 'a,button,input,select,textarea';
 const ROWS = 'li,tr:not(thead tr),[role=row]:not(:has([role=columnheader])),[role=listitem]';
-const DETAILS = 'tr:has([aria-expanded=true]) + tr:has(> [colspan]:only-child)';
-const CALENDARS = 'table,[role=grid]';
-const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree],[role=table]`;
+const DETAILS = 'tr:has(> [colspan]:only-child)';
+const MARKED_DETAILS = `tr:has([aria-expanded=true]) + ${DETAILS}`;
+const CALENDARS = 'table,[role=grid],[role=table]';
+const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=tree]`;
 /** Six weeks, each with its number. */
 const MAX_DAYS = 48;
 
@@ -102,7 +101,7 @@ export function readMonth(element?: Element | null): string {
   const days =
     calendar?.localName === 'table'
       ? calendar.getElementsByTagName('td')
-      : calendar?.querySelectorAll('[role=gridcell]');
+      : calendar?.querySelectorAll('[role=gridcell],[role=cell]');
   if (!days?.length || days.length > MAX_DAYS) return '';
   const texts = Array.from(days, ({ textContent }) => textContent.trim());
   return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : '';
@@ -153,7 +152,7 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
     const month = height > 0 && box.matches(CALENDARS) ? readMonth(box) : '';
     if (height === 0 || month) return { group, text: month, names: [] as string[] };
-    const row = box.matches(DETAILS) ? [box.previousElementSibling as Element, box] : [box];
+    const row = box.matches(MARKED_DETAILS) ? [box.previousElementSibling as Element, box] : [box];
     const read = (without?: Set<Element>) => row.flatMap((each) => writtenTexts(each, without));
     const texts = read();
     const names = group.length > 1 ? read(partsOf(group, height - 1)) : texts;
@@ -225,7 +224,8 @@ export class ElementIdentifier {
     if (former && rows.has(former) && isInCalendarHeader(former)) return former;
     const [found = null] = same;
     const isOrdered = found && rowHeight > rowHeightOf(found) && !rowText.startsWith('1/1 ');
-    return same.length > 1 || isOrdered ? null : found;
+    const isInDetails = found && boxesAround(found)[rowHeight]?.matches(DETAILS);
+    return same.length > 1 || isOrdered || isInDetails ? null : found;
   }
 
   private identify(element: Element): RememberedElement {

@@ -121,6 +121,27 @@ export async function readGitPublishState(
 }
 
 /**
+ * Returns whether there are commits to push. Git compares a branch only with its upstream, so a branch without one is
+ * compared with all branches of `origin`.
+ */
+export async function hasCommitsToPush(
+  checkout: string,
+  { ahead, hasHead, hasUpstream }: GitPublishState,
+): Promise<boolean> {
+  if (hasUpstream || !hasHead) return ahead > 0;
+  const git = (...args: string[]) => runGit(args, checkout);
+  if (!(await git('remote')).split('\n').includes('origin')) return false;
+  return Boolean(await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'));
+}
+
+/** Returns whether the checked-out branch has commits that another branch lacks, both here and on `origin`. */
+export async function hasCommitsBeyond(checkout: string, branch: string): Promise<boolean> {
+  const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
+  const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
+  return Boolean(await runGit(list, checkout));
+}
+
+/**
  * Reads the state before a commit or a push. Allows git more time than a panel does. First updates submodules that a
  * merge has left at their old commits, which would otherwise look like changes.
  */

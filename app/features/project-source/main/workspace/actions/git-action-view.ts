@@ -41,7 +41,7 @@ export const emptyView = (known: Partial<GitActionView> = {}): GitActionView => 
 
 export type SeenCheckout = Pick<
   GitContextSnapshot,
-  'git' | 'publishState' | 'pr' | 'prLookup' | 'mergeState' | 'unpushedBase'
+  'git' | 'publishState' | 'hasCommitsToPush' | 'pr' | 'prLookup' | 'mergeState' | 'unpushedBase'
 >;
 
 interface ViewFacts {
@@ -51,10 +51,10 @@ interface ViewFacts {
 
 /** Returns which actions a checkout allows, and the reasons why others are disabled. */
 export function viewFromSnapshot(
-  { git, publishState, pr, prLookup, mergeState, unpushedBase }: SeenCheckout,
+  { git, publishState, hasCommitsToPush, pr, prLookup, mergeState, unpushedBase }: SeenCheckout,
   { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
 ): GitActionView {
-  const { hasChanges, hasHead, hasUpstream, ahead } = publishState;
+  const { hasChanges, hasHead, ahead } = publishState;
   const isOpen = pr?.state === 'OPEN';
   const mergeBlock =
     isOpen && mergeState && !mergeState.canMerge
@@ -63,7 +63,7 @@ export function viewFromSnapshot(
   // The “Push” action also commits, so it is available if there are uncommitted changes.
   const hasNothingToPush = !hasChanges && ahead === 0 && 'No changes to push.';
   const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
-  const needsPushForPr = hasHead && !prLookup && (hasChanges || ahead > 0 || !hasUpstream);
+  const needsPushForPr = hasHead && !prLookup && (hasChanges || hasCommitsToPush);
   const elsewhere = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;
   const createBlock = (!hasHead && NEEDS_COMMIT) || (!prLookup && elsewhere) || undefined;
   return {
@@ -73,6 +73,7 @@ export function viewFromSnapshot(
     publishState,
     mergeState,
     unpushedBase,
+    hasCommitsToPush,
     canRunGitAction: true,
     isReadingPublishState: false,
     isDiscoveringPr: false,

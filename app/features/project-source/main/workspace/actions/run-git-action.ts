@@ -33,7 +33,11 @@ import type { GuestView } from '../../publishing/guest-view';
 import { tellOfHookChanges } from '../../publishing/hook-changes';
 import { commitWithDraft } from '../../publishing/kept-message';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
-import { readStateForCommit } from '../../publishing/publish-state';
+import {
+  hasCommitsBeyond,
+  hasCommitsToPush,
+  readStateForCommit,
+} from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
 import { explainBranchPush, explainTrouble, PUSH_REFUSED } from '../../publishing/push-failure';
 import { explainRefusedPush } from '../../publishing/replaced-commit';
@@ -253,23 +257,10 @@ class GitActionRun {
       return this.push(state, 'Committed and pushed successfully.');
     }
     if (!isPush) return createIpcFailure(NOTHING_TO_COMMIT);
-    if (!(await this.hasCommitsToPush(state))) {
+    if (!(await hasCommitsToPush(this.checkout, state))) {
       return createIpcFailure(NOTHING_TO_PUSH);
     }
     return this.push(state, 'Pushed branch successfully.');
-  }
-
-  /**
-   * Returns whether there are commits to push. Git counts them only for a branch with an upstream, so others are
-   * counted here.
-   */
-  private async hasCommitsToPush({ ahead, hasHead, hasUpstream }: GitPublishState) {
-    if (hasUpstream || !hasHead) return ahead > 0;
-    const git = (...args: string[]) => runGit(args, this.checkout);
-    if (!(await git('remote')).split('\n').includes('origin')) return false;
-    return Boolean(
-      await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'),
-    );
   }
 
   /**
@@ -279,7 +270,7 @@ class GitActionRun {
   private async hasOnlyToPush(state: GitPublishState): Promise<boolean> {
     const read = { withoutSubmoduleFiles: true };
     const { hasChanges } = await readStateForCommit(this.checkout, read);
-    return !hasChanges && this.hasCommitsToPush(state);
+    return !hasChanges && hasCommitsToPush(this.checkout, state);
   }
 
   /** Commits the changes. Returns null on success. */
@@ -370,7 +361,7 @@ class GitActionRun {
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
     // If only the user's own files had changed, there is nothing left for a pull request.
-    if (this.leftOut && !state.hasChanges && !(await this.hasCommitsBeyond(baseBranch))) {
+    if (this.leftOut && !state.hasChanges && !(await hasCommitsBeyond(this.checkout, baseBranch))) {
       return done(ONLY_OWN_FILES);
     }
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
@@ -404,12 +395,6 @@ class GitActionRun {
       : `It goes into ${target}, as origin has no branch ${baseBranch}.`;
     const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, moved, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
-  }
-
-  private async hasCommitsBeyond(branch: string): Promise<boolean> {
-    const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
-    const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
-    return Boolean(await runGit(list, this.checkout));
   }
 
   /** Returns notes for the user about files that weren't committed or that others can't fetch. */

@@ -44,6 +44,7 @@ const seen = (change: Partial<SeenCheckout['publishState']> = {}): SeenCheckout 
   prLookup: { success: true, observation: 'none' },
   mergeState: null,
   unpushedBase: null,
+  hasCommitsToPush: false,
 });
 const view = (checkout: SeenCheckout) => viewFromSnapshot(checkout);
 
@@ -95,13 +96,13 @@ describe('git action view', () => {
   });
 
   it.each([
-    ['is pushed first', {}, true],
-    ['has more to push', { hasUpstream: true, ahead: 1 }, true],
-    ['is there', { hasUpstream: true }, false],
+    ['has commits to push', false, true, true],
+    ['has changes to commit and push', true, false, true],
+    ['has nothing to push', false, false, false],
   ])(
     "explains that Vostrel can't create pull requests on this host, for a branch that %s",
-    (_name, change, needsPushForPr) => {
-      const built = view({ ...seen(change), prLookup: null });
+    (_name, hasChanges, hasCommitsToPush, needsPushForPr) => {
+      const built = view({ ...seen({ hasChanges }), hasCommitsToPush, prLookup: null });
       expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
       expect(built.createPrDisabledReason).toContain('where this repository is hosted.');
     },

@@ -86,6 +86,25 @@ describe('GitContextService', () => {
     expect(looks()).toBe(2);
   });
 
+  it('finds commits to push until the base branch or any branch of origin has them', async () => {
+    const git = (...args: string[]) => runGit(args, project);
+    await git('clone', '-q', '--bare', project, join(folder, 'origin.git'));
+    await git('remote', 'add', 'origin', join(folder, 'origin.git'));
+    await git('fetch', '-q');
+    await git('checkout', '-qb', 'vostrel/chat');
+    const hasCommitsToPush = async () =>
+      (await service.get(project, { forceRefresh: true })).snapshot?.hasCommitsToPush;
+    expect(await hasCommitsToPush()).toBe(false);
+    await commitFile(project, 'work.txt', 'done');
+    expect(await hasCommitsToPush()).toBe(true);
+    await git('push', '-q', 'origin', 'vostrel/chat:review');
+    expect(await hasCommitsToPush()).toBe(false);
+    await commitFile(project, 'more.txt', 'done');
+    expect(await hasCommitsToPush()).toBe(true);
+    await git('branch', '-f', 'main', 'vostrel/chat');
+    expect(await hasCommitsToPush()).toBe(false);
+  });
+
   it('reads a checkout again after its cached snapshot was invalidated, even during a read', async () => {
     const running = service.get(project);
     service.invalidate(project);

@@ -15,7 +15,11 @@ import type {
   PullRequestLookup,
   PullRequestMergeState,
 } from '../../../contract/pull-requests';
-import { readGitPublishState } from '../../publishing/publish-state';
+import {
+  hasCommitsBeyond,
+  hasCommitsToPush,
+  readGitPublishState,
+} from '../../publishing/publish-state';
 import { buildLocalContext, contextToMetadata } from '../git-context';
 import { validateRegisteredProject } from '../project-admission';
 import { mergeLiveGitMetadata } from './git-metadata';
@@ -51,6 +55,8 @@ export interface GitContextSnapshot
     SeenPullRequest,
     ObservationTimes {
   publishState: GitPublishState & { success: true };
+  /** Whether the branch has commits that haven't been pushed yet, and that aren't in its base branch either. */
+  hasCommitsToPush: boolean;
   prContext: PullRequestPromptContext | null;
 }
 
@@ -106,7 +112,7 @@ async function findPullRequest(
 }
 
 function snapshotOf(
-  seen: GitContextProgressSnapshot & SeenPullRequest,
+  seen: GitContextProgressSnapshot & SeenPullRequest & Pick<GitContextSnapshot, 'hasCommitsToPush'>,
   state: GitPublishState,
   now: number,
 ): GitContextSnapshot {
@@ -151,5 +157,9 @@ export async function observeCheckout(
     readGitPublishState(projectPath),
     findPullRequest(projectPath, progress.git, pullRequests),
   ]);
-  return snapshotOf({ ...progress, ...found }, state, now());
+  const { base_branch: base } = progress.git;
+  const hasCommits =
+    (await hasCommitsToPush(projectPath, state)) &&
+    (!base || (await hasCommitsBeyond(projectPath, base)));
+  return snapshotOf({ ...progress, ...found, hasCommitsToPush: hasCommits }, state, now());
 }

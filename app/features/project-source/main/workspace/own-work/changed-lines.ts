@@ -4,8 +4,9 @@ import {
   runWithPauses,
   splitLazily,
 } from '../../../../../../base/common/pausable-work';
-import { GIT_LIST_MAX_OUTPUT_BYTES, listWithGit, runGit } from '../../../../../../base/node/git';
+import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
+import { listChanges } from '../worktrees/commit-changes';
 
 const MAX_PATHS = 200;
 const MAX_COMMITS = 1000;
@@ -31,17 +32,18 @@ type Changes = ReadonlyMap<string, readonly ChangedFile[]>;
 function* parseChanges(patch: string): PausableWork<Changes> {
   let files: ChangedFile[] = [];
   const commits = new Map([['', files]]);
-  const subjects = new Map<ChangedFile[], string>();
   let file: ChangedFile = { content: '', lines: [] };
   let [header, isInside] = ['', false];
   for (const line of splitLazily(patch, '\n')) {
     yield;
     if (line.startsWith('\0')) {
       const [id = '', subject = ''] = line.slice(1).split('\t');
-      [files, isInside] = [[], false];
+      // Commits without changes are compared by their subjects.
+      [files, header, isInside] = [[{ content: '', lines: [subject] }], '', false];
       commits.set(id, files);
-      subjects.set(files, subject);
     } else if (line.startsWith('diff --git ')) {
+      // The first change replaces the subject.
+      if (!header) files.length = 0;
       [header, isInside] = [line, false];
       file = { content: '', lines: [header] };
       files.push(file);
@@ -49,10 +51,6 @@ function* parseChanges(patch: string): PausableWork<Changes> {
     else if (isInside && !line.startsWith('\\')) file.lines.push(`${line}\n${header}`);
     else if (line.startsWith('index ')) file.content = /\.\.([0-9a-f]+)/.exec(line)?.[1] ?? '';
     else if (line.startsWith('Binary files ')) file.lines.push(`${file.content}\n${header}`);
-  }
-  // Commits without changes are compared by their subjects.
-  for (const [changedFiles, subject] of subjects) {
-    if (changedFiles.length === 0) changedFiles.push({ content: '', lines: [subject] });
   }
   return commits;
 }
@@ -71,7 +69,8 @@ async function readCommits(checkout: string, ids: readonly string[], paths: Iter
 }
 
 /** Returns no paths if there are too many for a command line. Git then compares all files. */
-const limitPaths = (names: readonly string[]) => (names.length > MAX_PATHS ? [] : names);
+const limitPaths = (names: ReadonlySet<string>) =>
+  names.size > MAX_PATHS ? [] : Array.from(names, readablePath);
 
 const getLines = (files: readonly ChangedFile[]): string[] => files.flatMap(({ lines }) => lines);
 
@@ -104,10 +103,8 @@ export async function findCommitsMissingFrom(
   if (commits.length === 0 || branches.length + otherCommits.length === 0) return [...commits];
   try {
     const changes = await readCommits(checkout, commits);
-    const list = ['diff-tree', '--stdin', '-r', '--root', '--no-renames', '--no-commit-id'];
-    const input = `${commits.join('\n')}\n`;
-    const names = new Set(await listWithGit([...list, '--name-only', '-z'], checkout, { input }));
-    const paths = limitPaths([...names]);
+    const names = (await listChanges(checkout, commits)).map(({ name }) => name);
+    const paths = limitPaths(new Set(names));
     const range = ['--no-merges', `--max-count=${MAX_COMMITS}`, ...branches, `^${commits.at(-1)}`];
     const others = [
       await readChanges(checkout, ...LOG, ...range, '--', ...paths),
@@ -143,7 +140,7 @@ interface FileChanges {
 
 async function digestFiles({ worktree, names, commits }: FileChanges) {
   if (names.length === 0) return [];
-  const paths = limitPaths(names.map(readablePath));
+  const paths = limitPaths(new Set(names));
   const changes = commits
     ? await readCommits(worktree, commits, paths)
     : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);

@@ -4,11 +4,14 @@ import { writeFileAtomically } from '../../../../../../base/node/atomic-file';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
   findGitFolder,
+  GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
   hasGitEntry,
   isChatWorktree,
+  runGit,
 } from '../../../../../../base/node/git';
 import { listLinkedWorktrees } from '../worktrees/linked-worktrees';
+import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 
 /** How long the records of a lost worktree are kept: 90 days, as git keeps its own data about it. */
 const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
@@ -108,11 +111,34 @@ export async function readChatRecordList<Entry>(
   for (const entry of JSON.parse(rest)) onEntry(entry);
 }
 
-/** Returns the refs of the commits that are checked out in the repository's chat worktrees. */
-export const getChatHeadRefs = (checkout: string): string[] =>
-  listLinkedWorktrees(getCommonGitFolder(checkout))
+/** Match the reflog messages of commands that create a new commit, and of those that may also recreate an existing one. */
+const CREATES = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
+const MAKES = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
+
+export type ReflogEntry = Awaited<ReturnType<typeof readChatReflogs>>['made'][number];
+
+/** Reads the reflogs of a project's chats. `made` contains only the entries of commits that a chat has created. */
+export async function readChatReflogs(checkout: string) {
+  const heads = listLinkedWorktrees(getCommonGitFolder(checkout))
     .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
+  const refs = ['HEAD', ...heads, `--branches=${WORKTREE_BRANCH_PREFIX}*`];
+  // A commit keeps its author's time and email address when it is amended or rebased.
+  const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
+  const list = ['log', '--walk-reflogs', '--ignore-missing', format, ...refs, '--'];
+  const log = await runGit(list, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
+  const entries = log.split('\n').map((line) => {
+    const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
+    // The reflogs of other chats are named `worktrees/NAME/HEAD` and `refs/heads/vostrel/NAME`.
+    const [, name = basename(checkout)] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
+    return { selector, chat: join(checkout, '..', name), id, author, time: Number(time), text };
+  });
+  const authors = new Set(
+    entries.flatMap(({ author, text }) => (CREATES.test(text) ? author : [])),
+  );
+  const made = entries.filter(({ author, text }) => authors.has(author) && MAKES.test(text));
+  return { entries, made };
+}
 
 /** Returns the commit that was checked out when a chat began, or an empty string if it is unknown. */
 export async function readChatStartCommit(worktree: string): Promise<string> {

@@ -13,15 +13,13 @@ import { BASE_SETTINGS, readBranchBases } from '../branch-base';
 /** Matches the settings for the URLs of remotes, for the remotes that branches are pushed to, and for base branches. */
 const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote$|${BASE_SETTINGS}`;
 
-/** The git host that a checkout's commits are pushed to. */
-export interface GitHost {
-  /** The remotes on this host. Commits are pushed to the first one. */
-  remotes: readonly string[];
-  bases: ReturnType<typeof readBranchBases>;
-}
+export type GitHost = Awaited<ReturnType<typeof findGitHost>>;
 
-/** Finds the git host that a checkout's commits are pushed to: `origin`, unless git pushes `pushedBranch` elsewhere. */
-export async function findGitHost(checkout: string, pushedBranch = ''): Promise<GitHost> {
+/**
+ * Finds the git host that a checkout's commits are pushed to: `origin`, unless git pushes `pushedBranch` elsewhere.
+ * Commits are pushed to the first of its `remotes`.
+ */
+export async function findGitHost(checkout: string, pushedBranch = '') {
   const list = ['config', '--null', '--get-regexp', SETTINGS];
   const listing = await runGit(list, checkout, { preserveOutput: true }).catch(
     returnOnGitError(''),

@@ -253,6 +253,21 @@ it('asks about an edit of an unpushed commit after the agent has squashed and re
   expect(await countAskedCommits()).toBe(1);
 });
 
+it('asks only about the user’s files after the agent has undone an unpushed commit of an earlier chat', async () => {
+  await write('mine.ts', 'one');
+  await startChat('first');
+  await commitAll();
+  await inProject('clean', '-qf');
+  await inProject('merge', '-q', 'vostrel/first');
+  await startChat('second');
+  await inChat('reset', '-q', 'origin/main');
+  await writeFile(join(chat, 'first.ts'), 'done again');
+  expect(await askAboutFiles()).toEqual(['mine.ts']);
+  await commitAll();
+  const { commits } = await findCommitsToAskAbout(chat, isSent);
+  expect(commits.map(({ subject }) => subject)).toEqual(['All (with your mine.ts)']);
+});
+
 it.each(['notes.md', 'readme.md'])(
   'keeps %s in the project folder if it was left out of a chat whose agent then wrote another one',
   async (name) => {

@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   getProjectFolderOfWorktree,
@@ -12,7 +12,7 @@ import { checkedOutBranch } from '../branch-names';
 import { readHead } from '../worktrees/take-over-state';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import { findCommitsMissingFrom } from './changed-lines';
-import { getChatHeadRefs, readChatStartCommit } from './chat-records';
+import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
 import { findGitHost, type GitHost, getRemoteRefs } from './git-host';
 import { findUserFilesInCommits, type UserFile } from './user-files';
 
@@ -44,13 +44,10 @@ const MAX_UNSENT = 5000;
 const MAX_CHAT_COMMITS = 1000;
 
 const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
+const getIds = (commits: readonly { id: string }[]) => commits.map(({ id }) => id);
 
-interface UnsentCommit {
-  id: string;
+interface UnsentCommit extends Pick<ReflogEntry, 'id' | 'author' | 'time'> {
   parents: readonly string[];
-  /** The author's time and email address. A commit keeps them when it is amended or rebased. */
-  author: string;
-  time: number;
   subject: string;
 }
 
@@ -78,49 +75,25 @@ function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): 
   });
 }
 
-/** Match the reflog messages of commands that create a new commit, or that recreate an existing one. */
-const CREATES = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
-const RECREATES = /^(?:commit \(amend\)|rebase|cherry-pick)/;
-
 /**
  * Returns functions that tell the user's own commits from those of the project's chats, which are recorded in the
  * reflogs of the chats' worktrees and branches. An amended or rebased commit is recognized by its author and time.
  */
 async function createCommitChecks(checkout: string, { first, before }: UnsentWork) {
-  const chatBranches = `--branches=${WORKTREE_BRANCH_PREFIX}*`;
-  const refs = ['HEAD', ...getChatHeadRefs(checkout), chatBranches];
-  const list = ['log', '--walk-reflogs', '--ignore-missing'];
-  const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
-  const log = await runGit([...list, format, ...refs, '--'], checkout, {
-    maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
-  });
-  const steps = splitLines(log).map((line) => {
-    const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
-    return { selector, id, author, time: Number(time), text };
-  });
-  const created = steps.filter(({ text }) => CREATES.test(text));
-  const authors = new Set(created.map(({ author }) => author));
-  const recreated = steps.filter(({ author, text }) => RECREATES.test(text) && authors.has(author));
-  const made = new Set([...created, ...recreated].map(({ id }) => id));
-  const authorsByChat = new Map<string, Set<string>>();
-  for (const { selector, author } of [...created, ...recreated]) {
-    // The reflogs of other chats are named `worktrees/NAME/HEAD` and `refs/heads/vostrel/NAME`.
-    const [, name] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
-    if (!name || name === basename(checkout)) continue;
-    const chat = join(checkout, '..', name);
-    authorsByChat.set(chat, (authorsByChat.get(chat) ?? new Set()).add(author));
-  }
-  const userAuthors = new Set(before.flatMap(({ id, author }) => (made.has(id) ? [] : [author])));
+  const { entries, made } = await readChatReflogs(checkout);
+  const authors = new Set(made.map(({ author }) => author));
+  const madeIds = new Set(getIds(made));
+  const userAuthors = new Set(before.flatMap(({ id, author }) => (madeIds.has(id) ? [] : author)));
   // Git deletes old reflog entries. Commits that are older than the oldest entry count as the chat's.
-  const oldest = steps.findLast(({ selector }) => selector.startsWith('HEAD@'));
+  const oldest = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
   const isComplete = !first || oldest?.text === '';
   const unknownUntil = isComplete ? 0 : (oldest?.time ?? Number.POSITIVE_INFINITY);
   const isInitial = ({ author }: UnsentCommit) => userAuthors.has(author);
   const isOwn = (commit: UnsentCommit) =>
-    !made.has(commit.id) &&
+    !madeIds.has(commit.id) &&
     (isInitial(commit) || !(authors.has(commit.author) || commit.time <= unknownUntil));
-  const isOfChat = new Set(steps.flatMap(({ id, text }) => (HAS_MADE.test(text) ? [id] : [])));
-  return { isOwn, isInitial, made: [...made], isOfChat, authorsByChat };
+  const isOfChat = new Set(entries.flatMap(({ id, text }) => (HAS_MADE.test(text) ? [id] : [])));
+  return { isOwn, isInitial, made, isOfChat };
 }
 
 /** Used instead of `createCommitChecks` in the project folder, where all commits are the user's own. */
@@ -139,37 +112,27 @@ function findUserBranch(checkout: string, current: string, { bases }: GitHost): 
   return isOfChat(branch) ? '' : branch;
 }
 
-/** The commits of a checkout that the git host lacks. */
-interface UnsentWork {
-  commits: readonly UnsentCommit[];
-  /** The ID of the commit that the chat began with. Empty in the project folder, or if it is unknown. */
-  first: string;
-  /** The commit that the chat began with and its ancestors, even if the agent has removed them since. */
-  before: readonly UnsentCommit[];
-  isHostEmpty: boolean;
-}
+type UnsentWork = Awaited<ReturnType<typeof readUnsent>>;
 
-async function readUnsent(checkout: string, head: string, host: GitHost): Promise<UnsentWork> {
+/**
+ * Returns the commits of a checkout that the git host lacks. `first` is the commit that the chat began with, or empty if
+ * it is unknown. `before` contains it and its ancestors, even if the agent has removed them since.
+ */
+async function readUnsent(checkout: string, head: string, host: GitHost) {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const tips = [head, ...(first ? [first] : [])];
   const unsent = await listUnsent(checkout, tips, host);
-  const createResult = (all: readonly UnsentCommit[], main?: readonly string[]): UnsentWork => ({
-    commits: getHistory([head, ...(main ?? [])], all),
-    first,
-    before: getHistory([first], all),
-    isHostEmpty: main !== undefined,
-  });
   const mayBeEmpty = unsent.length === MAX_UNSENT || unsent.some(({ parents }) => !parents[0]);
   const findRef = (...patterns: string[]) =>
     runGit(['for-each-ref', '--count=1', '--format=%(objectname)', ...patterns], checkout);
   const refs = host.remotes.map((name) => `refs/remotes/${name}/`);
-  if (!mayBeEmpty || (refs.length > 0 && (await findRef(...refs)))) return createResult(unsent);
+  const isHostEmpty = mayBeEmpty && !(refs.length > 0 && (await findRef(...refs)));
   // If the git host has nothing of the project yet, the main branch is pushed as well.
-  const main = splitLines(await findRef('refs/heads/main', 'refs/heads/master'));
-  return createResult(await listUnsent(checkout, [...tips, ...main], host), main);
+  const main = isHostEmpty ? splitLines(await findRef('refs/heads/main', 'refs/heads/master')) : [];
+  const all = main.length > 0 ? await listUnsent(checkout, [...tips, ...main], host) : unsent;
+  const [commits, before] = [getHistory([head, ...main], all), getHistory([first], all)];
+  return { commits, first, before, isHostEmpty };
 }
-
-const getIds = (commits: readonly UnsentCommit[]) => commits.map(({ id }) => id);
 
 /** Returns those of the commits whose changes a branch lacks. Expects the newest commit first. */
 async function findMissing(checkout: string, ids: readonly string[], branch: string) {
@@ -229,7 +192,7 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   if (!head) return nothing;
   const host = await findGitHost(checkout, isPush ? nothing.branch : '');
   const unsent = await readUnsent(checkout, head, host);
-  const { commits, before, isHostEmpty } = unsent;
+  const { commits, isHostEmpty } = unsent;
   if (commits.length === 0) return nothing;
   const checks = isChatWorktree(checkout) ? await createCommitChecks(checkout, unsent) : null;
   const { isOwn, isInitial, made } = checks ?? ALL_OWN;
@@ -238,9 +201,10 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
   // The user may have committed changes that they copied from a chat. These don't count as the user's own.
   const later = getIds(open.filter((commit) => !isInitial(commit)));
+  const madeIds = [...new Set(getIds(made))].slice(0, MAX_CHAT_COMMITS);
   const missing = new Set([
     ...(await findCommitsMissingFrom(checkout, getIds(open.filter(isInitial)), sentRefs)),
-    ...(await findCommitsMissingFrom(checkout, later, sentRefs, made.slice(0, MAX_CHAT_COMMITS))),
+    ...(await findCommitsMissingFrom(checkout, later, sentRefs, madeIds)),
   ]);
   const own = open.filter(({ id }) => missing.has(id));
   const otherRemote = host.remotes[0] === 'origin' ? undefined : host.remotes[0];
@@ -251,15 +215,9 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const userBranch = findUserBranch(checkout, nothing.branch, host);
   const initial = own.filter(isInitial);
   const { removed, ...place } = await findRemoved(checkout, userBranch, initial, unsent, checks);
-  const [openSet, commitSet] = [new Set(open), new Set(commits)];
+  const openSet = new Set(open);
   const others = commits.filter((commit) => !openSet.has(commit));
-  const undone = getIds(before.filter((commit) => !commitSet.has(commit)));
-  const idsByChat = new Map<string, ReadonlySet<string>>();
-  for (const [chat, authors] of checks.authorsByChat) {
-    const ids = getIds(others.filter(({ author }) => authors.has(author)));
-    if (ids.length > 0) idsByChat.set(chat, new Set(ids));
-  }
-  const files = await findUserFilesInCommits(checkout, getIds(others), undone, idsByChat);
+  const files = await findUserFilesInCommits(checkout, others, made);
   const withFiles = others.flatMap((commit) => {
     const ownFiles = files.get(commit.id) ?? [];
     return ownFiles.length > 0 ? [{ ...toOwn(commit), files: ownFiles }] : [];

@@ -2,7 +2,11 @@ import { formatCommandLine } from '../../../../../../base/common/quote-for-shell
 import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
-import type { OwnFilesAnswer, OwnFilesQuestion } from '../../../contract/git-actions';
+import {
+  describeOwnFiles,
+  type OwnFilesAnswer,
+  type OwnFilesQuestion,
+} from '../../../contract/git-actions';
 import { MOST_NAMED, nameCommits } from '../../publishing/name-commits';
 import { hasOtherHost } from '../../publishing/other-host';
 import { readablePath } from '../checkpoints/checkpoint-git';
@@ -148,17 +152,8 @@ export async function prepareUserFilesForCommit(
 
 /** Creates the result of a git action that can't start before the user has answered the question. */
 export function createOwnFilesFailure(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
-  const { ownFiles = [], reworkedFiles = [] } = question;
-  const isReworked = new Set(reworkedFiles);
-  const untouched = ownFiles.filter((name) => !isReworked.has(name));
-  const sentences = [
-    untouched.length > 0 &&
-      `These files came from your project folder, and this chat hasn't changed them: ${untouched.join(', ')}.`,
-    reworkedFiles.length > 0 &&
-      `You have never committed these, and this chat has changed or moved them: ${reworkedFiles.join(', ')}.`,
-    'Say first whether they go along.',
-  ];
-  return { ...createIpcFailure(sentences.filter(Boolean).join(' '), 'OWN_FILES'), ...question };
+  const error = `${describeOwnFiles(question)} Say first whether they go along.`;
+  return { ...createIpcFailure(error, 'OWN_FILES'), ...question };
 }
 
 /** The IDs of the commits that the user has agreed to push. */

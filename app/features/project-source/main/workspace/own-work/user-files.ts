@@ -15,8 +15,10 @@ import {
   readCarriedLines,
 } from './carried-files';
 import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
-import { readChatStartCommit } from './chat-records';
+import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
 import { findGitHost, getRemoteRefs } from './git-host';
+
+type MadeCommit = Pick<ReflogEntry, 'id' | 'author'>;
 
 /** A changed file in a chat's worktree, or in one of its commits. */
 type ChatFile = Pick<Change, 'name' | 'version' | 'isNew'> & Partial<Pick<Change, 'commit'>>;
@@ -47,7 +49,7 @@ function* selectOwnFiles(
   files: readonly ChatFile[],
   { versions, added }: CarriedChanges,
   committedFiles: readonly string[],
-  undoneChanges: readonly Change[],
+  undoneChanges: readonly ChatFile[],
   ownContents: ReadonlySet<string>,
 ): PausableWork<UserFile[]> {
   const originsByContent = new Map<string, string>();
@@ -102,37 +104,28 @@ function* selectOwnFiles(
 }
 
 /**
- * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
- * began, or the chat has undone the commit with them. A file that the user had never committed still counts after the
- * chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
+ * Finds the user's own files in commits that other chats have made. The records of these chats show which files are the
+ * user's, and which of them may be sent. Commits are recognized by their authors, because they may have been rebased.
  */
-async function findOwn(
+async function findFilesOfOtherChats(
   worktree: string,
-  undoneCommits: readonly string[],
-  listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
-  commits?: readonly string[],
-  recordOwner = worktree,
+  commits: readonly MadeCommit[],
+  made: readonly ReflogEntry[],
 ): Promise<UserFile[]> {
-  const carried = await readAllCarriedChanges(recordOwner, worktree);
-  const { versions, added } = carried;
-  if (versions.size + undoneCommits.length === 0) return [];
-  const files = await listFiles(carried);
-  const contents = new Set(Array.from(versions.values(), contentOf));
-  const mayBeOwn = ({ name, version }: ChatFile) =>
-    versions.has(name) || contents.has(contentOf(version));
-  if (undoneCommits.length === 0 && !files.some(mayBeOwn)) return [];
-  const first = added.size > 0 ? await readChatStartCommit(recordOwner) : '';
-  const list = ['ls-tree', '-r', '-z', '--full-tree', first];
-  const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
-  const undoneChanges = await listChanges(worktree, undoneCommits);
-  const undoneNames = new Set(undoneChanges.map(({ name }) => name));
-  const isEdited = ({ name, version }: ChatFile) =>
-    versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
-  const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
-  const undoneLines = await digestChangedLines({ worktree, names, commits: undoneCommits });
-  const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
-  const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
-  return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
+  const authors = new Set(commits.map(({ author }) => author));
+  const entries = made.filter(({ author, chat }) => authors.has(author) && chat !== worktree);
+  if (entries.length === 0) return [];
+  const changes = await listChanges(worktree, [...new Set(commits.map(({ id }) => id))]);
+  const chats = [...new Set(entries.map(({ chat }) => chat))];
+  const files = await mapWithConcurrency(8, chats, async (chat) => {
+    const ofChat = new Set(entries.flatMap((entry) => (entry.chat === chat ? entry.author : [])));
+    const ids = new Set(commits.flatMap(({ id, author }) => (ofChat.has(author) ? id : [])));
+    const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
+    const own = await findOwn(worktree, listFiles, [...ids], chat);
+    const approved = own.length > 0 ? await readApprovedFiles(chat) : new Set();
+    return own.filter(({ origin }) => !approved.has(origin));
+  });
+  return files.flat();
 }
 
 async function listCommits(worktree: string, ...range: string[]): Promise<string[]> {
@@ -140,12 +133,54 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
   return (await runGit(list, worktree)).split('\n').filter(Boolean);
 }
 
-/** Lists the unpushed commits that the chat began with, but that its agent has since removed from the chat's branch. */
-async function listUndone(worktree: string): Promise<string[]> {
+/**
+ * Lists the user's own changes in the unpushed commits that the chat began with, but that its agent has since removed
+ * from the chat's branch. Other chats may have made some of these commits.
+ */
+async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const first = await readChatStartCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
   if (!first || (await listCommits(worktree, ...range)).length === 0) return [];
-  return listCommits(worktree, ...range, ...getRemoteRefs(await findGitHost(worktree)));
+  const remotes = getRemoteRefs(await findGitHost(worktree));
+  const undone = new Set(await listCommits(worktree, ...range, ...remotes));
+  const { made } = await readChatReflogs(worktree);
+  const ofChats = made.filter(({ id }) => undone.delete(id));
+  const changes = await listChanges(worktree, [...undone]);
+  return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
+}
+
+/**
+ * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
+ * began, or the chat has undone the commit with them. A file that the user had never committed still counts after the
+ * chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
+ */
+async function findOwn(
+  worktree: string,
+  listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
+  commits?: readonly string[],
+  recordOwner = worktree,
+): Promise<UserFile[]> {
+  const carried = await readAllCarriedChanges(recordOwner, worktree);
+  const { versions, added } = carried;
+  const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
+  if (versions.size + undoneChanges.length === 0) return [];
+  const files = await listFiles(carried);
+  const contents = new Set(Array.from(versions.values(), contentOf));
+  const mayBeOwn = ({ name, version }: ChatFile) =>
+    versions.has(name) || contents.has(contentOf(version));
+  if (undoneChanges.length === 0 && !files.some(mayBeOwn)) return [];
+  const first = added.size > 0 ? await readChatStartCommit(recordOwner) : '';
+  const list = ['ls-tree', '-r', '-z', '--full-tree', first];
+  const committed = first ? await listOf(worktree, ...list).catch(returnOnGitError([])) : [];
+  const undoneNames = new Set(undoneChanges.map(({ name }) => name));
+  const isEdited = ({ name, version }: ChatFile) =>
+    versions.has(name) ? !added.has(name) && versions.get(name) !== version : undoneNames.has(name);
+  const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
+  const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
+  const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
+  const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
+  const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
+  return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
 
 /** Returns the names of all uncommitted files, and whether each one is new. */
@@ -167,7 +202,7 @@ function* parseStatus(entries: readonly string[], { versions, added }: CarriedCh
 /** Finds the uncommitted files in a chat's worktree that contain the user's own changes, by their names. */
 export async function findUserFiles(worktree: string): Promise<ReadonlyMap<string, UserFile>> {
   if (!isChatWorktree(worktree)) return new Map();
-  const own = await findOwn(worktree, await listUndone(worktree), async (carried) => {
+  const own = await findOwn(worktree, async (carried) => {
     const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
     const files = await runWithPauses(parseStatus(entries, carried));
     // Staged versions don't matter, because a commit of all changes contains the files as they are in the folder.
@@ -188,27 +223,18 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : readablePath(entry.slice(3))));
 }
 
-/**
- * Finds the user's own files in a chat's commits. `undoneCommits` are the user's commits that the chat has removed.
- * `idsByChat` are the commits that other chats made. Their records show the user's files, and which may be sent.
- */
+/** Finds the user's own files in a chat's commits. `made` are the reflog entries of the commits that chats have made. */
 export async function findUserFilesInCommits(
   worktree: string,
-  commits: readonly string[],
-  undoneCommits: readonly string[],
-  idsByChat: ReadonlyMap<string, ReadonlySet<string>>,
+  commits: readonly MadeCommit[],
+  made: readonly ReflogEntry[],
 ): Promise<ReadonlyMap<string, readonly UserFile[]>> {
-  const found = new Map(commits.map((id): [string, UserFile[]] => [id, []]));
-  if (commits.length === 0) return found;
-  const own = await findOwn(worktree, undoneCommits, () => listChanges(worktree, commits), commits);
-  const changes = await listChanges(worktree, idsByChat.size > 0 ? commits : []);
-  const ownOfOthers = await mapWithConcurrency(8, [...idsByChat], async ([chat, ids]) => {
-    const listFiles = async () => changes.filter(({ commit }) => ids.has(commit));
-    const files = await findOwn(worktree, [], listFiles, [...ids], chat);
-    const approved = files.length > 0 ? await readApprovedFiles(chat) : new Set();
-    return files.filter(({ origin }) => !approved.has(origin));
-  });
-  for (const file of [own, ...ownOfOthers].flat()) found.get(file.commit ?? '')?.push(file);
+  const found = new Map(commits.map(({ id }): [string, UserFile[]] => [id, []]));
+  const ids = [...found.keys()];
+  if (ids.length === 0) return found;
+  const own = await findOwn(worktree, () => listChanges(worktree, ids), ids);
+  const ofOthers = await findFilesOfOtherChats(worktree, commits, made);
+  for (const file of [...own, ...ofOthers]) found.get(file.commit ?? '')?.push(file);
   return found;
 }
 
