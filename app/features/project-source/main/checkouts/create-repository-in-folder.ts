@@ -57,9 +57,9 @@ export async function createRepositoryInChosenFolder(
       `This folder belongs to the Git repository in ${enclosingRepository}. Choose that folder.`,
     );
   }
-  const isTrusted =
-    (await roots.remember(root.path, { generation, approval: { root, isCurrent } })) && isCurrent();
-  if (!isTrusted) throw new Error(ACCESS_CHANGED);
+  const approval = { root, isCurrent };
+  const isTrusted = await roots.remember(root.path, { generation, approval });
+  if (!isTrusted || !isCurrent()) throw new Error(ACCESS_CHANGED);
   const isNew = !hasGitEntry(root.path);
   // Checks write access first, because git's own error doesn't tell the user what to do.
   if (isNew) await access(root.path, constants.W_OK);

@@ -19,11 +19,11 @@ const STAGING_MAX_AGE_MS = 24 * 60 * 60 * 1000;
  * Deletes old staging folders of interrupted project creations. Newer ones may belong to another running application.
  */
 async function removeStaleStagingFolders(projects: string): Promise<void> {
-  const names = await readdir(projects);
-  for (const name of names.filter((name) => name.startsWith(STAGING_PREFIX))) {
+  for (const name of await readdir(projects)) {
+    if (!name.startsWith(STAGING_PREFIX)) continue;
     const folder = join(projects, name);
-    const age = Date.now() - (await lstat(folder)).mtimeMs;
-    if (age > STAGING_MAX_AGE_MS) await rm(folder, { recursive: true });
+    const { mtimeMs } = await lstat(folder);
+    if (Date.now() - mtimeMs > STAGING_MAX_AGE_MS) await rm(folder, { recursive: true });
   }
 }
 
@@ -85,21 +85,22 @@ async function openStarterProject(
   origins.noteOurGit(folder);
   origins.noteCreated(folder, generation);
   try {
-    if (!(await roots.remember(folder, { generation })) && isCurrent()) {
+    const isRemembered = await roots.remember(folder, { generation });
+    if (!isRemembered && isCurrent()) {
       return notRegistered('this folder could not be registered. Open it from Vostrel to retry.');
     }
   } catch (error) {
     const { error: reason } = toIpcFailure(error, 'Project registration did not finish');
     return notRegistered(`project registration failed: ${reason}`);
   }
-  if (!(await roots.authorize(folder, generation)) || !isCurrent()) return accessChanged();
+  const isAuthorized = await roots.authorize(folder, generation);
+  if (!isAuthorized || !isCurrent()) return accessChanged();
 
   // Creates the first commit in the background, so that the user doesn't have to wait. Operations that need this commit
   // wait for the git lock.
   withProjectGitLock(folder, async () => {
-    if ((await roots.authorize(folder, generation)) && isCurrent()) {
-      await ensureStarterBaseline(folder);
-    }
+    const isStillAuthorized = await roots.authorize(folder, generation);
+    if (isStillAuthorized && isCurrent()) await ensureStarterBaseline(folder);
   }).catch((error) => console.error('Starter baseline initialization failed:', messageOf(error)));
   return { success: true, path: folder };
 }

@@ -29,7 +29,7 @@ export interface ForgeCredentialBrokerOptions {
 }
 
 const MAX_BODY_BYTES = 8192;
-const LEAST_LIFE_MS = 60_000;
+const MIN_LIFETIME_MS = 60_000;
 
 class Refusal extends Error {
   constructor(readonly status: number) {
@@ -51,7 +51,8 @@ async function readBody(request: IncomingMessage): Promise<string> {
 /** Parses git's request for a credential, and returns the address and the project ID of the repository. */
 function readQuestion(body: string) {
   const fields = new URLSearchParams(body);
-  const [protocol, host] = [fields.get('protocol'), fields.get('host')];
+  const protocol = fields.get('protocol');
+  const host = fields.get('host');
   const path = (fields.get('path') ?? '').replace(/^\/+/, '');
   const projectId = path
     .replace(/\.git\/?$/, '')
@@ -145,24 +146,27 @@ export class ForgeCredentialBroker {
 
   private async findToken(request: IncomingMessage): Promise<string> {
     const { method, url, headers, socket } = request;
-    const isKnown =
-      this.nonce !== null && isSameSecret(headers.authorization ?? '', `Bearer ${this.nonce}`);
+    const isRightRequest = method === 'POST' && url === '/credential';
     const isLocal = socket.remoteAddress === '127.0.0.1';
-    if (method !== 'POST' || url !== '/credential' || !isKnown || !isLocal) throw new Refusal(403);
+    const knowsSecret =
+      this.nonce !== null && isSameSecret(headers.authorization ?? '', `Bearer ${this.nonce}`);
+    if (!isRightRequest || !isLocal || !knowsSecret) throw new Refusal(403);
 
     const question = readQuestion(await readBody(request));
     await this.options.refreshAuth();
     const answer = await this.options.client.mintWrite(question.projectId);
     if (!isWriteToken(answer)) {
-      throw new Refusal(['forbidden', 'linked'].includes(answer.kind) ? 403 : 503);
+      const isForbidden = answer.kind === 'forbidden' || answer.kind === 'linked';
+      throw new Refusal(isForbidden ? 403 : 503);
     }
     const { token, expiresAt, pushBaseUrl } = answer;
     const now = this.options.now?.() ?? Date.now();
-    if (expiresAt - now <= LEAST_LIFE_MS || /[\r\n]/.test(token)) throw new Refusal(503);
+    const expiresSoon = expiresAt - now <= MIN_LIFETIME_MS;
+    // A line break would end the password in the response, and let the rest be read as other fields.
+    if (expiresSoon || /[\r\n]/.test(token)) throw new Refusal(503);
     // The token must not be sent to another host, whatever address the checkout's settings contain.
-    if (!sameRemote(question.url, forgeRemoteUrl(pushBaseUrl, question.projectId))) {
-      throw new Refusal(403);
-    }
+    const authorizedUrl = forgeRemoteUrl(pushBaseUrl, question.projectId);
+    if (!sameRemote(question.url, authorizedUrl)) throw new Refusal(403);
     return token;
   }
 }

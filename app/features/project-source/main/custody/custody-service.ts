@@ -32,11 +32,15 @@ interface Queue {
   lastBegunAt: number;
 }
 
-const withChatsOf = (earlier: BackupInput | null, input: BackupInput): BackupInput => ({
-  ...input,
+/** Combines two requests for the same project: the later one, with the chats of both. */
+const combineRequests = (earlier: BackupInput | null, later: BackupInput): BackupInput => ({
+  ...later,
   async findChats() {
-    const found = await Promise.all([earlier?.findChats?.(), input.findChats?.()]);
-    return new Map(found.flatMap((chats) => [...(chats ?? [])]));
+    const [earlierChats, laterChats] = await Promise.all([
+      earlier?.findChats?.(),
+      later.findChats?.(),
+    ]);
+    return new Map([...(earlierChats ?? []), ...(laterChats ?? [])]);
   },
 });
 
@@ -62,7 +66,7 @@ export class ForgeCustodyService {
   async requestBackup(input: BackupInput): Promise<void> {
     if (input.isCurrent && !input.isCurrent()) return;
     const queue = this.queueOf(input.projectId);
-    if (queue.running) queue.next = withChatsOf(queue.next, input);
+    if (queue.running) queue.next = combineRequests(queue.next, input);
     else await this.begin(queue, input);
   }
 
@@ -119,15 +123,21 @@ export class ForgeCustodyService {
       return;
     }
     const known = this.knownOf(accountId, projectId);
-    const before = known.state;
+    const stateBefore = known.state;
     const show = (state: ManagedCustodyState) => this.show(accountId, projectId, state);
     const isWanted = () =>
       (input.isCurrent?.() ?? true) && this.options.getAuth()?.accountId === accountId;
     show({ kind: 'working' });
     const services = { ...this.services, offer: this.services.client.refreshCapability() };
-    const sent = await known.folders.save({ input, accountId, isWanted, services });
-    const isOld = before.kind === 'backed-up' && sent?.every((sha) => sha === null);
-    show(sent ? known.folders.describe(isOld ? before.at : services.now()) : IDLE);
+    const sentCommits = await known.folders.save({ input, accountId, isWanted, services });
+    if (!sentCommits) {
+      show(IDLE);
+      return;
+    }
+    // If nothing was sent, the time of the last backup stays.
+    const isUnchanged =
+      stateBefore.kind === 'backed-up' && sentCommits.every((commit) => commit === null);
+    show(known.folders.describe(isUnchanged ? stateBefore.at : services.now()));
   }
 
   /**

@@ -42,7 +42,7 @@ const OFF: ForgeCustodyCapability = { enabled: false, pushBaseUrl: null, certifi
 const VALID_MS = 30 * 24 * 60 * 60_000;
 const TIMEOUT_MS = 30_000;
 const USUAL_WAIT_MS = 2000;
-const LEAST_LIFE_MS = 120_000;
+const MIN_LIFETIME_MS = 120_000;
 
 export const isWriteToken = (
   result: ForgeWriteToken | ForgeMintFailure,
@@ -50,7 +50,7 @@ export const isWriteToken = (
 
 /** Checks whether a token stays valid long enough for a push. */
 export const isValidLongEnoughForPush = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>
-  expiresAt - now >= LEAST_LIFE_MS;
+  expiresAt - now >= MIN_LIFETIME_MS;
 
 const UNAVAILABLE: ForgeMintFailure = { kind: 'unavailable', retryable: true };
 
@@ -132,9 +132,11 @@ export class ForgeCustodyClient {
     const account = this.options.getAuth();
     if (!account) return UNAVAILABLE;
     const key = `${account.accountId}:${projectId}`;
+    // If the tokens are forgotten in the meantime, the new one is added to the old map, and forgotten as well.
     const { tokens } = this;
-    const known = tokens.get(key);
-    if (known && !forceRefresh && isValidLongEnoughForPush(known, this.now())) return known;
+    const cachedToken = tokens.get(key);
+    const isUsable = cachedToken && isValidLongEnoughForPush(cachedToken, this.now());
+    if (isUsable && !forceRefresh) return cachedToken;
     tokens.delete(key);
     return this.mints.run(key, async () => {
       const answer = await this.fetchWriteToken(projectId, account).catch(() => UNAVAILABLE);

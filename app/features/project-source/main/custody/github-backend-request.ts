@@ -75,13 +75,12 @@ function refusalOf({ status, headers }: Response, body: unknown): Error {
   const sentence = SENTENCES.get(code);
   if (sentence) return new GitHubConnectionError(code, sentence);
   if (status === 401) return new Error('Sign in to Vostrel again to manage GitHub.');
-  return new GitHubConnectionError(
-    code,
+  const message =
     status === 404
       ? 'Update the Vostrel backend before connecting GitHub.'
-      : 'The backend GitHub connection could not be checked. Retry shortly.',
-    code === 'GITHUB_DEVICE_THROTTLED' ? secondsToWait(headers) : undefined,
-  );
+      : 'The backend GitHub connection could not be checked. Retry shortly.';
+  const retryAfter = code === 'GITHUB_DEVICE_THROTTLED' ? secondsToWait(headers) : undefined;
+  return new GitHubConnectionError(code, message, retryAfter);
 }
 
 /**

@@ -111,15 +111,20 @@ async function createSuccessor(
   { sha, ref }: CheckpointPushRequest,
   signedIn: CheckpointGitOptions,
 ): Promise<string | null> {
-  const read = async (...args: string[]) => (await git(args)).stdout.trim();
-  const fetched = await git(['fetch', '--quiet', '--no-tags', '--refmap=', HOST, ref], signedIn);
-  if (fetched.code !== 0) return null;
-  const parents = ['-p', await read('rev-parse', 'FETCH_HEAD'), '-p', sha];
-  const nobody = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
+  const read = async (...args: string[]) => {
+    const { stdout } = await git(args);
+    return stdout.trim();
+  };
+  const fetch = await git(['fetch', '--quiet', '--no-tags', '--refmap=', HOST, ref], signedIn);
+  if (fetch.code !== 0) return null;
+  const hostCommit = await read('rev-parse', 'FETCH_HEAD');
+  const author = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
+  const parents = ['-p', hostCommit, '-p', sha];
   const message = ['-m', 'Vostrel checkpoint'];
-  const successor = await read(...nobody, 'commit-tree', `${sha}^{tree}`, ...parents, ...message);
-  const moved = successor && (await git(['update-ref', ref, successor, sha]));
-  return moved && moved.code === 0 ? successor : null;
+  const successor = await read(...author, 'commit-tree', `${sha}^{tree}`, ...parents, ...message);
+  if (!successor) return null;
+  const update = await git(['update-ref', ref, successor, sha]);
+  return update.code === 0 ? successor : null;
 }
 
 /** Sends a checkpoint to Vostrel Git, which only accepts successors of the latest checkpoint that it has. */
@@ -170,18 +175,22 @@ export async function pushCheckpoint(
  */
 export async function readBackupTimesOfChats(repositoryPath: string): Promise<Map<string, number>> {
   const format = '--format=%(refname) %(tree) %(committerdate:unix)';
-  const refs = [getChatCheckpointRef(''), pushedRefOf(getChatCheckpointRef(''))];
-  const list = ['--git-dir', repositoryPath, 'for-each-ref', format, ...refs];
-  const lines = (await getGitOutput(runCheckpointGit(list, repositoryPath))).split('\n');
-  const states = new Map(
-    lines.map((line) => {
-      const [ref = '', tree = '', seconds = ''] = line.split(' ');
-      return [ref, { tree, time: Number(seconds) * 1000 }];
-    }),
+  const chatRefs = getChatCheckpointRef('');
+  const list = ['for-each-ref', format, chatRefs, pushedRefOf(chatRefs)];
+  const output = await getGitOutput(
+    runCheckpointGit(['--git-dir', repositoryPath, ...list], repositoryPath),
   );
-  return new Map(
-    [...states].flatMap(([ref, { tree, time }]) =>
-      states.get(pushedRefOf(ref))?.tree === tree ? [[basename(ref), time] as const] : [],
-    ),
-  );
+  const checkpoints = output.split('\n').map((line) => {
+    const [ref = '', tree = '', seconds = ''] = line.split(' ');
+    return { ref, tree, time: Number(seconds) * 1000 };
+  });
+
+  const treesByRef = new Map(checkpoints.map(({ ref, tree }) => [ref, tree]));
+  const times = new Map<string, number>();
+  for (const { ref, tree, time } of checkpoints) {
+    const isPushed = treesByRef.get(pushedRefOf(ref)) === tree;
+    const chatId = basename(ref);
+    if (isPushed) times.set(chatId, time);
+  }
+  return times;
 }

@@ -39,8 +39,8 @@ const gitWithin =
     const { code, stdout, stderr, spawnError } = await runGitCommand(args, folder, { timeoutMs });
     signal?.throwIfAborted();
     if (code === 0) return stdout;
-    const Failure = spawnError ? GitUnanswered : Error;
-    throw new Failure(stderr.trim() || 'Git did not complete.');
+    const message = stderr.trim() || 'Git did not complete.';
+    throw spawnError ? new GitUnanswered(message) : new Error(message);
   };
 
 /**
@@ -92,7 +92,8 @@ export function desktopRepositoryApplicationResolver(
     const signal = scope?.read?.signal;
     signal?.throwIfAborted();
     const proof = await getRuntimeProof();
-    if (!proof?.proof || !(scope || proof.repositoryClientAvailable)) return null;
+    const canOpenSession = scope !== undefined || proof?.repositoryClientAvailable;
+    if (!proof?.proof || !canOpenSession) return null;
     if (!account) throw new Error('Sign in to Vostrel before using a repository.');
     const target = await targetOf(root, scope);
     if (!target) return null;

@@ -61,8 +61,8 @@ async function prepare(publishing: PublishContext) {
     (await readCheckedOutBranch(projectFolder)) ??
     'main';
   const remote = { name, url: connection.remoteUrl };
-  const sides = { branch: await readCheckedOutBranch(workspace), trunk: branch };
-  const mergedHead = await findLastMergedCommit(workspace, remote, sides, options.pullRequests);
+  const branches = { branch: await readCheckedOutBranch(workspace), trunk: branch };
+  const mergedHead = await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
     // Skips the project's hooks, which may only work with its other remotes.
@@ -85,9 +85,11 @@ async function prepare(publishing: PublishContext) {
 export const publishFromVostrelGit: PublishFromGitHost = async (context, requestDeployment) => {
   const { signal, assertCurrent } = context;
   const source = await prepare(context).catch((error) => {
-    if (signal?.aborted || error instanceof PublishPreparationError) throw error;
-    if (error instanceof WorktreePromotionError || reportsFullLocalDisk(messageOf(error)))
-      throw error;
+    const hasMessageForUser =
+      error instanceof PublishPreparationError ||
+      error instanceof WorktreePromotionError ||
+      reportsFullLocalDisk(messageOf(error));
+    if (signal?.aborted || hasMessageForUser) throw error;
     if (error instanceof GitBranchSyncError) throw publishSyncError(error, 'Vostrel Git');
     console.error('Could not publish to Vostrel Git:', error);
     throw unreachable('to');

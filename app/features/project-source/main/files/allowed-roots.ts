@@ -34,11 +34,14 @@ export async function isDirectoryAllowedByLiveRoot(
   const roots = [...allowedRoots];
   // Roots whose paths contain the directory's real path needn't be resolved, because every parent of a real path is a
   // real path, too.
-  const above = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
-  for (const root of above) if (await readLiveRoot(root)) return true;
+  const rootsAbove = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
+  for (const root of rootsAbove) {
+    const status = await readLiveRoot(root);
+    if (status) return true;
+  }
   for (const root of roots) {
-    const live = await resolveLiveTrustedRoot(root);
-    if (live !== null && isPathInsideRoot(live, realDirectory)) return true;
+    const realPath = await resolveLiveTrustedRoot(root);
+    if (realPath !== null && isPathInsideRoot(realPath, realDirectory)) return true;
   }
   return false;
 }

@@ -20,7 +20,8 @@ export function setupFileWatchIpc(
     channels.handle(fileWatchChannels.subscribe, async ({ contents }, path) => {
       try {
         const file = await realpath(resolve(path));
-        if (!(await isDirectoryAllowedByLiveRoot(file, getAllowedProjectRoots()))) {
+        const isAllowed = await isDirectoryAllowedByLiveRoot(file, getAllowedProjectRoots());
+        if (!isAllowed) {
           const error = `File watch path is outside registered project roots: ${path}`;
           return { success: false as const, error };
         }

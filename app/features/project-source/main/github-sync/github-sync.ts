@@ -38,8 +38,10 @@ interface GitHubSyncServices
     | 'roots'
   > {}
 
-const isWorktreeOf = async (project: string, workspace: string): Promise<boolean> =>
-  (await listWorktrees(project).catch(() => [])).some(({ path }) => isSameFolder(path, workspace));
+async function isWorktreeOf(project: string, workspace: string): Promise<boolean> {
+  const worktrees = await listWorktrees(project).catch(() => []);
+  return worktrees.some(({ path }) => isSameFolder(path, workspace));
+}
 
 /** Returns the next name to try, such as “shop-2” after “shop”. */
 function nextName(name: string): string {
@@ -84,13 +86,15 @@ async function syncProject(
     );
   }
   const { path, repository: knownRepository } = project;
-  if (!(await roots.authorize(path, generation))) {
+  const isAuthorized = await roots.authorize(path, generation);
+  if (!isAuthorized) {
     throw new GitHubSyncError(
       'PROJECT_ACCESS_CHANGED',
       'The selected project workspace is unavailable.',
     );
   }
-  if (!isSameFolder(path, workspace) && !(await isWorktreeOf(path, workspace))) {
+  const isOfProject = isSameFolder(path, workspace) || (await isWorktreeOf(path, workspace));
+  if (!isOfProject) {
     throw new GitHubSyncError(
       'PROJECT_ACCESS_CHANGED',
       'The selected project does not match this workspace.',

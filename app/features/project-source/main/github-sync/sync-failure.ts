@@ -80,6 +80,6 @@ export function repositorySyncIpcError(error: unknown): IpcFailure {
   if (SAFE_REPOSITORY_SYNC_CODES.includes(failure.code ?? '')) return failure;
   const refusal = explainHookRefusal(error);
   if (refusal) return createIpcFailure(refusal, 'PUSH_REFUSED');
-  const [, answer = OTHER] = KNOWN.find(([pattern]) => pattern.test(failure.error)) ?? [];
-  return { success: false, ...answer };
+  const known = KNOWN.find(([pattern]) => pattern.test(failure.error));
+  return { success: false, ...(known?.[1] ?? OTHER) };
 }

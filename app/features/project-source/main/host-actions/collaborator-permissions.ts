@@ -28,6 +28,7 @@ import {
 import {
   type AskHost,
   describeOperationForHost,
+  type HostQuestion,
   type OperationEffects,
 } from './describe-operation';
 import { HostOperationError, staleState } from './host-operation';
@@ -70,15 +71,15 @@ const hidingRuleFor =
  * Lists the files that a collaborator's commit would reveal to others. This includes the host's own files that were
  * copied into the chat's worktree.
  */
-async function listShown(
+async function listRevealedFiles(
   root: string,
   extent: CommitExtent,
   hides: HidingRule,
   isSent: IsSent,
 ): Promise<string[]> {
   const staged = extent === 'staged' ? await listStagedFiles(root) : undefined;
-  const own = await findFilesToAskAbout(root, isSent, staged);
-  return listHiddenFilesInCommit(root, extent, (path) => hides(path) || own.has(path));
+  const hostsFiles = await findFilesToAskAbout(root, isSent, staged);
+  return listHiddenFilesInCommit(root, extent, (path) => hides(path) || hostsFiles.has(path));
 }
 
 /**
@@ -133,26 +134,31 @@ export class CollaboratorPermissions {
     (getCollaboratorPermission(getRequiredPermission(request), 'chat_worktree') === 'ask' ||
       getCommitExtent(request) !== null);
 
-  /** Waits until the host has allowed the operation. Throws if he refuses it or doesn't respond. */
+  /** Waits until the host has allowed the operation. Throws if the host refuses it or doesn't respond. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
     const { ruling, place, root } = await this.judge(request);
     if (!root) return;
     const extent = getCommitExtent(request);
-    const { conversationId, deadline, operationName } = request;
+    const { conversationId, operationName } = request;
     const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
     const pulled = operationName === 'git.pull' ? await previewPull(request, root) : null;
-    const findShown = async (): Promise<OperationEffects> => ({
+    const findEffects = async (): Promise<OperationEffects> => ({
       brought: pulled ?? (await this.findMerged(request, root)),
-      files: extent ? await listShown(root, extent, hidingRuleFor(place), isSent) : [],
+      files: extent ? await listRevealedFiles(root, extent, hidingRuleFor(place), isSent) : [],
       commits: isPushingBranch(request) ? await listSentCommits(root, isSent) : [],
     });
-    const shown = await findShown();
-    if (ruling !== 'ask' && shown.files.length + shown.commits.length === 0) return;
-    const remainingMs = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
-    const timeoutSignal = AbortSignal.timeout(Math.max(0, Math.min(remainingMs, ANSWER_WITHIN_MS)));
-    const describe = (found: OperationEffects) =>
-      describeOperationForHost(request, root, this.services.getAllowedProjectRoots(), found);
-    const words = await describe(shown);
+    const effects = await findEffects();
+    const revealsHostsWork = effects.files.length > 0 || effects.commits.length > 0;
+    if (ruling !== 'ask' && !revealsHostsWork) return;
+
+    const describe = (currentEffects: OperationEffects) =>
+      describeOperationForHost(
+        request,
+        root,
+        this.services.getAllowedProjectRoots(),
+        currentEffects,
+      );
+    const description = await describe(effects);
     const question = {
       conversationId,
       operationName,
@@ -161,21 +167,36 @@ export class CollaboratorPermissions {
       reason: '',
       patch: '',
       guestId: getRequestingCollaborator(request) ?? '',
-      ...words,
+      ...description,
     };
-    const isAllowed = await this.askHost(question, AbortSignal.any([signal, timeoutSignal])).catch(
-      (error) => {
-        if (timeoutSignal.aborted) return false;
-        throw error;
-      },
-    );
-    if (!isAllowed && timeoutSignal.aborted)
-      throw refusal('The host did not respond, so nothing was changed.');
-    if (!isAllowed) throw refusal('The host declined this request.');
-    if (!isDeepStrictEqual(await describe(await findShown()), words)) {
+    await this.waitForPermission(question, request.deadline, signal);
+
+    const currentDescription = await describe(await findEffects());
+    if (!isDeepStrictEqual(currentDescription, description)) {
       throw staleState('The files changed while the host was deciding. Try again.');
     }
-    this.allowed.set(request, shown);
+    this.allowed.set(request, effects);
+  }
+
+  private async waitForPermission(
+    question: HostQuestion,
+    deadline: Date | undefined,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const remainingMs = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
+    const timeoutSignal = AbortSignal.timeout(Math.max(0, Math.min(remainingMs, ANSWER_WITHIN_MS)));
+    let isAllowed = false;
+    try {
+      isAllowed = await this.askHost(question, AbortSignal.any([signal, timeoutSignal]));
+    } catch (error) {
+      if (!timeoutSignal.aborted) throw error;
+    }
+    if (isAllowed) return;
+    throw refusal(
+      timeoutSignal.aborted
+        ? 'The host did not respond, so nothing was changed.'
+        : 'The host declined this request.',
+    );
   }
 
   private async findMerged(

@@ -103,17 +103,14 @@ async function describeRevert(
 ): Promise<Description> {
   const path = getFilePath(payload);
   const mode = parseRevertMode(payload);
-  const { diff } = await readGitDiffFile(
-    root,
-    path,
-    mode === 'staged' ? 'staged' : 'unstaged',
-    roots,
-  );
+  const diffMode = mode === 'staged' ? 'staged' : 'unstaged';
+  const { diff } = await readGitDiffFile(root, path, diffMode, roots);
+  const isRevealing = await canRevealIgnoredFiles(root, path, mode);
   return {
     description: REVERTS[mode],
     target: path,
     patch: reverseDiff(path, diff),
-    ...((await canRevealIgnoredFiles(root, path, mode)) && { reason: IGNORE_CHANGE_WARNING }),
+    ...(isRevealing && { reason: IGNORE_CHANGE_WARNING }),
   };
 }
 
@@ -132,16 +129,23 @@ async function getDiffOf(files: string, { folder, before, after }: Change): Prom
  * collaborators.
  */
 async function describeSideEffects(change: Change): Promise<Partial<Description>> {
-  const rules = await getDiffOf(RULES_FILE, change);
-  const isForGuest = await isCollaboratorWorktree(change.folder);
-  const ignored = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
-  const reasons = [
-    rules &&
+  const reasons: string[] = [];
+  const diffs: string[] = [];
+  const instructionsDiff = await getDiffOf(RULES_FILE, change);
+  if (instructionsDiff) {
+    reasons.push(
       `This also changes the instructions that agents follow in your own chats (${RULES_FILE}).`,
-    ignored && IGNORE_CHANGE_WARNING,
-  ];
-  const patch = [rules, ignored].filter(Boolean).join('\n');
-  return patch ? { reason: reasons.filter(Boolean).join(' '), patch } : {};
+    );
+    diffs.push(instructionsDiff);
+  }
+  // A collaborator's own worktree contains no files that have to be hidden.
+  const isForGuest = await isCollaboratorWorktree(change.folder);
+  const ignoreRulesDiff = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
+  if (ignoreRulesDiff) {
+    reasons.push(IGNORE_CHANGE_WARNING);
+    diffs.push(ignoreRulesDiff);
+  }
+  return diffs.length > 0 ? { reason: reasons.join(' '), patch: diffs.join('\n') } : {};
 }
 
 /**
@@ -161,22 +165,24 @@ async function describeSwitch(
   { payload = {} }: HostActionRequest,
   root: string,
 ): Promise<Description> {
-  const [branch, newBranch, base] = ['branch', 'newBranch', 'baseBranch'].map((key) =>
-    getTrimmedText(payload, key),
-  );
+  const branch = getTrimmedText(payload, 'branch');
+  const newBranch = getTrimmedText(payload, 'newBranch');
+  const baseBranch = getTrimmedText(payload, 'baseBranch');
   if (!newBranch && !branch) throw invalidArgument('Branch is required.');
   if (newBranch) {
     await validateBranchName(root, newBranch).catch(() => {
       throw invalidArgument('This branch name is not valid.');
     });
   }
-  const words = newBranch
-    ? { description: 'Create the branch', target: `${newBranch}${base ? ` from ${base}` : ''}` }
+  const creation = baseBranch ? `${newBranch} from ${baseBranch}` : newBranch;
+  const description = newBranch
+    ? { description: 'Create the branch', target: creation }
     : { description: 'Switch to the branch', target: branch };
-  const start = newBranch ? base : branch;
-  if (!start) return words;
-  const change = { folder: root, before: 'HEAD', after: await findBranch(root, start) };
-  return { ...words, ...(await describeSideEffects(change)) };
+  const startBranch = newBranch ? baseBranch : branch;
+  if (!startBranch) return description;
+  const startPoint = await findBranch(root, startBranch);
+  const change = { folder: root, before: 'HEAD', after: startPoint };
+  return { ...description, ...(await describeSideEffects(change)) };
 }
 
 const BRING_IN = 'Get new commits that others have pushed to this branch';
@@ -186,8 +192,8 @@ async function describeBrought(
   brought: IncomingChanges | null,
 ): Promise<Description> {
   if (!brought) return { description };
-  const name = ['log', '-1', '--format=%h %s', brought.commit];
-  const target = await run('git', name, brought.folder);
+  const describeCommit = ['log', '-1', '--format=%h %s', brought.commit];
+  const target = await run('git', describeCommit, brought.folder);
   return { description, target, ...(await describeSideEffects(brought)) };
 }
 
@@ -305,7 +311,9 @@ export async function describeOperationForHost(
     ...description,
     target: [target, ...listWrittenTexts(request)].filter(Boolean).join('\n'),
   };
-  const kinds = [files.length > 0 && 'files', commits.length > 0 && 'commits'].filter(Boolean);
+  const kinds: string[] = [];
+  if (files.length > 0) kinds.push('files');
+  if (commits.length > 0) kinds.push('commits');
   if (kinds.length === 0) return complete;
   const ownWork = kinds.join(' and ');
   const subjects = commits.map((subject) => `“${subject}”`);

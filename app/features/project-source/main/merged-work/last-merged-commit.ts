@@ -47,10 +47,16 @@ export async function wasInPullRequest(
 ): Promise<boolean> {
   const limits = { timeoutMs: GIT_HOOK_TIMEOUT_MS, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const git = (...args: string[]) => runGit(args, root, { env, ...limits });
-  const [trunkRef, known] = [`refs/heads/${trunk}`, `refs/remotes/${name}/${trunk}`];
-  const lines = (await git('ls-remote', '--', url, trunkRef, 'refs/pull/*/head')).split('\n');
-  if (!lines.some((line) => line.endsWith(`\t${trunkRef}`))) return false;
-  await git('fetch', '--quiet', '--no-tags', '--', url, `+${trunkRef}:${known}`);
-  const own = new Set((await git('rev-list', commit, '--not', known)).split('\n'));
-  return lines.some((line) => own.has(line.split('\t')[0] ?? ''));
+  const mainRef = `refs/heads/${trunk}`;
+  const remoteTrackingRef = `refs/remotes/${name}/${trunk}`;
+
+  // Each line consists of a commit and a ref, separated by a tab.
+  const remoteRefs = (await git('ls-remote', '--', url, mainRef, 'refs/pull/*/head')).split('\n');
+  const hasMainBranch = remoteRefs.some((line) => line.endsWith(`\t${mainRef}`));
+  if (!hasMainBranch) return false;
+
+  await git('fetch', '--quiet', '--no-tags', '--', url, `+${mainRef}:${remoteTrackingRef}`);
+  const unmergedCommits = await git('rev-list', commit, '--not', remoteTrackingRef);
+  const unmerged = new Set(unmergedCommits.split('\n'));
+  return remoteRefs.some((line) => unmerged.has(line.split('\t')[0] ?? ''));
 }

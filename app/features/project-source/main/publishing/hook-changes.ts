@@ -1,7 +1,7 @@
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import { getCheckoutRoot } from '../../../../../base/node/git';
 
-const MOST_NAMES = 5;
+const MAX_NAMED_FILES = 5;
 
 /**
  * Files that were committed separately, because they had changed while hooks ran. Each checkout's list is kept until
@@ -21,7 +21,8 @@ export function takeHookChangesNotice(checkout: string): string {
   const files = unreported.get(keyOf(checkout)) ?? [];
   unreported.delete(keyOf(checkout));
   if (files.length === 0) return '';
-  const others = files.length - MOST_NAMES;
-  const names = files.slice(0, MOST_NAMES).join(', ') + (others > 0 ? ` and ${others} more` : '');
+  const others = files.length - MAX_NAMED_FILES;
+  const names =
+    files.slice(0, MAX_NAMED_FILES).join(', ') + (others > 0 ? ` and ${others} more` : '');
   return `Files that changed while the project's hooks ran are in a second commit: ${names}. Check that commit if someone else was editing them.`;
 }

@@ -45,8 +45,8 @@ function* publishStateInPieces(
 
   const head = headers.get('branch.head');
   const commit = headers.get('branch.oid');
-  const [, ahead = 0, behind = 0] =
-    /\+(\d+)\s+-(\d+)/.exec(headers.get('branch.ab') ?? '')?.map(Number) ?? [];
+  const { ahead = 0, behind = 0 } =
+    /\+(?<ahead>\d+)\s+-(?<behind>\d+)/.exec(headers.get('branch.ab') ?? '')?.groups ?? {};
   const changedFiles = [...new Set([...staged, ...unstaged, ...untracked, ...conflicted])];
   const localHeadSha = commit && commit !== '(initial)' ? commit : null;
   return {
@@ -63,8 +63,8 @@ function* publishStateInPieces(
     conflicted: conflicted.size,
     hasUpstream: Boolean(headers.get('branch.upstream')),
     hasHead: localHeadSha !== null,
-    ahead,
-    behind,
+    ahead: Number(ahead),
+    behind: Number(behind),
   };
 }
 
@@ -110,14 +110,18 @@ export async function readGitPublishState(
   );
   const state = await runWithPauses(publishStateInPieces(output, NOTHING), signal);
   if (!state.hasChanges) return state;
-  const run = { gitPath, signal, timeoutMs };
+  const runOptions = { gitPath, signal, timeoutMs };
+  // A changed folder, which git lists with a slash, can contain files with secrets.
   const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
-  const [secrets, others] = await Promise.all([
-    isForCommit && state.changedFiles.some(mayBeSecret) ? listNewEnvFiles(checkout, run) : NOTHING,
-    listUncommittableChanges(getCheckoutRoot(checkout), output, run),
+  const leavesOutSecrets = isForCommit && state.changedFiles.some(mayBeSecret);
+  const [newEnvFiles, otherFiles] = await Promise.all([
+    leavesOutSecrets ? listNewEnvFiles(checkout, runOptions) : NOTHING,
+    listUncommittableChanges(getCheckoutRoot(checkout), output, runOptions),
   ]);
-  const leftOut = new Set([...secrets, ...others]);
-  return leftOut.size > 0 ? runWithPauses(publishStateInPieces(output, leftOut), signal) : state;
+  const neverCommitted = new Set([...newEnvFiles, ...otherFiles]);
+  if (neverCommitted.size === 0) return state;
+  // Computes the state again, this time without these files.
+  return runWithPauses(publishStateInPieces(output, neverCommitted), signal);
 }
 
 /**

@@ -49,7 +49,8 @@ export async function prepareManagedPr(
   if (state.hasChanges) await commitForPr(root, state, request, writing);
   if (!requireAlreadyPushed) await joinMerged();
   await readAndVerifyBranch(root, branch);
-  const sha = (await readCurrentBranch(root))?.commit ?? (await git(['rev-parse', 'HEAD']));
+  const currentBranch = await readCurrentBranch(root);
+  const sha = currentBranch?.commit ?? (await git(['rev-parse', 'HEAD']));
   if (sha === remoteHead) return sha;
   const target = {
     url: remote.url,

@@ -36,10 +36,11 @@ export function assertSupportedGitHubTransport(address: string): void {
  */
 const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
   addresses.flatMap((address) => {
-    const secure = getGitHubHttpsAddress(address);
     const { cloneUrl } = githubAddresses(process.env);
-    if (!secure || /^https:/i.test(address) || address.startsWith(cloneUrl)) return [];
-    return { key: `url.${secure}.insteadOf`, value: address };
+    const isSecure = /^https:/i.test(address) || address.startsWith(cloneUrl);
+    const secureAddress = getGitHubHttpsAddress(address);
+    if (isSecure || !secureAddress) return [];
+    return { key: `url.${secureAddress}.insteadOf`, value: address };
   });
 
 /**
@@ -123,7 +124,8 @@ export const GH_HELPER = '!f() { test $1 != get || gh auth git-credential get; }
  * Lets git also ask `gh` if the user's own credential helpers have no password for GitHub. `gh` also uses a token from
  * the environment, which git itself ignores.
  */
-export const addGhCredentialHelper = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
-  gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting())
-    ? env
-    : withGitSettings(env, [{ key: `credential.${originOf()}.helper`, value: GH_HELPER }]);
+export function addGhCredentialHelper(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const hasToken = gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting());
+  if (hasToken) return env;
+  return withGitSettings(env, [{ key: `credential.${originOf()}.helper`, value: GH_HELPER }]);
+}

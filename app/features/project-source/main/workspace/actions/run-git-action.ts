@@ -148,13 +148,14 @@ class GitActionRun {
    */
   private async withoutOwnFiles(result: GitActionResult, note: string): Promise<GitActionResult> {
     this.forgetWhatWasSeen();
-    const isOver =
+    const hadNothingToDo =
       !result.success && (hasFoundNothing(result.error) || result.error === NOTHING_TO_PUSH);
-    const explained = isOver ? done(ONLY_OWN_FILES) : await this.explained(result);
-    if (!note) return explained;
-    return explained.success
-      ? { ...explained, message: sentences(explained.message, note), hasMoreToDo: true }
-      : { ...explained, error: sentences(explained.error, note) };
+    const finalResult = hadNothingToDo ? done(ONLY_OWN_FILES) : await this.explained(result);
+    if (!note) return finalResult;
+    if (!finalResult.success) {
+      return { ...finalResult, error: sentences(finalResult.error, note) };
+    }
+    return { ...finalResult, message: sentences(finalResult.message, note), hasMoreToDo: true };
   }
 
   private async act(): Promise<GitActionResult> {
@@ -202,10 +203,13 @@ class GitActionRun {
       return null;
     }
     // Users needn't be asked in the project folder, where they push their own branch.
-    const isSending = !operation.startsWith('commit') && isChatWorktree(this.checkout);
-    const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
-    const refusal = isSending && (await checkUserCommitsBeforePush(this.checkout, settling));
-    if (refusal) return refusal;
+    const pushesChatBranch = !operation.startsWith('commit') && isChatWorktree(this.checkout);
+    if (pushesChatBranch) {
+      const isPush = operation === 'push';
+      const consent = { isSent, sendsOwnCommits, isPush };
+      const refusal = await checkUserCommitsBeforePush(this.checkout, consent);
+      if (refusal) return refusal;
+    }
     const { question, note } = await prepareUserFilesForCommit(this.checkout, ownFiles, {
       staged,
       isSent,
@@ -230,39 +234,37 @@ class GitActionRun {
     if (reportsFullLocalDisk(refusal)) return DISK_FULL;
     if (isHookError(refusal)) return refusal;
     if (!hasFoundNothing(refusal)) return explainTemporaryFailure(refusal) ?? refusal;
-    const describe = () => describeExcludedFiles(this.checkout);
-    return sentences(
-      refusal,
-      await commitWithoutNewEnvFiles(this.checkout, describe).catch(() => ''),
-    );
+    const excludedFiles = await commitWithoutNewEnvFiles(this.checkout, () =>
+      describeExcludedFiles(this.checkout),
+    ).catch(() => '');
+    return sentences(refusal, excludedFiles);
   }
 
   /** Returns the state of the checkout. Throws unless it is on the branch that the user saw. */
   private async ready(): Promise<GitPublishState> {
     const { expectedBranch } = this.request;
     const state = await readStateForCommit(this.checkout);
-    if (!expectedBranch || state.branch === expectedBranch) return state;
-    throw new Error(`The checked-out branch changed from ${expectedBranch} to ${state.branch}.`);
+    if (expectedBranch && state.branch !== expectedBranch) {
+      throw new Error(`The checked-out branch changed from ${expectedBranch} to ${state.branch}.`);
+    }
+    return state;
   }
 
   private async commitOrPush(state: GitPublishState): Promise<GitActionResult> {
     const isPush = this.request.operation === 'push';
-    if (state.hasChanges && !(isPush && (await this.hasOnlyToPush(state)))) {
+    const hasOnlyCommits = state.hasChanges && isPush && (await this.hasOnlyToPush(state));
+    const mustCommit = state.hasChanges && !hasOnlyCommits;
+    if (mustCommit) {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
-      if (!isPush) {
-        const notes = [
-          takeExcludedFilesMessage(this.checkout),
-          takeHookChangesNotice(this.checkout),
-        ];
-        return done(sentences('Committed changes successfully.', ...notes));
-      }
-      return this.push(state, 'Committed and pushed successfully.');
+      if (isPush) return this.push(state, 'Committed and pushed successfully.');
+      const notes = [takeExcludedFilesMessage(this.checkout), takeHookChangesNotice(this.checkout)];
+      return done(sentences('Committed changes successfully.', ...notes));
     }
+
     if (!isPush) return createIpcFailure(NOTHING_TO_COMMIT);
-    if (!(await this.hasCommitsToPush(state))) {
-      return createIpcFailure(NOTHING_TO_PUSH);
-    }
+    const hasCommits = await this.hasCommitsToPush(state);
+    if (!hasCommits) return createIpcFailure(NOTHING_TO_PUSH);
     return this.push(state, 'Pushed branch successfully.');
   }
 
@@ -272,11 +274,11 @@ class GitActionRun {
    */
   private async hasCommitsToPush({ ahead, hasHead, hasUpstream }: GitPublishState) {
     if (hasUpstream || !hasHead) return ahead > 0;
-    const git = (...args: string[]) => runGit(args, this.checkout);
-    if (!(await git('remote')).split('\n').includes('origin')) return false;
-    return Boolean(
-      await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'),
-    );
+    const remotes = await runGit(['remote'], this.checkout);
+    if (!remotes.split('\n').includes('origin')) return false;
+    const list = ['rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'];
+    const unpushedCommit = await runGit(list, this.checkout);
+    return unpushedCommit !== '';
   }
 
   /**
@@ -297,7 +299,7 @@ class GitActionRun {
     const options = { stagedOnly, resolveIdentity, guest };
     const obstacle = await findCommitObstacle(this.checkout, options);
     if (obstacle) return createIpcFailure(obstacle);
-    const about = {
+    const draftRequest = {
       branch: state.branch || null,
       conversation_title: conversationTitle,
       model_selection: modelSelection,
@@ -307,11 +309,14 @@ class GitActionRun {
       return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
     };
     const draft = () =>
-      draftGitCommitMessageForProject(this.checkout, about, this.services, { stagedOnly, guest });
-    const own = commitMessage?.trim();
-    const result = await (own
-      ? commit(own)
-      : commitWithDraft(this.checkout, state, draft, commit, { stagedOnly, guest }));
+      draftGitCommitMessageForProject(this.checkout, draftRequest, this.services, {
+        stagedOnly,
+        guest,
+      });
+    const userMessage = commitMessage?.trim();
+    const result = userMessage
+      ? await commit(userMessage)
+      : await commitWithDraft(this.checkout, state, draft, commit, { stagedOnly, guest });
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return null;
@@ -404,19 +409,20 @@ class GitActionRun {
     const { pr, existing } = result;
     const verb = existing ? 'Found existing PR' : 'Created PR';
     const notes = await this.tellWhatStays();
-    const target = pr?.baseBranch ?? baseBranch;
-    const isExpected = target === baseBranch || pr?.number === linkedPr;
-    const moved = isExpected
+    const actualBase = pr?.baseBranch ?? baseBranch;
+    const hasExpectedBase = actualBase === baseBranch || pr?.number === linkedPr;
+    const baseNote = hasExpectedBase
       ? ''
-      : `Its base branch is ${target}, because origin has no branch ${baseBranch}.`;
-    const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, moved, notes);
+      : `Its base branch is ${actualBase}, because origin has no branch ${baseBranch}.`;
+    const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, baseNote, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }
 
   private async hasCommitsBeyond(branch: string): Promise<boolean> {
     const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
     const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
-    return Boolean(await runGit(list, this.checkout));
+    const commit = await runGit(list, this.checkout);
+    return commit !== '';
   }
 
   /** Returns notes for the user about files that weren't committed or that others can't fetch. */

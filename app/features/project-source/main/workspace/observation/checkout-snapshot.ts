@@ -140,16 +140,16 @@ export async function readCheckoutSnapshot(
   if (known) {
     onProgress({ key, projectPath, git: known.git });
     const state = await readGitPublishState(projectPath);
-    if (state.branch === known.git.branch)
-      return snapshotOf({ ...known, projectPath }, state, now());
+    const isSameBranch = state.branch === known.git.branch;
+    if (isSameBranch) return snapshotOf({ ...known, projectPath }, state, now());
   }
   const knownBase = stored?.mode === 'worktree' ? stored.base_branch : null;
   const live = contextToMetadata(await buildLocalContext(projectPath, knownBase));
   const progress = { key, projectPath, git: mergeLiveGitMetadata(stored, live) };
   onProgress(progress);
-  const [state, found] = await Promise.all([
+  const [state, pullRequest] = await Promise.all([
     readGitPublishState(projectPath),
     findPullRequest(projectPath, progress.git, pullRequests),
   ]);
-  return snapshotOf({ ...progress, ...found }, state, now());
+  return snapshotOf({ ...progress, ...pullRequest }, state, now());
 }

@@ -18,7 +18,7 @@ import {
   splitAtNul,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
-import { type StatusRecord, statusRecordsInPieces } from '../../publishing/status-records';
+import { statusRecordsInPieces } from '../../publishing/status-records';
 import { recordCarriedChanges } from '../../publishing/submodule-changes';
 import { decodeGitPath, joinGitPath } from '../checkpoints/checkpoint-git';
 import { run } from '../run-command';
@@ -125,24 +125,31 @@ interface IndexEntry {
 
 const SUBMODULE_MODE = '160000';
 
-/**
- * Lists the submodules and conflicts in a checkout's index. Leaves out all other entries, because there may be very
- * many.
- */
+/** Parses an entry of `git ls-files --stage`: the mode, the content ID, the stage, a tab and the path. */
+function parseIndexEntry(entry: string): IndexEntry {
+  const tab = entry.indexOf('\t');
+  const [mode, commit = '', stage] = entry.slice(0, tab).split(' ');
+  return {
+    name: entry.slice(tab + 1),
+    commit,
+    isSubmodule: mode === SUBMODULE_MODE,
+    isConflicted: stage !== '0',
+  };
+}
+
+/** Lists the submodules and conflicts in a checkout's index. */
 async function listSpecial(folder: string): Promise<IndexEntry[]> {
   const entries = await listGitPaths(folder, 'ls-files', '-z', '--stage');
-  const isSpecial = (entry: string) =>
-    entry.startsWith(SUBMODULE_MODE) || entry[entry.indexOf('\t') - 1] !== '0';
-  return entries.filter(isSpecial).map((entry) => {
-    const [mode, commit = '', stage] = entry.slice(0, entry.indexOf('\t')).split(' ');
-    return {
-      name: entry.slice(entry.indexOf('\t') + 1),
-      commit,
-      isSubmodule: mode === SUBMODULE_MODE,
-      isConflicted: stage !== '0',
-    };
-  });
+  // Parses only the entries that are needed, because there may be very many others.
+  const isSpecial = (entry: string) => {
+    const stage = entry[entry.indexOf('\t') - 1];
+    return entry.startsWith(SUBMODULE_MODE) || stage !== '0';
+  };
+  return entries.filter(isSpecial).map(parseIndexEntry);
 }
+
+const getSubmoduleFolder = (checkout: string, { name }: IndexEntry): string =>
+  join(checkout, decodeGitPath(name));
 
 /**
  * Adds a submodule to a worktree, as a linked worktree of the project folder's submodule. This needs no network, and
@@ -171,13 +178,12 @@ export async function addSubmodulesToWorktree(
   sourceCheckout: string,
   worktree: string,
 ): Promise<void> {
-  for (const { name, commit, isSubmodule } of await listSpecial(worktree)) {
-    if (!isSubmodule) continue;
-    const [from, to] = [
-      join(sourceCheckout, decodeGitPath(name)),
-      join(worktree, decodeGitPath(name)),
-    ];
-    if (await addSubmodule(from, to, commit)) await addSubmodulesToWorktree(from, to);
+  for (const entry of await listSpecial(worktree)) {
+    if (!entry.isSubmodule) continue;
+    const source = getSubmoduleFolder(sourceCheckout, entry);
+    const target = getSubmoduleFolder(worktree, entry);
+    const isAdded = await addSubmodule(source, target, entry.commit);
+    if (isAdded) await addSubmodulesToWorktree(source, target);
   }
 }
 
@@ -186,14 +192,12 @@ export async function repairSubmoduleLinks(
   sourceCheckout: string,
   worktree: string,
 ): Promise<void> {
-  for (const { name, isSubmodule } of await listSpecial(worktree)) {
-    const [from, to] = [
-      join(sourceCheckout, decodeGitPath(name)),
-      join(worktree, decodeGitPath(name)),
-    ];
-    if (!isSubmodule || !hasGitEntry(from) || !hasGitEntry(to)) continue;
-    await run('git', ['worktree', 'repair', to], from);
-    await repairSubmoduleLinks(from, to);
+  for (const entry of await listSpecial(worktree)) {
+    const source = getSubmoduleFolder(sourceCheckout, entry);
+    const target = getSubmoduleFolder(worktree, entry);
+    if (!entry.isSubmodule || !hasGitEntry(source) || !hasGitEntry(target)) continue;
+    await run('git', ['worktree', 'repair', target], source);
+    await repairSubmoduleLinks(source, target);
   }
 }
 
@@ -212,9 +216,11 @@ async function hasBeenUsed(
  * count as a change of the user: a commit of it would revert the update.
  */
 async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
-  if ((await listGitPaths(folder, 'status', '--porcelain', '-z')).length > 0) return false;
-  const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
-  if (await ensureSubmoduleCommit(folder, entry.commit)) {
+  const changes = await listGitPaths(folder, 'status', '--porcelain', '-z');
+  if (changes.length > 0) return false;
+  const hasNewCommit = await ensureSubmoduleCommit(folder, entry.commit);
+  if (hasNewCommit) {
+    const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
     if (await succeeds(run('git', isAncestor, folder))) return true;
   }
   return hasBeenUsed(project, entry, folder);
@@ -236,26 +242,34 @@ export interface UncommittedFiles {
  */
 async function listUnfinished(source: string): Promise<Set<string>> {
   const gitFolder = findGitFolder(source) ?? '';
-  const read = async (name: string) =>
-    ((await readFileIfPresent(join(gitFolder, name))) ?? '').split('\n').filter(Boolean);
-  const merged = await read('MERGE_HEAD');
-  const isRebasing = findUnfinishedOperation(source) === 'rebase';
-  const picked = [
-    ...(await read('CHERRY_PICK_HEAD')),
-    ...(await read('REVERT_HEAD')),
-    ...(isRebasing ? await read('REBASE_HEAD') : []),
+  const readCommits = async (name: string) => {
+    const text = await readFileIfPresent(join(gitFolder, name));
+    return (text ?? '').split('\n').filter(Boolean);
+  };
+  const mergedCommits = await readCommits('MERGE_HEAD');
+  const pickedCommits = [
+    ...(await readCommits('CHERRY_PICK_HEAD')),
+    ...(await readCommits('REVERT_HEAD')),
   ];
-  const names = ['--name-only', '--no-renames', '--no-relative', '-z'];
+  // Checks this first, because the file may be left over from an earlier rebase.
+  if (findUnfinishedOperation(source) === 'rebase') {
+    pickedCommits.push(...(await readCommits('REBASE_HEAD')));
+  }
+
+  const options = ['--name-only', '--no-renames', '--no-relative', '-z'];
+  const listMergedFiles = async (commit: string) => {
+    try {
+      return await listGitPaths(source, 'diff', ...options, `HEAD...${commit}`, '--');
+    } catch {
+      // If the histories are unrelated, lists all files of the other commit instead.
+      return listGitPaths(source, 'ls-tree', '-r', '--name-only', '-z', commit);
+    }
+  };
+  const listFilesOfCommit = (commit: string) =>
+    listGitPaths(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...options, commit);
   const lists = await Promise.all([
-    ...merged.map((commit) =>
-      listGitPaths(source, 'diff', ...names, `HEAD...${commit}`, '--').catch(() =>
-        // If the histories are unrelated, lists all files of the other commit instead.
-        listGitPaths(source, 'ls-tree', '-r', '--name-only', '-z', commit),
-      ),
-    ),
-    ...picked.map((commit) =>
-      listGitPaths(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...names, commit),
-    ),
+    ...mergedCommits.map(listMergedFiles),
+    ...pickedCommits.map(listFilesOfCommit),
   ]);
   return new Set(lists.flat());
 }
@@ -276,14 +290,20 @@ function* sortOpenFiles(
   unfinished: ReadonlySet<string>,
 ): PausableWork<Omit<UncommittedFiles, 'submodules'>> {
   const { headers, files } = yield* statusRecordsInPieces(status);
-  const [gone, toCopy, added]: [string[], string[], string[]] = [[], [], []];
-  const isGone = ({ codes }: StatusRecord) => codes === 'D.' || codes.endsWith('D');
-  for (const file of files) {
+  const gone: string[] = [];
+  const toCopy: string[] = [];
+  const added: string[] = [];
+  for (const { kind, codes, path } of files) {
     yield;
-    const { kind, codes, path } = file;
-    if (kind === 'changed' && !unfinished.has(path)) (isGone(file) ? gone : toCopy).push(path);
-    if (kind === 'untracked' && !path.endsWith('/')) toCopy.push(path);
-    if (kind === 'untracked' || codes.includes('A')) added.push(path);
+    const isUntracked = kind === 'untracked';
+    const isNestedRepository = isUntracked && path.endsWith('/');
+    const isDeleted = codes === 'D.' || codes.endsWith('D');
+    if (kind === 'changed' && !unfinished.has(path)) {
+      if (isDeleted) gone.push(path);
+      else toCopy.push(path);
+    }
+    if (isUntracked && !isNestedRepository) toCopy.push(path);
+    if (isUntracked || codes.includes('A')) added.push(path);
   }
   return { commit: headers.get('branch.oid') ?? '', gone, toCopy, added };
 }
@@ -304,6 +324,29 @@ export async function listUncommittedFiles(checkout: string): Promise<Uncommitte
   };
 }
 
+/** Adds a submodule to a new worktree, including its uncommitted changes. */
+async function copySubmodule(
+  sourceCheckout: string,
+  worktree: string,
+  entry: IndexEntry,
+): Promise<void> {
+  const source = getSubmoduleFolder(sourceCheckout, entry);
+  const target = getSubmoduleFolder(worktree, entry);
+  if (!hasGitEntry(source)) return;
+  if (await isOnlyBehind(sourceCheckout, entry, source)) {
+    const isAdded = await addSubmodule(source, target, entry.commit);
+    if (isAdded) await addSubmodulesToWorktree(source, target);
+    return;
+  }
+  const changes = await listUncommittedFiles(source);
+  const isAdded = await addSubmodule(source, target, changes.commit);
+  if (!isAdded) return;
+  await copyUncommittedFiles(source, target, changes);
+  await recordCarriedChanges(source, target).catch((error) =>
+    console.warn(`The list of changes that were copied to ${target} could not be saved:`, error),
+  );
+}
+
 /**
  * Copies the uncommitted changes of a checkout to a new worktree. Can't change files outside the two folders, because
  * git lists no files behind symbolic links.
@@ -318,21 +361,5 @@ export async function copyUncommittedFiles(
   await mapWithConcurrency(FILES_AT_ONCE, toCopy, (path) =>
     copyEntry(joinGitPath(sourceCheckout, path), joinGitPath(worktree, path)),
   );
-  for (const entry of submodules) {
-    const { name, commit } = entry;
-    const [from, to] = [
-      join(sourceCheckout, decodeGitPath(name)),
-      join(worktree, decodeGitPath(name)),
-    ];
-    if (hasGitEntry(from) && (await isOnlyBehind(sourceCheckout, entry, from))) {
-      if (await addSubmodule(from, to, commit)) await addSubmodulesToWorktree(from, to);
-    } else if (hasGitEntry(from)) {
-      const open = await listUncommittedFiles(from);
-      if (!(await addSubmodule(from, to, open.commit))) continue;
-      await copyUncommittedFiles(from, to, open);
-      await recordCarriedChanges(from, to).catch((error) =>
-        console.warn(`The list of changes that were copied to ${to} could not be saved:`, error),
-      );
-    }
-  }
+  for (const entry of submodules) await copySubmodule(sourceCheckout, worktree, entry);
 }

@@ -116,35 +116,52 @@ interface Made {
   hasRegistered: boolean;
 }
 
+async function deleteBranchIfPresent(git: Git, branch: string): Promise<void> {
+  const ref = `refs/heads/${branch}`;
+  const existingRef = await git('for-each-ref', '--format=%(refname)', ref);
+  if (existingRef === ref) await git('branch', '-D', branch);
+}
+
 async function undo(
   git: Git,
   { path, branch, hasMadeWorktree, hasMadeBranch, hasRegistered }: Made,
   { unregisterProjectRoot }: WorktreeServices,
 ): Promise<void> {
-  const notes: string[] = [];
-  const step = async (name: string, operation: () => Promise<unknown>) => {
+  const failures: string[] = [];
+  /** Runs one of the steps. Returns whether it succeeded. */
+  const runStep = async (name: string, operation: () => Promise<unknown>) => {
     try {
       await operation();
       return true;
     } catch (error) {
-      notes.push(`${name}: ${messageOf(error)}`);
+      failures.push(`${name}: ${messageOf(error)}`);
       return false;
     }
   };
   if (hasRegistered && unregisterProjectRoot) {
-    await step('registration', () => unregisterProjectRoot(path));
+    await runStep('registration', () => unregisterProjectRoot(path));
   }
   const isGone =
-    !hasMadeWorktree || (await step('worktree', () => git('worktree', 'remove', '--force', path)));
+    !hasMadeWorktree ||
+    (await runStep('worktree', () => git('worktree', 'remove', '--force', path)));
   if (hasMadeBranch && isGone) {
-    await step('notes', () => deleteChatRecords(path));
-    await step('branch', async () => {
-      const ref = `refs/heads/${branch}`;
-      const existingRef = await git('for-each-ref', '--format=%(refname)', ref);
-      if (existingRef === ref) await git('branch', '-D', branch);
-    });
+    await runStep('notes', () => deleteChatRecords(path));
+    await runStep('branch', () => deleteBranchIfPresent(git, branch));
   }
-  if (notes.length > 0) throw new Error(`Worktree rollback was incomplete (${notes.join('; ')})`);
+  if (failures.length > 0) {
+    throw new Error(`Worktree rollback was incomplete (${failures.join('; ')})`);
+  }
+}
+
+/** Returns whether a branch exists and has no commits of its own. Only such a branch may be deleted again. */
+async function isEmptyBranch(git: Git, branch: string, startPoint: string): Promise<boolean> {
+  const readCommit = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
+  try {
+    const commit = await readCommit(`refs/heads/${branch}`);
+    return commit === (await readCommit(startPoint));
+  } catch {
+    return false;
+  }
 }
 
 async function addWithNewBranch(
@@ -154,34 +171,32 @@ async function addWithNewBranch(
   startPoint: string,
   pickIndex?: PickIndex,
 ): Promise<void> {
-  const drawn = new Set<string>();
+  const triedBranches = new Set<string>();
   for (let attempt = 0; attempt < MAX_WORKTREE_BRANCH_GENERATION_ATTEMPTS; attempt += 1) {
     const branch = buildRandomWorktreeBranchName(pickIndex);
-    if (drawn.has(branch)) continue;
-    drawn.add(branch);
+    if (triedBranches.has(branch)) continue;
+    triedBranches.add(branch);
     const path = uniqueWorktreePath(folder, branch);
-    Object.assign(made, { branch, path });
+    made.branch = branch;
+    made.path = path;
     // Doesn't set an upstream, because a later push must not go to the branch from which this one starts.
     const options = ['--no-checkout', '--no-track', '-b', branch];
     try {
       await git('worktree', 'add', ...options, path, startPoint);
-      Object.assign(made, { hasMadeWorktree: true, hasMadeBranch: true });
+      made.hasMadeWorktree = true;
+      made.hasMadeBranch = true;
       return;
     } catch (error) {
       const message = messageOf(error);
-      if (/branch.*already exists|already registered worktree/is.test(message)) continue;
-      const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(message) ?? [];
-      if (taken) {
+      const isNameTaken = /branch.*already exists|already registered worktree/is.test(message);
+      if (isNameTaken) continue;
+      const blockingBranch = IS_NAMED_LIKE_A_FOLDER.exec(message)?.[1];
+      if (blockingBranch) {
         throw new Error(
-          `Your branch ${taken} prevents Vostrel from creating the chat’s branch ${branch}. Rename yours with git branch -m ${taken} NEW-NAME, then try again.`,
+          `Your branch ${blockingBranch} prevents Vostrel from creating the chat’s branch ${branch}. Rename yours with git branch -m ${blockingBranch} NEW-NAME, then try again.`,
         );
       }
-      // The new branch may only be deleted again if it has no commits of its own.
-      const read = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
-      made.hasMadeBranch = await Promise.all([`refs/heads/${branch}`, startPoint].map(read)).then(
-        ([tip, start]) => tip === start,
-        () => false,
-      );
+      made.hasMadeBranch = await isEmptyBranch(git, branch, startPoint);
       made.hasMadeWorktree = existsSync(path);
       throw error;
     }
@@ -189,13 +204,15 @@ async function addWithNewBranch(
   throw new Error('Failed to create a unique Vostrel worktree branch after multiple attempts.');
 }
 
+/** Adds a worktree for an existing branch. If the branch has a worktree whose folder is missing, replaces that. */
 async function addForBranch(folder: string, git: Git, made: Made, branch: string): Promise<void> {
-  const lost = (await listWorktrees(folder)).find((listed) => listed.branch === branch);
+  const worktrees = await listWorktrees(folder);
+  const previous = worktrees.find((listed) => listed.branch === branch);
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
-  if (lost && findCheckoutProblem(lost.path, true)) {
-    await moveChatRecords(lost.path, made.path);
-    await pruneLostWorktree(folder, lost.path);
+  if (previous && findCheckoutProblem(previous.path, true)) {
+    await moveChatRecords(previous.path, made.path);
+    await pruneLostWorktree(folder, previous.path);
   }
   try {
     await git('worktree', 'add', '--no-checkout', made.path, branch);
@@ -248,13 +265,15 @@ async function verifyWorktree(
  * Returns whether the user has checked out the branch in the project folder. Git doesn't allow a second checkout of the
  * same branch.
  */
-const isCheckedOutByUser = async (folder: string, branch: string): Promise<boolean> =>
-  (await listWorktrees(folder)).some(
+async function isCheckedOutByUser(folder: string, branch: string): Promise<boolean> {
+  const worktrees = await listWorktrees(folder);
+  return worktrees.some(
     (listed) =>
       listed.branch === branch &&
       !findCheckoutProblem(listed.path, true) &&
       !isChatWorktree(listed.path),
   );
+}
 
 /**
  * Returns the ref from which to create a deleted branch again. Usually this is its base branch, but that may have been
@@ -264,8 +283,9 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
   const hasCommit = (ref: string) =>
     hasGitCommandSucceeded(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
   for (const branch of [baseBranch, await detectDefaultBranch(folder)]) {
-    const start = branch && (await resolveBranchStartPoint(folder, branch));
-    if (start && (await hasCommit(start))) return start;
+    if (!branch) continue;
+    const start = await resolveBranchStartPoint(folder, branch);
+    if (await hasCommit(start)) return start;
   }
   return 'HEAD';
 }
@@ -293,6 +313,14 @@ async function makeContainer(folder: string): Promise<void> {
   );
 }
 
+async function ensureFirstCommit(folder: string): Promise<void> {
+  // Waits for the project's first backup, which creates the main branch early on, but holds the lock for a while
+  // longer.
+  await waitForMainBranchSetup(folder);
+  const { commit } = await readHead(folder);
+  if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
+}
+
 /**
  * Adds a worktree without its files. Returns the branch from which it starts, and the state of the checkout from which
  * the files will be copied.
@@ -304,37 +332,34 @@ async function addWorktree(
   request: WorktreeRequest,
   pickIndex?: PickIndex,
 ) {
-  const { baseBranch, startPoint, carryFrom, requestedBranch = '', createBranch } = request;
-  const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
-  const ref = `refs/heads/${lost}`;
-  const isThere = lost && (await hasGitCommandSucceeded(git('show-ref', '--verify', ref)));
-  const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
+  const { baseBranch, carryFrom, noCopy, requestedBranch = '', createBranch } = request;
+  const lostBranch = createBranch ? null : await validateBranchName(folder, requestedBranch);
+  const lostRef = `refs/heads/${lostBranch}`;
+  const hasLostRef =
+    lostBranch !== null && (await hasGitCommandSucceeded(git('show-ref', '--verify', lostRef)));
+  const canReuseBranch = hasLostRef && !(await isCheckedOutByUser(folder, lostBranch));
+
   const sourceHead = await readHead(carryFrom ?? folder);
-  if (!sourceHead.commit) {
-    // Waits for the project's first backup, which creates the main branch early on, but holds the lock for a while
-    // longer.
-    await waitForMainBranchSetup(folder);
-    const { commit } = await readHead(folder);
-    if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
-  }
+  if (!sourceHead.commit) await ensureFirstCommit(folder);
   const head = sourceHead.commit ? sourceHead : await readHead(folder);
-  const findStart = async () => {
-    if (startPoint) return startPoint;
-    if (isWithUser) return ref;
-    if (lost) return findNewStart(folder, baseBranch);
-    const isAtBase = baseBranch && !carryFrom && sourceHead.commit;
-    return (isAtBase ? await resolveBranchStartPoint(folder, baseBranch) : head.commit) ?? 'HEAD';
-  };
   // Starts to read the state before the repository is locked, because the wait for the lock may take a while.
-  const state = carryFrom && !request.noCopy ? readCheckoutState(carryFrom) : undefined;
+  const state = carryFrom && !noCopy ? readCheckoutState(carryFrom) : undefined;
   state?.catch(() => {});
-  const getsItsBranch = isThere && !isWithUser;
-  const start = getsItsBranch ? ref : await findStart();
+
+  const findStart = async () => {
+    if (request.startPoint) return request.startPoint;
+    if (hasLostRef) return lostRef;
+    if (lostBranch) return findNewStart(folder, baseBranch);
+    const startsAtBase = baseBranch && !carryFrom && sourceHead.commit;
+    if (startsAtBase) return resolveBranchStartPoint(folder, baseBranch);
+    return head.commit ?? 'HEAD';
+  };
+  const start = await findStart();
   const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
   await makeContainer(folder);
   await withProjectGitLock(common, () =>
-    getsItsBranch
-      ? addForBranch(folder, git, made, lost)
+    canReuseBranch
+      ? addForBranch(folder, git, made, lostBranch)
       : addWithNewBranch(folder, git, made, start, pickIndex),
   );
   return { begunAt: head.branch, state };
@@ -373,18 +398,14 @@ async function addWithFiles(
   request: WorktreeRequest,
   { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
 ) {
-  const reading = readOriginal(folder);
-  // Prevents an unhandled rejection. The error is thrown where the promise is awaited, because the worktree can be
-  // removed there.
-  reading.catch(() => {});
+  const { folders, hooks } = await readOriginal(folder);
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
   // Stores the base while the files are copied. Chats that start at the same time have to wait for each other to do
   // this.
-  const noting = base ? noteBase(folder, made.branch, base) : undefined;
+  const storingBase = base ? noteBase(folder, made.branch, base) : undefined;
   try {
-    const { folders, hooks } = await reading;
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
@@ -395,8 +416,37 @@ async function addWithFiles(
     if (made.hasMadeBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
-    await noting;
+    // Waits even after a failure, because the branch must not be deleted in the meantime.
+    await storingBase;
   }
+}
+
+/** Completes changes to the project's repository that must be finished before a worktree is created. */
+async function prepareRepository(
+  folder: string,
+  { ensureStarterBaseline, tellUser }: WorktreeServices,
+): Promise<void> {
+  if (ensureStarterBaseline && (await isStarterCommitMissing(folder))) {
+    await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
+  }
+  await waitForMainBranchSetup(folder);
+  await correctIgnoreCaseSetting(folder);
+  await applyPendingUpdates(folder, (message) => tellUser?.(message));
+}
+
+/** Removes everything that was created before the error. Then throws the error that the user should see. */
+async function rollBackAndThrow(error: unknown, rollback: () => Promise<void>): Promise<never> {
+  const isDiskFull = reportsFullLocalDisk(messageOf(error));
+  try {
+    await rollback();
+  } catch (failure) {
+    if (!isDiskFull) {
+      throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
+    }
+    // Keeps the branch, because git needs free space to delete it.
+    console.warn('[worktrees]', messageOf(failure));
+  }
+  throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;
 }
 
 /**
@@ -407,17 +457,14 @@ export async function createOrRepairWorktree(
   request: WorktreeRequest,
   services: WorktreeServices,
 ): Promise<WorktreeCreation | AdmissionFailure> {
-  const { isProjectRootRegistered, ensureStarterBaseline } = services;
-  const project = validateRegisteredProject(request.originalProjectPath, isProjectRootRegistered);
+  const project = validateRegisteredProject(
+    request.originalProjectPath,
+    services.isProjectRootRegistered,
+  );
   if (!project.success) return project;
   const folder = project.resolved;
   const git: Git = (...args) => run('git', args, folder);
-  if (ensureStarterBaseline && (await isStarterCommitMissing(folder))) {
-    await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
-  }
-  await waitForMainBranchSetup(folder);
-  await correctIgnoreCaseSetting(folder);
-  await applyPendingUpdates(folder, (message) => services.tellUser?.(message));
+  await prepareRepository(folder, services);
   if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 
   const made: Made = {
@@ -436,8 +483,13 @@ export async function createOrRepairWorktree(
     await copyIgnoredHooks(folder, path, hooks);
     if (hooks.mayFollowCheckout) await runPostCheckoutHook(path, head.commit);
     const baseBranch =
-      request.baseBranch || (head.branch ?? base) || (await detectDefaultBranch(folder));
+      request.baseBranch || head.branch || base || (await detectDefaultBranch(folder));
     if (baseBranch && baseBranch !== base) await noteBase(folder, branch, baseBranch);
+    if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
+      services.tellUser?.(
+        `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset there, then start another chat.`,
+      );
+    }
     const context: GitContext = {
       mode: 'worktree',
       originalProjectPath: folder,
@@ -448,20 +500,9 @@ export async function createOrRepairWorktree(
       repoRoot,
       headSha: head.commit,
     };
-    if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
-      services.tellUser?.(
-        `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset there, then start another chat.`,
-      );
-    }
     return { success: true, context, rollback };
   } catch (error) {
-    const isDiskFull = reportsFullLocalDisk(messageOf(error));
-    await rollback().catch((failure) => {
-      // Keeps the branch, because git needs free space to delete it.
-      if (isDiskFull) console.warn('[worktrees]', messageOf(failure));
-      else throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
-    });
-    throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;
+    return rollBackAndThrow(error, rollback);
   }
 }
 

@@ -22,10 +22,11 @@ const KEPT = 'Work in a submodule that was left out of a chat';
  */
 async function keepWork(folder: string): Promise<StashCommit | null> {
   const git = gitIn(folder);
-  const names = (await listGitPaths(folder, ...STATUS)).map((entry) => entry.slice(3));
+  const changes = await listGitPaths(folder, ...STATUS);
+  const names = changes.map((entry) => entry.slice(3));
   const head = await git(['rev-parse', 'HEAD']);
-  const isReachable = await git(['for-each-ref', '--count=1', '--contains', head]);
-  if (names.length === 0 && isReachable) return null;
+  const refWithHead = await git(['for-each-ref', '--count=1', '--contains', head]);
+  if (names.length === 0 && refWithHead) return null;
   const staged = await git(['write-tree']);
   const { tree } = await storeUncommittedVersions(folder, names);
   return saveStashCommit(git, { head, files: tree, staged }, KEPT);

@@ -22,8 +22,12 @@ export const WORKTREE_BRANCH_GLOSSARY: readonly string[] = `
 export type PickIndex = (count: number) => number;
 
 export function buildRandomWorktreeBranchName(pickIndex: PickIndex = randomInt): string {
-  const left = [...WORKTREE_BRANCH_GLOSSARY];
-  const words = [1, 2, 3].flatMap(() => left.splice(pickIndex(left.length), 1));
+  const unusedWords = [...WORKTREE_BRANCH_GLOSSARY];
+  const words: string[] = [];
+  while (words.length < 3) {
+    const [word = ''] = unusedWords.splice(pickIndex(unusedWords.length), 1);
+    words.push(word);
+  }
   return WORKTREE_BRANCH_PREFIX + words.join('-');
 }
 
