@@ -77,8 +77,8 @@ function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
 
 /** Returns the main checkout's path from git's NUL-separated list of worktrees, or null for a bare repository. */
 function primaryWorktreePath(listing: string): string | null {
-  const [own] = parseWorktrees(listing);
-  return own && !own.isBare ? own.path : null;
+  const [mainCheckout] = parseWorktrees(listing);
+  return mainCheckout && !mainCheckout.isBare ? mainCheckout.path : null;
 }
 
 async function readGit(folder: string) {

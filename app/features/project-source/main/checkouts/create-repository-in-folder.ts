@@ -30,8 +30,8 @@ export async function findEnclosingRepository(folder: string): Promise<string | 
 }
 
 /**
- * Checks whether a folder is or contains the home folder. It can't be a project, because agents and backups would get
- * all of the user's files.
+ * Checks whether a folder is or contains the home folder. Such a folder can't be a project, because agents and backups
+ * would get all of the user's files.
  */
 export const containsHomeFolder = (folder: string, homeFolder: string): boolean =>
   isPathInsideRoot(folder, canonicalRuntimePath(homeFolder));

@@ -27,7 +27,10 @@ async function removeStaleStagingFolders(projects: string): Promise<void> {
   }
 }
 
-/** Adds to a message what the user can do about the failure, if that is known. Doesn't add any other error of git. */
+/**
+ * Adds to a message what the user can do about a full disk or a missing git. For other errors, returns the message
+ * unchanged.
+ */
 function withRemedy(sentence: string, error: unknown): string {
   const reason = messageOf(error);
   if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
@@ -36,7 +39,7 @@ function withRemedy(sentence: string, error: unknown): string {
 
 /** Transfers all files from one folder to another, without overwriting existing ones. */
 async function moveInto(from: string, to: string): Promise<void> {
-  // The repository is moved first, and as a whole: if copying fails, the other files can be restored from it.
+  // Moves the repository first. If copying the other files fails, git can restore them from it.
   await rename(join(from, '.git'), join(to, '.git'));
   const options = { recursive: true, force: false, errorOnExist: true };
   for (const name of await readdir(from)) await cp(join(from, name), join(to, name), options);
@@ -44,7 +47,7 @@ async function moveInto(from: string, to: string): Promise<void> {
 
 /**
  * Transfers a starter's files into the project folder, and trusts the folder. If a step fails, the files stay there,
- * because the folder belongs to the user from here on.
+ * and the user can still open the folder.
  */
 async function openStarterProject(
   staging: string,

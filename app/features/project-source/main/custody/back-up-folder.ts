@@ -186,8 +186,8 @@ export async function backUpFolder(
       certificate,
     });
   };
-  // Only the project folder is connected with Vostrel Git, because this changes branches. A chat's worktree has a
-  // branch of its own.
+  // Connects only the project folder with Vostrel Git, because this may create or move the main branch. A chat's
+  // worktree uses another branch.
   if (isProjectFolder) {
     try {
       const initialized = await withProjectGitLock(folder, initialize);

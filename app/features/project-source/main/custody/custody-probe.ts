@@ -87,7 +87,7 @@ export async function gatherCustodyProbe(
     sourceProvider === 'github' ||
     existingGitHubRepo !== null ||
     (gitDir !== null && !isManagedCheckout && !hasNoOwnHistory);
-  // Asks GitHub only if the answer makes a difference, because this runs for each chat that is opened.
+  // Asks GitHub only if the decision depends on it, because this function runs each time a chat is opened.
   const { hasApp, ghAccount } =
     mayBeOnGitHub && !isElsewhere
       ? await probeGitHub(run, facts)

@@ -18,7 +18,7 @@ const IDLE: ManagedCustodyState = { kind: 'idle' };
 const DEBOUNCE_MS = 2000;
 
 /** The state of one project's backups for one account. Other accounts never see it. */
-interface Known {
+interface ProjectState {
   state: ManagedCustodyState;
   lastBackedUpAt?: number;
   folders: SavedFolders;
@@ -46,7 +46,7 @@ const combineRequests = (earlier: BackupInput | null, later: BackupInput): Backu
 
 /** Backs up projects and the worktrees of their chats to Vostrel Git, and reports the state of the backups. */
 export class ForgeCustodyService {
-  private readonly known = new Map<string, Known>();
+  private readonly known = new Map<string, ProjectState>();
   private readonly queues = new Map<string, Queue>();
   private readonly services: BackupServices;
 
@@ -76,11 +76,11 @@ export class ForgeCustodyService {
     while (queue.running) await queue.running;
   }
 
-  private knownOf(accountId: string, projectId: string): Known {
+  private knownOf(accountId: string, projectId: string): ProjectState {
     const key = `${accountId}\0${projectId}`;
-    const known = this.known.get(key) ?? { state: IDLE, folders: new SavedFolders() };
-    this.known.set(key, known);
-    return known;
+    const projectState = this.known.get(key) ?? { state: IDLE, folders: new SavedFolders() };
+    this.known.set(key, projectState);
+    return projectState;
   }
 
   private queueOf(projectId: string): Queue {
@@ -122,22 +122,22 @@ export class ForgeCustodyService {
       this.options.onState(projectId, IDLE);
       return;
     }
-    const known = this.knownOf(accountId, projectId);
-    const stateBefore = known.state;
+    const projectState = this.knownOf(accountId, projectId);
+    const stateBefore = projectState.state;
     const show = (state: ManagedCustodyState) => this.show(accountId, projectId, state);
     const isWanted = () =>
       (input.isCurrent?.() ?? true) && this.options.getAuth()?.accountId === accountId;
     show({ kind: 'working' });
     const services = { ...this.services, offer: this.services.client.refreshCapability() };
-    const sentCommits = await known.folders.save({ input, accountId, isWanted, services });
+    const sentCommits = await projectState.folders.save({ input, accountId, isWanted, services });
     if (!sentCommits) {
       show(IDLE);
       return;
     }
-    // If nothing was sent, the time of the last backup stays.
+    // If the host already had the current state of all folders, the time of the last backup stays the same.
     const isUnchanged =
       stateBefore.kind === 'backed-up' && sentCommits.every((commit) => commit === null);
-    show(known.folders.describe(isUnchanged ? stateBefore.at : services.now()));
+    show(projectState.folders.describe(isUnchanged ? stateBefore.at : services.now()));
   }
 
   /**
@@ -152,14 +152,14 @@ export class ForgeCustodyService {
   }
 
   private show(accountId: string, projectId: string, state: ManagedCustodyState): void {
-    const known = this.knownOf(accountId, projectId);
-    if (state.kind === 'backed-up') known.lastBackedUpAt = state.at;
-    const { lastBackedUpAt } = known;
+    const projectState = this.knownOf(accountId, projectId);
+    if (state.kind === 'backed-up') projectState.lastBackedUpAt = state.at;
+    const { lastBackedUpAt } = projectState;
     const isOpen = state.kind === 'working' || state.kind === 'failed';
-    known.state = isOpen && lastBackedUpAt ? { ...state, lastBackedUpAt } : state;
+    projectState.state = isOpen && lastBackedUpAt ? { ...state, lastBackedUpAt } : state;
     // Doesn't report the state if another account has signed in since the backup began.
     if (this.options.getAuth()?.accountId === accountId) {
-      this.options.onState(projectId, known.state);
+      this.options.onState(projectId, projectState.state);
     }
   }
 }

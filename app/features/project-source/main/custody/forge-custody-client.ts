@@ -92,7 +92,9 @@ export class ForgeCustodyClient {
     return this.known && this.isKnown ? this.known.capability : OFF;
   }
 
-  /** Whether the cloud service has answered within the last 30 days. If it hasn't, `enabled: false` may be wrong. */
+  /**
+   * Whether the cloud service has responded within the last 30 days. If it hasn't, `enabled: false` may be outdated.
+   */
   get isKnown(): boolean {
     return this.known !== null && this.now() - this.known.readAt <= VALID_MS;
   }
@@ -132,7 +134,8 @@ export class ForgeCustodyClient {
     const account = this.options.getAuth();
     if (!account) return UNAVAILABLE;
     const key = `${account.accountId}:${projectId}`;
-    // If the tokens are forgotten in the meantime, the new one is added to the old map, and forgotten as well.
+    // Keeps a reference to the current map. If `forgetTokens` replaces the map during the request, the new token isn't
+    // added to the next one.
     const { tokens } = this;
     const cachedToken = tokens.get(key);
     const isUsable = cachedToken && isValidLongEnoughForPush(cachedToken, this.now());

@@ -109,17 +109,17 @@ async function updateTrackingBranch(
 export const fetchPinnedGitBranch = (
   root: string,
   remote: PinnedRemote,
-  trunk: string,
+  branch: string,
   options: PinnedFetchOptions = {},
-): Promise<string> => withoutGitHooks(() => fetchBranch(root, remote, trunk, options));
+): Promise<string> => withoutGitHooks(() => fetchBranch(root, remote, branch, options));
 
 async function fetchBranch(
   root: string,
   remote: PinnedRemote,
-  trunk: string,
+  branch: string,
   { place = 'heads', returnCommit = false }: PinnedFetchOptions,
 ): Promise<string> {
-  const ref = `refs/remotes/${remote.name}/${trunk}`;
+  const ref = `refs/remotes/${remote.name}/${branch}`;
   await managedGit(root, ['check-ref-format', ref]);
   const transport = await getRepositoryTransport('fetch', remote.url, root);
   const git: Git = (args, options) => runGit(args, root, options);
@@ -145,11 +145,11 @@ async function fetchBranch(
       throw new Error('The managed Git destination is redirected by local configuration.');
     }
     const flags = ['--progress', '--no-tags', '--no-recurse-submodules', '--refmap='];
-    const refspec = `+refs/${place}/${trunk}:${ref}`;
+    const refspec = `+refs/${place}/${branch}:${ref}`;
     // Follows a redirect only for GitHub, which redirects requests for a renamed repository.
     const redirects = parseGitHubRepositoryFullName(transport.url) ? 'initial' : 'false';
-    // `fetch.unpackLimit` keeps git from unpacking the objects immediately, because it wouldn't report any progress
-    // then.
+    // With `fetch.unpackLimit`, git doesn't unpack the objects while they arrive. Otherwise, it would report no
+    // progress.
     const settings = ['-c', `http.followRedirects=${redirects}`, '-c', 'fetch.unpackLimit=1'];
     await ask([...settings, 'fetch', ...flags, transport.url, refspec]);
     const commit = await ask(['rev-parse', '--verify', ref]);

@@ -66,7 +66,10 @@ case "$1" in
 esac
 `;
 
-/** The name of a remote that only exists during this push. It makes git record what the host has accepted. */
+/**
+ * The name of a remote that only exists during this push. For a named remote, git records which commits the host has
+ * accepted.
+ */
 const HOST = 'vostrel-backup-host';
 const USER = 'x-access-token';
 

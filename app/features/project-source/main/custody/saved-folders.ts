@@ -47,22 +47,22 @@ export class SavedFolders {
    */
   async save(round: BackupRound): Promise<SentCommits | null> {
     const { projectPath, findChats } = round.input;
-    const sent: SentCommits = [];
+    const sentCommits: SentCommits = [];
     try {
-      sent.push(await this.saveOne({ path: projectPath, ref: CHECKPOINT_REF }, round));
+      sentCommits.push(await this.saveOne({ path: projectPath, ref: CHECKPOINT_REF }, round));
       this.areChatsKnown = false;
       const chats = (await findChats?.()) ?? new Map<string, string>();
       this.areChatsKnown = true;
       const folders = [...chats].map(([id, path]) => ({ path, ref: getChatCheckpointRef(id) }));
       this.forgetOthers(folders);
-      for (const folder of folders) sent.push(await this.saveOne(folder, round));
+      for (const folder of folders) sentCommits.push(await this.saveOne(folder, round));
     } catch (error) {
       const failure = failureOf(error);
       if (!failure || !SHOWN_FAILURES[failure]) return null;
       if (!this.areChatsKnown)
         console.error('[custody] the chats to back up could not be listed:', error);
     }
-    return sent;
+    return sentCommits;
   }
 
   /** Returns the state of the whole project. It only counts as backed up if all its folders are. */

@@ -56,7 +56,7 @@ const USER_CAN_PUBLISH = 'The user can still publish it with the “Publish” b
 
 /**
  * Returns why an agent must not publish to GitHub: this would also push the user's own commits, or uncommitted changes
- * in his project folder. Returns an empty text if there are none.
+ * in the user's project folder. Returns an empty text if there are none.
  */
 async function describeSentWork(workspace: string): Promise<string> {
   const userCommits = await findCommitsToAskAbout(workspace, async () => true);

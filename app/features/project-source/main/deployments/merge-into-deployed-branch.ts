@@ -124,8 +124,8 @@ async function createDivergedError(
 }
 
 /**
- * Fails if the user's own main branch has commits that GitHub lacks: publishing must not push them without asking him.
- * Ignores commits that the published branch contains as well, even with other IDs.
+ * Fails if the user's own main branch has commits that GitHub lacks, because publishing must not push them without the
+ * user's consent. Ignores commits whose changes are also in the published branch.
  */
 async function assertNoUnpushedCommits(
   merging: Merging,

@@ -433,7 +433,7 @@ it('publishing is refused with a reason, for example if the folder is already be
   expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PROJECT_LOOKUP_FAILED' });
 });
 
-it("a collaborator can't publish, and nothing is committed if he tries", async () => {
+it("a collaborator's attempt to publish is refused, and commits nothing", async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');

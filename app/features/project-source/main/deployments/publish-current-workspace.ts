@@ -80,7 +80,7 @@ async function publish(
     assertCurrent();
     const sourceProvider = await chooseSourceProvider(project, options);
     const isManaged = sourceProvider === 'vostrel';
-    // When the user confirmed publishing, he agreed to push his own commits as well.
+    // By confirming the publishing, the user has also agreed to push their own commits.
     const consent = { isSent: async () => !isManaged, sendsOwnCommits: true };
     const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);

@@ -65,7 +65,7 @@ async function prepare(publishing: PublishContext) {
   const mergedHead = await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
-    // Skips the project's hooks, which may only work with its other remotes.
+    // Skips the project's hooks, because they may expect a push to another remote.
     const expected_sha = await withoutGitHooks(() =>
       promoteWithRetries({
         root: workspace,

@@ -129,8 +129,8 @@ function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<st
 }
 
 /**
- * Moves the user's own files to the beginning of the list, because he may not want to publish them. Removes those that
- * he has already excluded.
+ * Moves the user's own files to the beginning of the list, because the user may not want to publish them. Removes files
+ * that the user has already excluded.
  */
 async function sortOwnFilesFirst(
   workspace: string,
@@ -153,13 +153,13 @@ async function sortOwnFilesFirst(
 async function findTakenAlong(
   workspace: string,
   branch: string,
-  trunk: string,
+  mainBranch: string,
 ): Promise<PublishPlan['takesAlong']> {
   const findCommonCommit = runGit(['merge-base', 'HEAD', `refs/heads/${branch}`], workspace);
   const commonCommit = await findCommonCommit.catch(returnOnGitError(''));
   if (!commonCommit) return null;
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', commonCommit];
-  const alreadyMerged = ['--not', `refs/heads/${trunk}`, `--remotes=*/${trunk}`, '--'];
+  const alreadyMerged = ['--not', `refs/heads/${mainBranch}`, `--remotes=*/${mainBranch}`, '--'];
   const subjects = await listWithGit([...list, ...alreadyMerged], workspace);
   if (subjects.length === 0) return null;
   return { branch, subjects: subjects.slice(0, MAX_NAMES), count: subjects.length };
@@ -174,22 +174,24 @@ async function readMergeOutlook(
 ): Promise<Pick<PublishPlan, 'mergesInto' | 'takesAlong'>> {
   const nowhere = { mergesInto: null, takesAlong: null };
   if (!hasGitEntry(workspace)) return nowhere;
-  const [trunk, branch] = await Promise.all([
+  const [mainBranch, branch] = await Promise.all([
     detectDefaultBranch(workspace),
     readCheckedOutBranch(workspace),
   ]);
-  if (!trunk || trunk === branch) return nowhere;
+  if (!mainBranch || mainBranch === branch) return nowhere;
   const userBranch = isChatWorktree(workspace) ? baseBranch : branch;
   const takesAlong =
-    userBranch && userBranch !== trunk ? await findTakenAlong(workspace, userBranch, trunk) : null;
-  return { mergesInto: trunk, takesAlong };
+    userBranch && userBranch !== mainBranch
+      ? await findTakenAlong(workspace, userBranch, mainBranch)
+      : null;
+  return { mergesInto: mainBranch, takesAlong };
 }
 
 type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
 
 /**
- * Returns the user's own commits that would be pushed together with the chat's. Fails if he has since removed some of
- * them from his own branch.
+ * Returns the user's own commits that would be pushed together with the chat's. Fails if the user has since removed
+ * some of these commits from their own branch.
  */
 async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
@@ -201,7 +203,7 @@ async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentC
 
 /**
  * Combines both lists of commits for the question to the user. Commits of the chat that contain the user's own files
- * come first, because he may not know about them.
+ * come first, because the user may not know about them.
  */
 function combineCommits(
   { branch, commits }: SentCommits,
@@ -221,7 +223,7 @@ function combineCommits(
   return { branch: others.branch, subjects, count };
 }
 
-/** Returns a preview of publishing, which the user sees before he confirms. Changes nothing. */
+/** Returns the preview that the user sees before confirming the publishing. Changes nothing. */
 export async function readPublishPlan(
   workspace: string,
   baseBranch: string | null,

@@ -32,8 +32,8 @@ export async function isDirectoryAllowedByLiveRoot(
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<boolean> {
   const roots = [...allowedRoots];
-  // Roots whose paths contain the directory's real path needn't be resolved, because every parent of a real path is a
-  // real path, too.
+  // Roots above the directory's real path needn't be resolved, because all parents of a real path are real paths as
+  // well.
   const rootsAbove = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
   for (const root of rootsAbove) {
     const status = await readLiveRoot(root);

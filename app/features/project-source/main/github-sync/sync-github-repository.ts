@@ -93,7 +93,7 @@ export class UnmergedCommitsError extends GitHubSyncError {
   }
 }
 
-/** The error if the user first has to decide whether to commit and push his own files and commits. */
+/** The error if the user first has to decide whether to commit their own files and push their own commits. */
 export class UnaskedFilesError extends GitHubSyncError {
   constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
     super('OWN_FILES', createOwnFilesFailure(question).error);
@@ -120,7 +120,7 @@ export async function getCommitter(
 
 const isSent = async () => true;
 
-/** Throws if the user hasn't agreed to push commits that he has made himself. */
+/** Throws if the user hasn't agreed to push their own commits. */
 async function assertUserCommitsMayBeSent(
   root: string,
   { sendsOwnCommits }: GitHubSyncOptions,
@@ -129,7 +129,9 @@ async function assertUserCommitsMayBeSent(
   if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
 }
 
-/** Throws the question to the user if he hasn't confirmed all changes of the project folder, which are his own. */
+/**
+ * Throws the question to the user unless they have confirmed all changes in the project folder, which are their own.
+ */
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
   const { gitPath, ownFiles: answer, sendsOwnCommits } = options;
   // Makes git ignore nested worktrees of this repository. Any other nested repository prevents the commit.
@@ -152,8 +154,8 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
 }
 
 /**
- * Checks that the user has agreed to push his own files and commits, and throws the question to him otherwise. Returns a
- * note about files that he has excluded.
+ * Checks that the user has agreed to push their own files and commits. Otherwise, throws the question to the user.
+ * Returns a note about files that the user has excluded.
  */
 async function assertUsersWorkMayBeSent(
   root: string,
@@ -244,8 +246,8 @@ async function pushTrunkFirst(
   if (TRUNKS.includes(localBranch)) return;
   const run = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, run);
-  for (const trunk of TRUNKS) {
-    const ref = `refs/heads/${trunk}`;
+  for (const mainBranch of TRUNKS) {
+    const ref = `refs/heads/${mainBranch}`;
     const readCommit = git('rev-parse', '--verify', '--quiet', ref);
     const commit = await readCommit.catch(returnOnGitError(''));
     if (!commit) continue;
@@ -299,7 +301,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const state = await readCommittableState(root, REFUSALS, gitPath);
   const excludedFilesNote = await assertUsersWorkMayBeSent(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
-  // Remembers that the user has agreed to push this commit, so that he isn't asked again if the push fails.
+  // Remembers that the user has agreed to push this commit, so that the user isn't asked again if the push fails.
   if (createdCommit) approveCommits(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
   assertCurrent();
   const repository = await ensureGithubRepository(root, {

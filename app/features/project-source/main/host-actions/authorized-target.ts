@@ -8,7 +8,8 @@ import { getText, getTrimmedText, type HostPayload } from './host-operation';
 
 /**
  * Returns the only address and branch to which git may push for this request of the cloud service. Fails if the
- * checkout belongs to a different repository. Returns null if the user pushes himself: git's own settings then decide.
+ * checkout belongs to a different repository. Returns null for a push by the user of this computer, whose git settings
+ * determine the address.
  */
 export async function authorizedGitTarget(
   root: string,

@@ -84,7 +84,7 @@ async function listRevealedFiles(
 
 /**
  * Lists the subjects of the host's own commits that a collaborator would push. Fails if the host has since removed some
- * of them from his branch.
+ * of these commits from their own branch.
  */
 async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
   const userCommits = await findCommitsToAskAbout(root, isSent);
@@ -100,7 +100,7 @@ type GuestDoorServices = GuestPlaceServices &
 
 /** Checks which operations a collaborator may run, and asks the host if necessary. */
 export class CollaboratorPermissions {
-  /** The operations that the host has allowed, with the changes that he was shown. */
+  /** The operations that the host has allowed, with the changes that the host has seen. */
   private readonly allowed = new WeakMap<HostActionRequest, OperationEffects>();
 
   constructor(
@@ -109,8 +109,8 @@ export class CollaboratorPermissions {
   ) {}
 
   /**
-   * Returns the folder in which a collaborator's operation may run, and what he may do there. Throws if the operation
-   * isn't allowed.
+   * Returns the folder in which a collaborator's operation may run, and what the collaborator may do there. Throws if
+   * the operation isn't allowed.
    */
   async open(
     request: HostActionRequest,
@@ -126,7 +126,7 @@ export class CollaboratorPermissions {
   }
 
   /**
-   * Returns whether the host may have to be asked about an operation. His answer can take minutes, so other operations
+   * Returns whether the host may have to be asked about an operation. The answer can take minutes, so other operations
    * must not wait for it.
    */
   mayAsk = (request: HostActionRequest): boolean =>

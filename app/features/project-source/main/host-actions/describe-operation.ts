@@ -31,7 +31,7 @@ export interface HostQuestion {
 }
 
 /**
- * Asks the host, and returns whether he has allowed the operation. When the signal is aborted, the question is
+ * Asks the host, and returns whether the host has allowed the operation. When the signal is aborted, the question is
  * withdrawn.
  */
 export type AskHost = (question: HostQuestion, signal: AbortSignal) => Promise<boolean>;
@@ -294,7 +294,9 @@ export interface OperationEffects {
   commits: readonly string[];
 }
 
-/** Describes an operation to the host, including which of his own files and commits others could read afterwards. */
+/**
+ * Describes an operation to the host, including which of the host's own files and commits others could read afterwards.
+ */
 export async function describeOperationForHost(
   request: HostActionRequest,
   root: string,

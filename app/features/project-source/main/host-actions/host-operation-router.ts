@@ -138,8 +138,8 @@ export class HostOperationRouter {
       const run = async () => {
         const backUp = async () => this.services.backUp?.(conversationId);
         await verifyPullRequestDestination(root, operationName, payload, backUp);
-        const seen = guest ? { ...payload, ...UNSEEN_WORDS } : payload;
-        return operation({ root, payload: seen, request, guest });
+        const visiblePayload = guest ? { ...payload, ...UNSEEN_WORDS } : payload;
+        return operation({ root, payload: visiblePayload, request, guest });
       };
       const mayUseSessions = payload.repositoryClientEnabled === true;
       return answer(await withRepositoryApplicationRequest(request, mayUseSessions, run));

@@ -4,7 +4,7 @@ import type { WorktreeCreation } from '../workspace/worktrees/create-worktree';
 
 interface UnboundWorktree {
   creation: WorktreeCreation;
-  /** Changes with the request, and with the files of both folders. */
+  /** A text that is different if the request or a file in one of the two folders has changed. */
   state: string;
 }
 
@@ -37,7 +37,10 @@ export class UnboundWorktrees {
     return { ...worktree.creation, rollback: async () => {} };
   }
 
-  /** Returns a text that changes with the files of both folders, or null if they can't be read. */
+  /**
+   * Returns a text that is different if the request or a file in one of the two folders has changed. Returns null if
+   * the files can't be read.
+   */
   private stateOf(
     beginning: WorktreeActivation,
     { context }: WorktreeCreation,

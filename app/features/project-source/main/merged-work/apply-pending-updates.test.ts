@@ -87,7 +87,7 @@ it.each([0, 3, 6, 12])(
   },
 );
 
-it("the user is told only once why the project folder can't be updated, and his later changes are kept", async () => {
+it('the user is told only once that uncommitted changes prevent the update of the project folder', async () => {
   // This filter delays the last file, so that git is still running when it is killed.
   const attributes = join(project.folder, 'attributes');
   await writeFile(attributes, '/new/999 filter=held\n');

@@ -163,11 +163,11 @@ async function fetchReplacementBranch(
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
   if (successor || pr.state !== 'MERGED') return startPoint;
-  // Git has already deleted its remote-tracking branch of the deleted branch. Therefore, the merged pull request's last
-  // commit has to show whether the new base contains the deleted branch's changes.
-  const last = await fetchMergedPullRequestHead(path, remote, pr);
-  if (last) {
-    const deleted = { gone: deletedBranch, last };
+  // The deleted branch no longer has a remote-tracking branch. Its last known commit is therefore the head of the
+  // merged pull request.
+  const lastCommit = await fetchMergedPullRequestHead(path, remote, pr);
+  if (lastCommit) {
+    const deleted = { deletedBranch, lastCommit };
     await assertDeletedBranchWasMerged(path, deleted, { ...startPoint, branch });
   }
   return startPoint;
@@ -212,12 +212,12 @@ export async function closedPrStartPoint(
   if (!headSha || !baseBranch) {
     throw new Error('The closed PR head or base branch could not be verified.');
   }
-  const before = await readState(checkout);
-  if (before.branch !== checkout.branch) {
+  const initialState = await readState(checkout);
+  if (initialState.branch !== checkout.branch) {
     throw new Error('The selected checkout changed before coding.');
   }
-  if (!before.isClean || (await isLocked(checkout))) {
-    const nextStep = before.isClean
+  if (!initialState.isClean || (await isLocked(checkout))) {
+    const nextStep = initialState.isClean
       ? `Run git worktree unlock ${checkout.path}.`
       : CREATE_PULL_REQUEST;
     throw new Error(
@@ -229,10 +229,15 @@ export async function closedPrStartPoint(
     await pushBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
   }
   const start = await fetchBase(checkout, remote, baseBranch, pr);
-  if (before.head !== headSha) {
+  if (initialState.head !== headSha) {
     const branches = { branch: checkout.branch, trunk: start.baseBranch };
-    const known = await findLastMergedCommit(checkout.path, remote, branches, pullRequests);
-    const commits = { base: start.commit, head: before.head, known };
+    const lastMergedCommit = await findLastMergedCommit(
+      checkout.path,
+      remote,
+      branches,
+      pullRequests,
+    );
+    const commits = { base: start.commit, head: initialState.head, known: lastMergedCommit };
     const isMerged = await isMergedIntoBase(checkout.path, commits);
     if (!isMerged) {
       throw new Error(
@@ -240,8 +245,12 @@ export async function closedPrStartPoint(
       );
     }
   }
-  const after = await readState(checkout);
-  if (after.branch !== before.branch || after.head !== before.head || !after.isClean) {
+  const finalState = await readState(checkout);
+  if (
+    finalState.branch !== initialState.branch ||
+    finalState.head !== initialState.head ||
+    !finalState.isClean
+  ) {
     throw new Error(`The closed PR checkout changed while fetching ${start.baseBranch}.`);
   }
   return start;

@@ -21,12 +21,12 @@ interface MergedWork {
   remote: PinnedRemote;
   trunk: string;
   /** The commit of the remote's main branch, if the caller has just read it. */
-  trunkCommit?: string;
+  mainCommit?: string;
 }
 
 async function mergeMainBranch(
   root: string,
-  { merged: pullRequest, remote, trunk: mainBranch, trunkCommit = '' }: MergedWork,
+  { merged: pullRequest, remote, trunk: mainBranch, mainCommit: knownMainCommit = '' }: MergedWork,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
@@ -38,12 +38,13 @@ async function mergeMainBranch(
   const pullRequestCommit = await fetchMergedPullRequestHead(root, remote, pullRequest);
   if (!pullRequestCommit || (await contains(pullRequestCommit, branchCommit))) return;
 
-  const isFetched = trunkCommit && (await succeeds(git('cat-file', '-e', trunkCommit)));
+  const isFetched = knownMainCommit && (await succeeds(git('cat-file', '-e', knownMainCommit)));
   const mainCommit = isFetched
-    ? trunkCommit
+    ? knownMainCommit
     : await freshlyFetchedTrunkCommit(root, remote, mainBranch);
   if (await contains(branchCommit, mainCommit)) return;
-  // If the main branch contains the pull request's own commits, it wasn't a squash merge. Git can handle others itself.
+  // If the main branch contains the pull request's own commits, it wasn't a squash merge, and git can merge the
+  // branches without help.
   if (await contains(mainCommit, pullRequestCommit)) return;
 
   const commits = { base: mainCommit, head: branchCommit, known: pullRequestCommit };

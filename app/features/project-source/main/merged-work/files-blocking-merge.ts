@@ -43,8 +43,8 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
 }
 
 /**
- * Returns a sentence that asks the user to move these files before a merge, or an empty text if there are none. It
- * names all files, because git would overwrite any that stay.
+ * Returns a sentence that asks the user to move these files before a merge, or an empty text if there are none. The
+ * sentence names all files, because git would overwrite those that aren't moved.
  */
 export async function describeFilesBlockingMerge(root: string, commit: string): Promise<string> {
   const names = await listFilesInTheWay(root, commit);

@@ -49,15 +49,15 @@ export interface ReplacedFiles {
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
   for (const { path } of await listWorktrees(folder)) {
-    const carried = await readCarriedChanges(path).catch(() => null);
-    if (!carried?.size) continue;
+    const changesOfUser = await readCarriedChanges(path).catch(() => null);
+    if (!changesOfUser?.size) continue;
     const head = await gitIn(path)(['rev-parse', 'HEAD']);
     const range = `HEAD...${head}`;
     const changedByChat = await git(['diff', '--name-only', '--no-renames', '-z', range]);
     if (!changedByChat) continue;
     const isMerged = await isMergedIntoBase(folder, { base: mergedCommit, head });
     if (!isMerged) continue;
-    for (const name of splitAtNul(changedByChat)) changes.add(`${name} ${carried.get(name)}`);
+    for (const name of splitAtNul(changedByChat)) changes.add(`${name} ${changesOfUser.get(name)}`);
   }
   return changes;
 }

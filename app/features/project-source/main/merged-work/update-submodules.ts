@@ -30,7 +30,7 @@ async function moveTo(folder: string, before: string, commit: string): Promise<v
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
   // If the new commit is older than the current one, the fast-forward has done nothing. The older commit is then
-  // checked out, unless the user has made commits of his own.
+  // checked out, unless the user has made commits in the submodule.
   if ((await head()) !== before) return;
   await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);

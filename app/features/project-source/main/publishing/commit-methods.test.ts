@@ -303,7 +303,7 @@ const REPOSITORIES: Record<string, Repository> = {
     },
     committed: { '': /^index\.html\nreadme\.md$/ },
   },
-  'with names that are no text': {
+  'with file names that are not valid text': {
     async prepare({ folder }) {
       const names = [Buffer.from('gr\xfcn.txt', 'latin1'), '-q.txt', 'a "b"\n.txt'];
       for (const name of names) {
@@ -317,7 +317,7 @@ const REPOSITORIES: Record<string, Repository> = {
 describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name, repository) => {
   const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
   it.each(methods)(
-    'is committed correctly by “%s”, or the user is told why not',
+    'is committed correctly by “%s”, or the user gets an explanation',
     async (road, commit) => {
       const place = await openProject();
       await repository.prepare(place);

@@ -99,8 +99,8 @@ async function moveMain(git: Git, commit: string, before: string): Promise<void>
 /** Returns whether all commits of a branch were made by this setup, including earlier attempts. */
 async function hasOnlySetupCommits(git: Git, head: string, checkpoint: string): Promise<boolean> {
   const baseline = await gitOrEmpty(git, 'config', '--get', 'vostrel.starterBaseline');
-  const known = [checkpoint, ...(baseline ? [baseline] : [])];
-  const authors = await git(['log', '--format=%ae', head, '--not', ...known]);
+  const expectedCommits = [checkpoint, ...(baseline ? [baseline] : [])];
+  const authors = await git(['log', '--format=%ae', head, '--not', ...expectedCommits]);
   return authors.split('\n').every((author) => !author || author === SETUP_IDENTITY.email);
 }
 

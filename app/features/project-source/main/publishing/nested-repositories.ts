@@ -70,8 +70,8 @@ const MAX_DEPTH = 2;
 const isLookedInto = (name: string) => !name.startsWith('.') && name !== 'node_modules';
 
 /**
- * Lists the nested repositories in a folder, except for submodules and worktrees. Worktrees of the project don't get
- * their files.
+ * Lists the nested repositories in a folder, except for submodules and worktrees. Their files are missing in new
+ * worktrees of the project.
  */
 export async function listNestedRepositories(root: string): Promise<string[]> {
   const submodules = await listSubmodules(root);

@@ -14,7 +14,7 @@ interface PublishPullRequest<Result> {
   /** The remote that must already have the branch; “origin” by default. */
   remote?: string;
   /** The commit of the branch on the remote. */
-  sent: string;
+  pushedCommit: string;
   git: GitRunner;
   readCheckout: () => Promise<GitPublishState>;
   draft: () => Promise<PullRequestText>;
@@ -26,7 +26,7 @@ interface PublishPullRequest<Result> {
 export async function publishPrWithDraft<Result>({
   branch,
   remote = 'origin',
-  sent,
+  pushedCommit,
   git,
   readCheckout,
   draft,
@@ -39,7 +39,7 @@ export async function publishPrWithDraft<Result>({
     return isPushed && !state.hasChanges ? state.localHeadSha : null;
   };
 
-  const head = await readPushedHead(sent);
+  const head = await readPushedHead(pushedCommit);
   if (!head) throw new Error(COMMIT_FIRST);
   const text = await draft();
   const [write, currentHead] = await Promise.all([

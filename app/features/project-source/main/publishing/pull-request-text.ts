@@ -13,10 +13,10 @@ const digestOf = (text: string) => createHash('sha256').update(text).digest('hex
  * or description since. “-” stands for a title that the user has written.
  */
 const MARKER = /\n\n<!-- vostrel-generated-pr:v1 title=([0-9a-f]{64}|-) body=([0-9a-f]{64}) -->$/;
-const marked = (body: string, title: string, digest = digestOf(body)) =>
+const addMarker = (body: string, title: string, digest = digestOf(body)) =>
   `${body}\n\n<!-- vostrel-generated-pr:v1 title=${title} body=${digest} -->`;
 
-function readMarked(body: string) {
+function parseMarkedText(body: string) {
   const [marker, title, digest] = MARKER.exec(body) ?? [];
   return marker && title && digest ? { text: body.slice(0, -marker.length), title, digest } : null;
 }
@@ -24,27 +24,27 @@ function readMarked(body: string) {
 /** Returns the new title and description for an open pull request. Leaves out the parts that the user has changed. */
 export function generatedPrTextUpdate(
   { title, body }: PullRequestText,
-  next: PullRequestText,
+  newText: PullRequestText,
 ): Partial<PullRequestText> {
-  const current = readMarked(body.trim());
+  const current = parseMarkedText(body.trim());
   if (!current) return {};
   const update: Partial<PullRequestText> = {};
 
   const isTitleGenerated = current.title === digestOf(title);
-  if (isTitleGenerated && next.title !== title) update.title = next.title;
+  if (isTitleGenerated && newText.title !== title) update.title = newText.title;
 
   const isBodyGenerated = current.digest === digestOf(current.text);
   if (isBodyGenerated) {
-    let nextBody = next.body.trim();
-    const drafted = readMarked(nextBody);
+    let nextBody = newText.body.trim();
+    const drafted = parseMarkedText(nextBody);
     // Doesn't mark the title as generated if the user has written it.
-    if (drafted && !isTitleGenerated) nextBody = marked(drafted.text, '-', drafted.digest);
+    if (drafted && !isTitleGenerated) nextBody = addMarker(drafted.text, '-', drafted.digest);
     if (nextBody !== body.trim()) update.body = nextBody;
   }
 
   // The comment in the description contains a hash of the title, so it changes together with the title.
   if (update.title !== undefined && update.body === undefined) {
-    update.body = marked(current.text, digestOf(update.title), current.digest);
+    update.body = addMarker(current.text, digestOf(update.title), current.digest);
   }
   return update;
 }
@@ -111,6 +111,6 @@ export async function draftPublicationPr<Request extends PullRequestEvidence>(
   }
   const { verificationWarning: warning } = supplied;
   if (warning) body += `\n\nVerification warning: ${warning}`;
-  if (isBodyOurs) body = marked(body, isTitleOurs ? digestOf(title) : '-');
+  if (isBodyOurs) body = addMarker(body, isTitleOurs ? digestOf(title) : '-');
   return { title, body };
 }

@@ -250,7 +250,7 @@ async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
   if (TRUNKS.includes(branch)) return false;
   const format = '--format=%(push:remotename) %(upstream:remotename) %(upstream:remoteref)';
   const upstream = await git(['for-each-ref', format, `refs/heads/${branch}`]);
-  return TRUNKS.some((trunk) => upstream === `origin origin refs/heads/${trunk}`);
+  return TRUNKS.some((name) => upstream === `origin origin refs/heads/${name}`);
 }
 
 /**

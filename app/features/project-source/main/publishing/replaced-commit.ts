@@ -45,16 +45,17 @@ export async function findReplacedCommit(
     const branchLog = await readReflog(ref);
     const wasOnBranch = branchLog.some((entry) => entry.startsWith(remoteCommit));
     if (!wasOnBranch) return;
-    // If the branch is checked out in the user's project folder instead, the reflog is there.
+    // If the branch isn't checked out here, it is checked out in the project folder, and its commits are in the reflog
+    // there.
     const currentBranch = await readCurrentBranch(root);
     const headLog = await readReflog(currentBranch?.ref === ref ? 'HEAD' : 'main-worktree/HEAD');
     const createdCommits = findCreatedCommits([...branchLog, ...headLog]);
 
-    // Lists the commits that the push would remove from the remote. Some would still exist afterwards, and don't count:
-    // in an equivalent form on this branch, or on another remote branch.
+    // Lists the commits that the push would remove from the remote. Leaves out commits whose changes are on this branch
+    // under other IDs, and commits that another remote branch contains.
     const removed = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
     const onOtherBranches = [`--exclude=*/${branch}`, '--not', '--remotes'];
-    // Commits with which the chat began don't count either. The user may have amended them since.
+    // Also leaves out the commits with which the chat began. The user may have amended them since.
     const startCommit = isChatWorktree(root) ? await readChatStartCommit(root) : '';
     const beforeChat = startCommit ? [startCommit] : [];
     const lostCommits = await list('rev-list', ...removed, ...onOtherBranches, ...beforeChat);
@@ -95,7 +96,7 @@ export const createRefusedPushErrorHandler =
   async (refusal: unknown): Promise<never> => {
     if (!HAS_NEWER_COMMITS.test(messageOf(refusal))) throw refusal;
     const git = (args: readonly string[]) => runGit(args, root, { env });
-    const sent = await readRemoteHead(git, remote, branch).catch(() => '');
-    const explanation = await explainRewrittenBranch(root, branch, remote, sent);
+    const remoteCommit = await readRemoteHead(git, remote, branch).catch(() => '');
+    const explanation = await explainRewrittenBranch(root, branch, remote, remoteCommit);
     throw explanation ? new PublishPreparationError('BRANCH_REWRITTEN', explanation) : refusal;
   };

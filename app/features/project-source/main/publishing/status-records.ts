@@ -2,7 +2,7 @@ import { type PausableWork, runWithoutPauses } from '../../../../../base/common/
 
 const ESCAPED: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/** Returns the actual path for one from git's output, in which special characters are quoted and escaped. */
+/** Decodes a path from git's output, in which special characters may be quoted and escaped. */
 function unquote(path: string): string {
   if (!/^".*"$/s.test(path)) return path;
   const parts = path.slice(1, -1).match(/\\[0-7]{3}|\\.|[^\\]+/gs) ?? [];

@@ -44,9 +44,9 @@ export async function recordCarriedChanges(
 async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<boolean> {
   const note = await readFile(pathOfNote(submodule), 'utf8').catch(() => null);
   if (!note) return false;
-  const carried = new Map<string, string>(JSON.parse(note));
+  const copiedChanges = new Map<string, string>(JSON.parse(note));
   const uncommitted = await listUncommittedVersions(submodule);
-  const areAllCarried = uncommitted.every(([name, version]) => carried.get(name) === version);
+  const areAllCarried = uncommitted.every(([name, version]) => copiedChanges.get(name) === version);
   if (!areAllCarried) return false;
   const nestedSubmodule = await findOpenSubmodule(submodule, run);
   return nestedSubmodule === null;

@@ -35,7 +35,7 @@ export async function createManagedPr(
   const { branch, baseBranch: base, allowCreateAfterClosed } = request;
   const target = { repository, branch, base };
   let mergedHead: string | null | undefined;
-  const sent = await prepareManagedPr(checkout, request, draftServices, async () => {
+  const pushedCommit = await prepareManagedPr(checkout, request, draftServices, async () => {
     const merged = await host.findMerged(target);
     if (!merged) return;
     mergedHead = merged.headSha;
@@ -92,7 +92,7 @@ export async function createManagedPr(
   return publishPrWithDraft<CreatedPullRequest>({
     branch,
     remote: checkout.remote.url,
-    sent,
+    pushedCommit,
     git: (args) => managedGit(root, args),
     readCheckout: () => readStateForCommit(root),
     draft: () =>

@@ -20,10 +20,10 @@ export async function mergeManagedPr(
   { number, method, expectedHead }: MergePullRequest,
 ): Promise<MergedPr> {
   const { repository } = host.checkout;
-  const before = await host.read(number);
-  const obstacle = findManagedMergeObstacle(before, repository);
+  const initialPr = await host.read(number);
+  const obstacle = findManagedMergeObstacle(initialPr, repository);
   if (obstacle) throw new Error(obstacle);
-  const pr = convertManagedPr(before, repository);
+  const pr = convertManagedPr(initialPr, repository);
   if (pr.state === 'MERGED') {
     return { success: true, existing: true, pr, message: `PR #${number} was already merged.` };
   }

@@ -41,7 +41,7 @@ async function connectProject(
 /**
  * Prepares a checkout for an agent's command that uses Vostrel Git. If the project isn't stored there yet, stores it.
  * Also pushes the user's commits on the base branch, so that they don't appear in the agent's pull request.
- * `commandLine` contains the command line.
+ * `commandLine` is the command line of `gh`, or empty for git.
  */
 export async function prepareForAgentCommand(
   checkout: string,
@@ -56,8 +56,7 @@ export async function prepareForAgentCommand(
     // Of all `gh` commands, only `gh pr create` needs this preparation.
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
     if (commandLine && !isCreation) return;
-    // Without a command line, git itself is about to connect. It needs the preparation only if the project isn't stored
-    // on Vostrel Git yet.
+    // Git needs the preparation only if the project isn't stored on Vostrel Git yet.
     if (!commandLine && managed) return;
 
     const project = managed

@@ -35,8 +35,8 @@ export interface ProjectRootRegistry {
   isRegistered(path: string): boolean;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
   /**
-   * Makes those candidates untrusted that belong to no active project. Returns false, and changes none of them, if the
-   * location of an active project is unknown.
+   * Makes the candidates untrusted that belong to no active project. If the location of an active project is unknown,
+   * returns false and changes nothing.
    */
   retain(activePaths: Iterable<string>, candidates?: Iterable<string>): boolean;
   /** Returns the known locations of a project: its folder and its worktrees. */

@@ -71,8 +71,8 @@ async function commonGitFolder(checkout: string): Promise<string | null> {
 
 /**
  * Returns those of the listed worktrees that really belong to the project's repository. The list comes from files in
- * `.git`, which could be forged by anyone who has prepared the folder. So it only counts if it contains the project
- * itself, and then only for checkouts whose own `.git` leads to the same repository.
+ * `.git`, which could be forged by anyone who has prepared the folder. Therefore, the list is ignored unless it
+ * contains the project itself, and a listed checkout only counts if its own `.git` leads to the same repository.
  */
 export async function filterOwnWorktrees(
   projectPath: string,

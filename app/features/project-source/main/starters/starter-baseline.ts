@@ -61,7 +61,7 @@ async function commitBaseline(folder: string): Promise<string> {
   const result = await commitWorkspaceChanges(folder, FIRST_MESSAGE, {
     env: {
       ...env,
-      // If the environment only names an author, he is also the committer.
+      // If the environment only names an author, the author is also the committer.
       GIT_COMMITTER_NAME: env.GIT_COMMITTER_NAME ?? env.GIT_AUTHOR_NAME,
       GIT_COMMITTER_EMAIL: env.GIT_COMMITTER_EMAIL ?? env.GIT_AUTHOR_EMAIL,
       ...(isFrozen && { GIT_INDEX_FILE: frozenIndex }),
@@ -75,7 +75,10 @@ async function commitBaseline(folder: string): Promise<string> {
   throw new Error((!result.success && result.error) || 'Could not commit the project starter.');
 }
 
-/** Returns whether the commit is the first one by Vostrel. The process may have ended before it could record that. */
+/**
+ * Returns whether Vostrel has made this commit as the project's first one, but the process ended before this was
+ * recorded.
+ */
 async function isBaselineCommit(folder: string, head: string): Promise<boolean> {
   const [expectedTree, withParents, tree] = await Promise.all([
     readFile(filesOf(folder).pending, 'utf8'),

@@ -29,7 +29,9 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
   const answer = getOutputOrNull(request).catch(() => null);
   // Keeps the previous result while GitHub can't be reached.
-  const branch = answer.then(async (told) => told ?? (await cachedAnswer?.branch) ?? null);
+  const branch = answer.then(
+    async (reportedBranch) => reportedBranch ?? (await cachedAnswer?.branch) ?? null,
+  );
   githubAnswers.set(key, { until: performance.now() + GITHUB_ANSWER_LIFETIME_MS, branch });
   return branch;
 }
@@ -84,18 +86,15 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   return commonRef?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
 }
 
-/**
- * Throws if the changes of a deleted branch were never merged into `branch`. `gone` is the deleted branch's name, and
- * `last` its last commit.
- */
+/** Throws if the changes of a deleted branch were never merged into `branch`. */
 export async function assertDeletedBranchWasMerged(
   root: string,
-  { gone, last }: { gone: string; last: string },
+  { deletedBranch, lastCommit }: { deletedBranch: string; lastCommit: string },
   { branch, commit }: { branch: string; commit: string },
 ): Promise<void> {
-  if (await wasEverMergedIntoBase(root, { base: commit, head: last })) return;
+  if (await wasEverMergedIntoBase(root, { base: commit, head: lastCommit })) return;
   throw new Error(
-    `The branch ${gone} was deleted on origin, but its changes are not in ${branch}. Restore it on origin, or start a new chat.`,
+    `The branch ${deletedBranch} was deleted on origin, but its changes are not in ${branch}. Restore it on origin, or start a new chat.`,
   );
 }
 
@@ -132,8 +131,8 @@ export async function findReplacementForDeletedBranch(
   git: GitRunner,
   deletedBranch: string,
 ): Promise<string | null> {
-  const last = await findLastCommitOfDeletedBranch(root, git, deletedBranch);
-  if (!last) return null;
+  const lastCommit = await findLastCommitOfDeletedBranch(root, git, deletedBranch);
+  if (!lastCommit) return null;
   const remoteHead = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
   const currentDefault = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(remoteHead)?.[1];
   if (!currentDefault || currentDefault === deletedBranch) return null;
@@ -141,7 +140,7 @@ export async function findReplacementForDeletedBranch(
   await git(['fetch', '--no-tags', 'origin', `+refs/heads/${currentDefault}:${trackingRef}`]);
   await assertDeletedBranchWasMerged(
     root,
-    { gone: deletedBranch, last },
+    { deletedBranch, lastCommit },
     { branch: currentDefault, commit: trackingRef },
   );
   await git(['remote', 'set-head', 'origin', currentDefault]);

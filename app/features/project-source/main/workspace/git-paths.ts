@@ -74,7 +74,8 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
     else if (!isInGitFolder && !existsSync(join(folder, path))) deletedPaths.push(path);
   }
   if (deletedPaths.length === 0) return listedPaths;
-  // Git doesn't list untracked files that were deleted. These are kept unless an ignore rule matches them.
+  // The command above doesn't list untracked files that were deleted. They are included in the result unless an ignore
+  // rule matches them.
   const { stdout } = await git(['check-ignore', '-z', '--stdin'], deletedPaths.join('\0'));
   const ignoredPaths = stdout.split('\0');
   return [...listedPaths, ...deletedPaths.filter((path) => !ignoredPaths.includes(path))];

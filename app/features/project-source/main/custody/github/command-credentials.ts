@@ -85,7 +85,8 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Must come after the status was read, because reading it can record a change that was made on another computer.
+    // Created after the status was read, because that can record a change from another computer, which would count as a
+    // change here.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();

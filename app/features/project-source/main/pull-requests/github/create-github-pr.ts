@@ -92,7 +92,7 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If the pull requests couldn't be listed either, throws the error of that request, because it is clearer.
+    // If the pull requests couldn't be listed either, throws the error of the listing, which is clearer.
     await listing;
     throw explainGitHubFailure(error);
   });
@@ -123,7 +123,7 @@ export async function createGitHubPr(
       const hasNewCommits = head !== merged.headSha;
       if (!hasNewCommits && !openPr) throw createNoChangesError(request);
       const remote = { name: 'origin', url: host.url };
-      const mergedWork = { merged, remote, trunk: base, trunkCommit: baseCommit };
+      const mergedWork = { merged, remote, trunk: base, mainCommit: baseCommit };
       await tryMergeMainBranch(root, mergedWork, draftServices.resolveIdentity);
     }
     const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
@@ -179,7 +179,7 @@ export async function createGitHubPr(
   return publishPrWithDraft<CreatedPullRequest>({
     branch,
     git,
-    sent: pushedCommit,
+    pushedCommit,
     readCheckout: () => readStateForCommit(root),
     draft: () =>
       draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),

@@ -12,7 +12,7 @@ const NEEDS_SIGN_IN =
 const SIGN_IN =
   'GitHub PR actions require the authenticated gh CLI. Run gh auth login, then try again.';
 
-/** Matches GitHub's request for another sign-in, which an organization can require of its members. */
+/** Matches GitHub's error if the user's organization requires an additional sign-in. */
 const NEEDS_ORGANIZATION = /SAML enforcement[\s\S]*web browser:\s*(https:\S+)/;
 
 const SESSION_ERRORS: Partial<Record<RepositoryFailureCode, string>> = {

@@ -82,7 +82,7 @@ export async function draftGitCommitMessageForProject(
   // If the diff is too long to read, the model only gets the file names.
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');
   if (!diff.trim()) {
-    // The collaborator may not see any of these changes, so no model may describe them to him.
+    // The collaborator may not see any of these changes, so a message that describes them must not be drafted.
     if (guest) return PLAIN_MESSAGE;
     throw new Error('Enter a commit message or make changes before committing.');
   }

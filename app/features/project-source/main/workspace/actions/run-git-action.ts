@@ -189,8 +189,8 @@ class GitActionRun {
   }
 
   /**
-   * Checks whether the user has agreed to commit or push his own files and commits. Returns the question to him if he
-   * hasn't, otherwise null.
+   * Checks whether the user has agreed to commit their own files and push their own commits. If not, returns the
+   * question to the user, otherwise null.
    */
   private async settleOwnWork(): Promise<GitActionResult | null> {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;

@@ -94,8 +94,8 @@ export const changedFiles = async (
   compared: readonly string[],
   paths: readonly string[] = [],
 ): Promise<string[]> => {
-  const listed = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--', ...paths];
-  return splitAtNul(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...listed));
+  const command = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--', ...paths];
+  return splitAtNul(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...command));
 };
 
 /** Returns arguments that exclude hidden files from a git command. The list is empty if none of them has changed. */

@@ -74,8 +74,8 @@ export interface SnapshotRequest {
 
 /** Returns the result of `ask`, or a failure if it throws. If it takes too long, returns `late`. */
 function withTimeLimit<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
-  const answer = () => ask().catch((error: unknown) => createIpcFailure(messageOf(error)));
-  return withDeadline(answer, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
+  const read = () => ask().catch((error: unknown) => createIpcFailure(messageOf(error)));
+  return withDeadline(read, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
 }
 
 /** Looks up the branch's pull request. Never throws, because the checkout's own state must be returned anyway. */

@@ -29,7 +29,7 @@ const FILES_AT_ONCE = 16;
 /**
  * Runs git and returns its output as a Latin-1 string, because file names may contain bytes that aren't valid UTF-8.
  */
-async function answerOf(folder: string, ...args: string[]): Promise<string> {
+async function readGitOutput(folder: string, ...args: string[]): Promise<string> {
   const result = await runGitCommand(args, folder, {
     env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
     maxBuffer: MAX_OUTPUT_BYTES,
@@ -42,7 +42,7 @@ async function answerOf(folder: string, ...args: string[]): Promise<string> {
 }
 
 export const listGitPaths = async (folder: string, ...args: string[]): Promise<string[]> =>
-  splitAtNul(await answerOf(folder, ...args));
+  splitAtNul(await readGitOutput(folder, ...args));
 
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
@@ -71,19 +71,19 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   }
 }
 
-/** The number of checkouts that are in progress or about to start. */
-let awaitingFiles = 0;
+/** The number of operations that are checking out files, or are about to. */
+let runningCheckouts = 0;
 
 /**
- * Includes an operation in the number of running checkouts. Each of them uses fewer processor cores if there are
- * several.
+ * Runs an operation that checks out files. If several of these operations run at the same time, each of them uses fewer
+ * processor cores.
  */
 export async function runAsCheckout<Result>(operation: () => Promise<Result>): Promise<Result> {
-  awaitingFiles += 1;
+  runningCheckouts += 1;
   try {
     return await operation();
   } finally {
-    awaitingFiles -= 1;
+    runningCheckouts -= 1;
   }
 }
 
@@ -92,7 +92,7 @@ export async function runAsCheckout<Result>(operation: () => Promise<Result>): P
  * one.
  */
 function countWorkers(): number {
-  const share = Math.floor(availableParallelism() / Math.max(awaitingFiles, 1));
+  const share = Math.floor(availableParallelism() / Math.max(runningCheckouts, 1));
   return share > 2 ? share : 1;
 }
 
@@ -138,7 +138,7 @@ function parseIndexEntry(entry: string): IndexEntry {
 }
 
 /** Lists the submodules and conflicts in a checkout's index. */
-async function listSpecial(folder: string): Promise<IndexEntry[]> {
+async function listSubmodulesAndConflicts(folder: string): Promise<IndexEntry[]> {
   const entries = await listGitPaths(folder, 'ls-files', '-z', '--stage');
   // Parses only the entries that are needed, because there may be very many others.
   const isSpecial = (entry: string) => {
@@ -178,7 +178,7 @@ export async function addSubmodulesToWorktree(
   sourceCheckout: string,
   worktree: string,
 ): Promise<void> {
-  for (const entry of await listSpecial(worktree)) {
+  for (const entry of await listSubmodulesAndConflicts(worktree)) {
     if (!entry.isSubmodule) continue;
     const source = getSubmoduleFolder(sourceCheckout, entry);
     const target = getSubmoduleFolder(worktree, entry);
@@ -192,7 +192,7 @@ export async function repairSubmoduleLinks(
   sourceCheckout: string,
   worktree: string,
 ): Promise<void> {
-  for (const entry of await listSpecial(worktree)) {
+  for (const entry of await listSubmodulesAndConflicts(worktree)) {
     const source = getSubmoduleFolder(sourceCheckout, entry);
     const target = getSubmoduleFolder(worktree, entry);
     if (!entry.isSubmodule || !hasGitEntry(source) || !hasGitEntry(target)) continue;
@@ -202,7 +202,7 @@ export async function repairSubmoduleLinks(
 }
 
 /** Returns whether the submodule is at a commit that an earlier version of the project refers to. */
-async function hasBeenUsed(
+async function isAtFormerCommit(
   project: string,
   { name }: IndexEntry,
   folder: string,
@@ -215,7 +215,11 @@ async function hasBeenUsed(
  * Returns whether a submodule is only outdated, for example because `git pull` doesn't update submodules. This must not
  * count as a change of the user: a commit of it would revert the update.
  */
-async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
+async function isOnlyOutdated(
+  project: string,
+  entry: IndexEntry,
+  folder: string,
+): Promise<boolean> {
   const changes = await listGitPaths(folder, 'status', '--porcelain', '-z');
   if (changes.length > 0) return false;
   const hasNewCommit = await ensureSubmoduleCommit(folder, entry.commit);
@@ -223,7 +227,7 @@ async function isOnlyBehind(project: string, entry: IndexEntry, folder: string):
     const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
     if (await succeeds(run('git', isAncestor, folder))) return true;
   }
-  return hasBeenUsed(project, entry, folder);
+  return isAtFormerCommit(project, entry, folder);
 }
 
 /** The uncommitted changes of a checkout. */
@@ -240,7 +244,7 @@ export interface UncommittedFiles {
  * Lists the files that an unfinished merge, rebase or similar operation has changed. They aren't copied to another
  * worktree, because it would get an incomplete part of other people's changes.
  */
-async function listUnfinished(source: string): Promise<Set<string>> {
+async function listFilesOfUnfinishedOperation(source: string): Promise<Set<string>> {
   const gitFolder = findGitFolder(source) ?? '';
   const readCommits = async (name: string) => {
     const text = await readFileIfPresent(join(gitFolder, name));
@@ -285,7 +289,7 @@ const STATUS = [
   '--ignore-submodules=all',
 ];
 
-function* sortOpenFiles(
+function* classifyUncommittedFiles(
   status: string,
   unfinished: ReadonlySet<string>,
 ): PausableWork<Omit<UncommittedFiles, 'submodules'>> {
@@ -314,12 +318,12 @@ function* sortOpenFiles(
  */
 export async function listUncommittedFiles(checkout: string): Promise<UncommittedFiles> {
   const [status, index, unfinished] = await Promise.all([
-    answerOf(checkout, ...STATUS),
-    listSpecial(checkout),
-    listUnfinished(checkout),
+    readGitOutput(checkout, ...STATUS),
+    listSubmodulesAndConflicts(checkout),
+    listFilesOfUnfinishedOperation(checkout),
   ]);
   return {
-    ...(await runWithPauses(sortOpenFiles(status, unfinished))),
+    ...(await runWithPauses(classifyUncommittedFiles(status, unfinished))),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
 }
@@ -333,7 +337,7 @@ async function copySubmodule(
   const source = getSubmoduleFolder(sourceCheckout, entry);
   const target = getSubmoduleFolder(worktree, entry);
   if (!hasGitEntry(source)) return;
-  if (await isOnlyBehind(sourceCheckout, entry, source)) {
+  if (await isOnlyOutdated(sourceCheckout, entry, source)) {
     const isAdded = await addSubmodule(source, target, entry.commit);
     if (isAdded) await addSubmodulesToWorktree(source, target);
     return;

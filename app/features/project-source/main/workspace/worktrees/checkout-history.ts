@@ -7,7 +7,7 @@ import type {
 } from '../../../contract/conversation-record';
 import type { PullRequestMetadata } from '../../../contract/pull-requests';
 
-const LARGEST_METADATA = 16 * 1024;
+const MAX_METADATA_BYTES = 16 * 1024;
 
 const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata) =>
   one.number === other.number && one.url === other.url;
@@ -65,7 +65,7 @@ export function assertMetadataSize(
     const isPlain = character.charCodeAt(0) < 128;
     return sum + (isPlain ? 1 : 6 * character.length);
   }, 0);
-  if (size > LARGEST_METADATA) {
+  if (size > MAX_METADATA_BYTES) {
     throw new Error(
       'Conversation PR history exceeds the 16 KB metadata limit. No checkout was changed. Continue in a new chat.',
     );

@@ -25,8 +25,8 @@ import {
   type UncommittedFiles,
 } from './carry-changes';
 
-const MOST_BEGINNINGS = 20;
-const PATIENCE_MS = 60_000;
+const MAX_ATTEMPTS = 20;
+const LOCK_TIMEOUT_MS = 60_000;
 const PAUSE_MS = 100;
 
 /** The commit and the branch that are checked out. */
@@ -38,8 +38,9 @@ export interface CheckoutHead {
 }
 
 export async function readHead(folder: string): Promise<CheckoutHead> {
-  const current = await readCurrentBranch(folder);
-  if (current) return { commit: current.commit, branch: getBranchName(current.ref) };
+  const currentBranch = await readCurrentBranch(folder);
+  if (currentBranch)
+    return { commit: currentBranch.commit, branch: getBranchName(currentBranch.ref) };
   const command = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
   const output = await run('git', command, folder).catch(returnOnGitError(''));
   const [commit, ref] = output.split('\n');
@@ -69,7 +70,7 @@ async function readIndexVersion(checkout: string): Promise<string> {
 /** Waits until no git process is changing the checkout. Throws after a minute. */
 export async function waitForIndexLock(folder: string): Promise<void> {
   const lock = getIndexLockPath(folder);
-  const deadline = Date.now() + PATIENCE_MS;
+  const deadline = Date.now() + LOCK_TIMEOUT_MS;
   while (!(await removeStaleLock(lock))) {
     if (Date.now() >= deadline) {
       const program = await describeGitLockHolder(lock, folder);
@@ -104,10 +105,10 @@ export async function readCheckoutState(checkout: string): Promise<CheckoutState
   await waitForIndexLock(checkout);
   const version = await readIndexVersion(checkout);
   const head = await readHead(checkout);
-  const open = listings.ask(checkout, () => listUncommittedFiles(checkout));
+  const uncommittedFiles = listings.ask(checkout, () => listUncommittedFiles(checkout));
   // Prevents an unhandled rejection. Callers that await the list still get the error.
-  open.catch(() => {});
-  return { version, head, open };
+  uncommittedFiles.catch(() => {});
+  return { version, head, open: uncommittedFiles };
 }
 
 /** Returns whether git hasn't changed a checkout since its state was read. */
@@ -182,7 +183,7 @@ export async function copyCheckoutState(
   worktree: string,
   initialState = readCheckoutState(sourceCheckout),
 ): Promise<CheckoutHead> {
-  for (let attempt = 1; attempt <= MOST_BEGINNINGS; attempt += 1) {
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
     const isFirstAttempt = attempt === 1;
     if (!isFirstAttempt) await clear(worktree);
     // Deletes notes about an earlier worktree with the same path.

@@ -68,7 +68,7 @@ export interface WorktreeServices {
   /** Without this function, a worktree stays registered even if its creation was undone. */
   unregisterProjectRoot?: (path: string) => Promise<unknown>;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Shows a message to the user that isn't a response to one of his requests. */
+  /** Shows a message to the user, although the window hasn't requested anything. */
   tellUser?: (message: string) => void;
   pickIndex?: PickIndex;
 }
@@ -108,11 +108,11 @@ type AdmissionFailure = Extract<ProjectAdmission, { success: false }>;
 type Git = (...args: string[]) => Promise<string>;
 
 /** Records what has been created so far, so that it can be removed after a failure. */
-interface Made {
+interface CreatedParts {
   path: string;
   branch: string;
-  hasMadeWorktree: boolean;
-  hasMadeBranch: boolean;
+  hasCreatedWorktree: boolean;
+  hasCreatedBranch: boolean;
   hasRegistered: boolean;
 }
 
@@ -124,7 +124,7 @@ async function deleteBranchIfPresent(git: Git, branch: string): Promise<void> {
 
 async function undo(
   git: Git,
-  { path, branch, hasMadeWorktree, hasMadeBranch, hasRegistered }: Made,
+  { path, branch, hasCreatedWorktree, hasCreatedBranch, hasRegistered }: CreatedParts,
   { unregisterProjectRoot }: WorktreeServices,
 ): Promise<void> {
   const failures: string[] = [];
@@ -142,9 +142,9 @@ async function undo(
     await runStep('registration', () => unregisterProjectRoot(path));
   }
   const isGone =
-    !hasMadeWorktree ||
+    !hasCreatedWorktree ||
     (await runStep('worktree', () => git('worktree', 'remove', '--force', path)));
-  if (hasMadeBranch && isGone) {
+  if (hasCreatedBranch && isGone) {
     await runStep('notes', () => deleteChatRecords(path));
     await runStep('branch', () => deleteBranchIfPresent(git, branch));
   }
@@ -167,7 +167,7 @@ async function isEmptyBranch(git: Git, branch: string, startPoint: string): Prom
 async function addWithNewBranch(
   folder: string,
   git: Git,
-  made: Made,
+  made: CreatedParts,
   startPoint: string,
   pickIndex?: PickIndex,
 ): Promise<void> {
@@ -183,8 +183,8 @@ async function addWithNewBranch(
     const options = ['--no-checkout', '--no-track', '-b', branch];
     try {
       await git('worktree', 'add', ...options, path, startPoint);
-      made.hasMadeWorktree = true;
-      made.hasMadeBranch = true;
+      made.hasCreatedWorktree = true;
+      made.hasCreatedBranch = true;
       return;
     } catch (error) {
       const message = messageOf(error);
@@ -196,8 +196,8 @@ async function addWithNewBranch(
           `Your branch ${blockingBranch} prevents Vostrel from creating the chat’s branch ${branch}. Rename yours with git branch -m ${blockingBranch} NEW-NAME, then try again.`,
         );
       }
-      made.hasMadeBranch = await isEmptyBranch(git, branch, startPoint);
-      made.hasMadeWorktree = existsSync(path);
+      made.hasCreatedBranch = await isEmptyBranch(git, branch, startPoint);
+      made.hasCreatedWorktree = existsSync(path);
       throw error;
     }
   }
@@ -205,7 +205,12 @@ async function addWithNewBranch(
 }
 
 /** Adds a worktree for an existing branch. If the branch has a worktree whose folder is missing, replaces that. */
-async function addForBranch(folder: string, git: Git, made: Made, branch: string): Promise<void> {
+async function addForBranch(
+  folder: string,
+  git: Git,
+  made: CreatedParts,
+  branch: string,
+): Promise<void> {
   const worktrees = await listWorktrees(folder);
   const previous = worktrees.find((listed) => listed.branch === branch);
   made.branch = branch;
@@ -217,7 +222,7 @@ async function addForBranch(folder: string, git: Git, made: Made, branch: string
   try {
     await git('worktree', 'add', '--no-checkout', made.path, branch);
   } finally {
-    made.hasMadeWorktree = existsSync(made.path);
+    made.hasCreatedWorktree = existsSync(made.path);
   }
 }
 
@@ -245,7 +250,7 @@ const readOriginal = (folder: string): Promise<Original> =>
 async function verifyWorktree(
   folder: string,
   original: Original['folders'],
-  { path, branch }: Made,
+  { path, branch }: CreatedParts,
 ) {
   if (!isSameFolder(original.topLevel, folder) || !hasGitEntry(folder)) {
     throw new Error('Original repository top-level path changed during worktree creation.');
@@ -294,7 +299,7 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
  * Creates the folder for a project's worktrees. If this folder is inside another repository, makes that repository
  * ignore it.
  */
-async function makeContainer(folder: string): Promise<void> {
+async function createWorktreesFolder(folder: string): Promise<void> {
   const container = getWorktreesFolder(folder);
   // Users who can't read the project must not be able to read its worktrees either.
   const { mode } = await stat(folder);
@@ -307,15 +312,15 @@ async function makeContainer(folder: string): Promise<void> {
   const around = getCheckoutRoot(dirname(container));
   if (!hasGitEntry(around)) return;
   const rule = `${createIgnoreRule(toGitPath(relative(around, container)))}/`;
-  // Only logs a failure, because the worktrees can be used anyway.
+  // Only logs a failure, because a missing ignore rule doesn't affect the worktrees.
   await addLocalIgnoreRules(around, [rule]).catch((error) =>
     console.warn('[worktrees]', messageOf(error)),
   );
 }
 
 async function ensureFirstCommit(folder: string): Promise<void> {
-  // Waits for the project's first backup, which creates the main branch early on, but holds the lock for a while
-  // longer.
+  // The project's first backup may be about to create the main branch with a commit. Waits only for this, and not until
+  // the backup releases the lock.
   await waitForMainBranchSetup(folder);
   const { commit } = await readHead(folder);
   if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
@@ -328,7 +333,7 @@ async function ensureFirstCommit(folder: string): Promise<void> {
 async function addWorktree(
   folder: string,
   git: Git,
-  made: Made,
+  made: CreatedParts,
   request: WorktreeRequest,
   pickIndex?: PickIndex,
 ) {
@@ -343,8 +348,8 @@ async function addWorktree(
   if (!sourceHead.commit) await ensureFirstCommit(folder);
   const head = sourceHead.commit ? sourceHead : await readHead(folder);
   // Starts to read the state before the repository is locked, because the wait for the lock may take a while.
-  const state = carryFrom && !noCopy ? readCheckoutState(carryFrom) : undefined;
-  state?.catch(() => {});
+  const sourceState = carryFrom && !noCopy ? readCheckoutState(carryFrom) : undefined;
+  sourceState?.catch(() => {});
 
   const findStart = async () => {
     if (request.startPoint) return request.startPoint;
@@ -356,13 +361,13 @@ async function addWorktree(
   };
   const start = await findStart();
   const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
-  await makeContainer(folder);
+  await createWorktreesFolder(folder);
   await withProjectGitLock(common, () =>
     canReuseBranch
       ? addForBranch(folder, git, made, lostBranch)
       : addWithNewBranch(folder, git, made, start, pickIndex),
   );
-  return { begunAt: head.branch, state };
+  return { begunAt: head.branch, state: sourceState };
 }
 
 /** Copies the files to a worktree. Returns the commit and the branch from which they come. */
@@ -382,7 +387,7 @@ async function fillWorktree(
 /**
  * Stores the base of a branch in the repository's settings. Only logs a failure, because the chat can work without it.
  */
-async function noteBase(folder: string, branch: string, base: string): Promise<void> {
+async function storeBase(folder: string, branch: string, base: string): Promise<void> {
   try {
     const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
     await withProjectGitLock(common, () => storeBranchBase(folder, branch, base));
@@ -394,7 +399,7 @@ async function noteBase(folder: string, branch: string, base: string): Promise<v
 async function addWithFiles(
   folder: string,
   git: Git,
-  made: Made,
+  made: CreatedParts,
   request: WorktreeRequest,
   { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
 ) {
@@ -402,18 +407,18 @@ async function addWithFiles(
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
-  // Stores the base while the files are copied. Chats that start at the same time have to wait for each other to do
-  // this.
-  const storingBase = base ? noteBase(folder, made.branch, base) : undefined;
+  // Stores the base while the files are copied, because this may have to wait for other chats that start at the same
+  // time.
+  const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
   try {
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
     // Deletes notes about an earlier worktree with the same path.
-    if (made.hasMadeBranch) await deleteChatRecords(made.path);
+    if (made.hasCreatedBranch) await deleteChatRecords(made.path);
     await flushWorktreeLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
-    if (made.hasMadeBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
+    if (made.hasCreatedBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
     // Waits even after a failure, because the branch must not be deleted in the meantime.
@@ -421,7 +426,7 @@ async function addWithFiles(
   }
 }
 
-/** Completes changes to the project's repository that must be finished before a worktree is created. */
+/** Finishes everything that must be done in the project's repository before a worktree is created. */
 async function prepareRepository(
   folder: string,
   { ensureStarterBaseline, tellUser }: WorktreeServices,
@@ -467,11 +472,11 @@ export async function createOrRepairWorktree(
   await prepareRepository(folder, services);
   if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 
-  const made: Made = {
+  const made: CreatedParts = {
     path: '',
     branch: '',
-    hasMadeWorktree: false,
-    hasMadeBranch: false,
+    hasCreatedWorktree: false,
+    hasCreatedBranch: false,
     hasRegistered: false,
   };
   const rollback = () => undo(git, made, services);
@@ -484,7 +489,7 @@ export async function createOrRepairWorktree(
     if (hooks.mayFollowCheckout) await runPostCheckoutHook(path, head.commit);
     const baseBranch =
       request.baseBranch || head.branch || base || (await detectDefaultBranch(folder));
-    if (baseBranch && baseBranch !== base) await noteBase(folder, branch, baseBranch);
+    if (baseBranch && baseBranch !== base) await storeBase(folder, branch, baseBranch);
     if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
       services.tellUser?.(
         `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset there, then start another chat.`,

@@ -5,11 +5,11 @@ import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from '../own-work/carried-files';
 import { findBisectedCommit, readHead } from './copy-checkout-state';
 
-const MOST_NAMES = 30;
+const MAX_NAMES = 30;
 
 function listNames(names: readonly string[]): string {
-  const others = names.length - MOST_NAMES;
-  const listed = names.slice(0, MOST_NAMES).join(', ');
+  const others = names.length - MAX_NAMES;
+  const listed = names.slice(0, MAX_NAMES).join(', ');
   return others > 0 ? `${listed} and ${others} more` : listed;
 }
 

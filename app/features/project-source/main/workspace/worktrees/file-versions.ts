@@ -41,7 +41,10 @@ export const STATUS = [
 /** Git options that list the differences between two states. */
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 
-/** Parses pairs of texts: the modes and content IDs of a file before and after the change, and its name. */
+/**
+ * Parses git's list of changed files. For each file, it contains the old and new mode and content ID in one field, and
+ * the name in the next.
+ */
 function* parseRawDiff(output: string): PausableWork<FileVersions> {
   const versions = new Map<string, string>();
   let newVersion = '';

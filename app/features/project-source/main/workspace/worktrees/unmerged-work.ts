@@ -16,10 +16,14 @@ export async function findUnmergedWork(
   const { branch, changedFiles, localHeadSha: head } = await readGitPublishState(folder);
   const work = { branch, commitCount: 0, changedFileCount: changedFiles.length };
   if (!head) return work;
-  const known = mergedHead && /^[0-9a-f]{40,64}$/.test(mergedHead) ? mergedHead : null;
+  const lastMergedCommit = mergedHead && /^[0-9a-f]{40,64}$/.test(mergedHead) ? mergedHead : null;
   const command = ['rev-list', '--count', head, `^${base}`];
-  if (known) command.push(`^${known}`);
+  if (lastMergedCommit) command.push(`^${lastMergedCommit}`);
   const commitCount = Number(await runGit(command, folder));
-  if (commitCount === 0 || (await isMergedIntoBase(folder, { base, head, known }))) return work;
+  if (
+    commitCount === 0 ||
+    (await isMergedIntoBase(folder, { base, head, known: lastMergedCommit }))
+  )
+    return work;
   return { ...work, commitCount };
 }
