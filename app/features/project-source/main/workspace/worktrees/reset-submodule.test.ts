@@ -101,7 +101,7 @@ it("the warning about an unpushed submodule contains the command to push it and 
     await runGit(['commit', '-qam', 'Work'], chat);
     return describeUnavailableSubmodules(chat);
   };
-  expect(await commit()).toContain('To push it, with your “mine.txt”, run git -C ');
+  expect(await commit()).toContain('To push it, including your “mine.txt”, run git -C ');
   await runGit(['reset', '-q', '--hard', 'origin/main'], join(chat, 'lib'));
   expect(await commit()).toContain('To push it, run git -C ');
 });
