@@ -56,7 +56,7 @@ export async function confirmProgramsStartedByGit(
       detail: [
         `Folder: ${onOneLine(folder)}`,
         '',
-        'Its Git settings start the programs below as soon as the folder is opened.',
+        'The folder’s Git settings start the programs below when the folder is opened.',
         'These programs can read, change and delete all your files.',
         'If you don’t know who created this folder, choose Cancel.',
         '',

@@ -54,7 +54,7 @@ export async function createRepositoryInChosenFolder(
   const enclosingRepository = await findEnclosingRepository(root.path);
   if (enclosingRepository) {
     throw new Error(
-      `This folder belongs to the Git repository in ${enclosingRepository}. Choose that folder.`,
+      `This folder is part of the Git repository in ${enclosingRepository}. Choose that folder instead.`,
     );
   }
   const approval = { root, isCurrent };

@@ -80,7 +80,7 @@ export async function pickProjectFolder(
     const path = findProjectFolder(chosen);
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
-    if (!isFolder(root.path)) throw new Error('This is a file. Choose the folder of a project.');
+    if (!isFolder(root.path)) throw new Error('This is a file. Choose a project folder instead.');
     const isAllowed = await confirmProgramsStartedByGit(root.path, services, origins);
     if (!isAllowed) return CANCELED;
     origins.notePicked(root);

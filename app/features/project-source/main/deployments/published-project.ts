@@ -44,7 +44,10 @@ async function readProject(
     headers: { 'X-Vostrel-Device-Id': getDeviceId() },
   });
   if (record.access_role === 'member') {
-    throw new PublishPreparationError('OWNER_ONLY', 'Only the project owner can publish it.');
+    throw new PublishPreparationError(
+      'OWNER_ONLY',
+      'Only the owner of this project can publish it.',
+    );
   }
   if (typeof record.path !== 'string') throw new Error('Project has no publishable workspace.');
   const root = await realpath(record.path).catch(() => {

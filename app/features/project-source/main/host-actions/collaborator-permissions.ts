@@ -48,7 +48,7 @@ const refusal = (message: string) => new HostOperationError(HostActionErrorCode.
 /** The error if a collaborator's request refers to files of a chat that has no folder of its own yet. */
 export class ChatWithoutFolderError extends HostOperationError {
   constructor() {
-    super(HostActionErrorCode.FORBIDDEN, 'This chat has no folder yet.');
+    super(HostActionErrorCode.FORBIDDEN, 'This chat has no files of its own yet.');
   }
 }
 

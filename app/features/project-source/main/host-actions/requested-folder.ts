@@ -15,7 +15,7 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { getText } from './host-operation';
 
 const OUT_OF_REACH =
-  'This chat’s folder can’t be opened on the host’s computer. Ask the host to check it.';
+  'This chat’s folder can’t be opened on the host’s computer. Ask the host whether the folder still exists.';
 
 export interface GuestPlaceServices {
   conversations: Pick<ConversationGitCalls, 'fetchConversationForPromptContext'>;

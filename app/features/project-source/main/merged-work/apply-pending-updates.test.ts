@@ -115,7 +115,7 @@ it('the user gets no message if the git host has refused the merge', async () =>
   await recordPendingUpdate(folder, 'main');
   await follow();
   expect(told).toEqual([
-    expect.stringContaining('it is on the branch other. To add the merged work there, run'),
+    expect.stringContaining('it is on the branch other. To merge the new commits into other, run'),
   ]);
   await git('switch', '--quiet', 'main');
 });

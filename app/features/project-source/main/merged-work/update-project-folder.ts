@@ -81,7 +81,7 @@ async function fetchWithoutUpdating(
   const remoteBranch = `${remote.name}/${mergedBranch}`;
   const fileRequest = await describeFilesBlockingMerge(repoRoot, `refs/remotes/${remoteBranch}`);
   const mergeRequest = currentBranch
-    ? `To add the merged work there, run git merge ${remoteBranch}.`
+    ? `To merge the new commits into ${currentBranch}, run git merge ${remoteBranch} there.`
     : `Switch it to ${mergedBranch}, then run git merge ${remoteBranch}.`;
   return { isUpdated: false, reason, nextStep: `${fileRequest} ${mergeRequest}`.trim() };
 }

@@ -57,12 +57,12 @@ const IS_GONE = /repository '(.+)' not found|Repository with the name '(.+)'/;
 export function explainMissingRepository(output: string): string | null {
   const formerAddress = HAS_MOVED.exec(output)?.[1];
   if (formerAddress) {
-    return `${formerAddress} has moved. Run git remote set-url origin with its new address, then try again.`;
+    return `${formerAddress} has moved. Run git remote set-url origin NEW-ADDRESS, then try again.`;
   }
   const [, address, name] = IS_GONE.exec(output) ?? [];
   const missingRepository = address ?? name;
   if (!missingRepository) return null;
-  return `The repository ${missingRepository} was not found, or you have no access to it. If it has moved, run git remote set-url origin with its new address.`;
+  return `The repository ${missingRepository} was not found, or you have no access to it. If it has moved, run git remote set-url origin NEW-ADDRESS.`;
 }
 
 /** Matches the lines in which GitHub lists the rules that a push has broken. */
@@ -142,7 +142,7 @@ export const createBranchPushErrorHandler = (branch: string) => (error: unknown)
   const upstreamBranch = FOLLOWS_ANOTHER.exec(output)?.[1];
   if (upstreamBranch) {
     throw new Error(
-      `${branch} tracks ${upstreamBranch} on the remote. Ask the agent to push it there, or to a new remote branch of the same name.`,
+      `${branch} tracks a remote branch with another name, ${upstreamBranch}. Ask the agent to push to ${upstreamBranch}, or to a new remote branch ${branch}.`,
     );
   }
   const existingBranch = IS_NAMED_LIKE_A_FOLDER.exec(output)?.[1];

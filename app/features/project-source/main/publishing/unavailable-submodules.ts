@@ -47,7 +47,7 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
 export const describeUnavailableSubmodules = (root: string): Promise<string> =>
   findWhatOthersLack(root).catch((error) => {
     if (!(error instanceof GitUnanswered)) throw error;
-    return 'Git took too long to check whether all commits of submodules are pushed.';
+    return 'Git took too long to check the submodules. If you changed any, push their commits, so that others can get them.';
   });
 
 /** Returns a warning if the project uses a commit of the submodule that isn't pushed, or else an empty text. */

@@ -57,7 +57,7 @@ async function lookUp(
 async function readFiles(host: ManagedHostClient, number: number) {
   const answer = await host.ask({ action: 'files.list', number });
   if (!isRecord(answer) || !Array.isArray(answer.items)) {
-    throw new Error('Vostrel Git returned no list of files.');
+    throw new Error('Vostrel Git returned an invalid list of files. Try again.');
   }
   const warnings: string[] = [];
   if (answer.truncated === true) warnings.push('Only the first 1,000 changed files are shown.');

@@ -67,7 +67,7 @@ export async function prepareManagedPr(
   }).catch((error) => {
     if (!LACKS_STORE.test(messageOf(error))) return createBranchPushErrorHandler(branch)(error);
     throw new Error(
-      'This branch uses Git LFS, which Vostrel Git does not support. Ask the agent to recreate its commits without Git LFS, then try again.',
+      'This branch uses Git LFS, which Vostrel Git does not support. Ask the agent to recreate the branch’s commits without Git LFS, then try again.',
     );
   });
   if (!pushed.success) throw new Error(pushed.error);

@@ -65,7 +65,8 @@ async function readFilesWithGh(gh: Gh, path: string) {
   for (let page = 1; page <= MAX_PAGES; page += 1) {
     const pagePath = `${path}/files?per_page=${FILES_ON_PAGE}&page=${page}`;
     const listedFiles: unknown = JSON.parse(await gh('api', pagePath, '--jq', FILE_FIELDS));
-    if (!Array.isArray(listedFiles)) throw new Error('GitHub returned no list of files.');
+    if (!Array.isArray(listedFiles))
+      throw new Error('GitHub returned an invalid list of files. Try again.');
     items.push(...listedFiles);
     if (listedFiles.length < FILES_ON_PAGE) return { items, filesWarning: undefined };
   }

@@ -193,7 +193,7 @@ async function addWithNewBranch(
       const blockingBranch = IS_NAMED_LIKE_A_FOLDER.exec(message)?.[1];
       if (blockingBranch) {
         throw new Error(
-          `Your branch ${blockingBranch} prevents Vostrel from creating the chat’s branch ${branch}. Rename yours with git branch -m ${blockingBranch} NEW-NAME, then try again.`,
+          `Your branch ${blockingBranch} prevents Vostrel from creating the chat’s branch ${branch}. Rename your branch with git branch -m ${blockingBranch} NEW-NAME, then try again.`,
         );
       }
       made.hasCreatedBranch = await isEmptyBranch(git, branch, startPoint);
@@ -306,7 +306,7 @@ async function createWorktreesFolder(folder: string): Promise<void> {
   await makeFolder(container, mode & 0o777).catch((error) => {
     if (reportsFullLocalDisk(messageOf(error))) throw error;
     throw new Error(
-      `Vostrel can't create the folder ${container}, which chats need. Create it yourself, then try again.`,
+      `Vostrel can't create the folder ${container} for the files of chats. Create this folder yourself, then try again.`,
     );
   });
   const around = getCheckoutRoot(dirname(container));

@@ -29,7 +29,7 @@ export async function describeFilesForAgent(worktree: string, project: string): 
   const { commit } = await readHead(worktree);
   if (bisectedCommit !== null && bisectedCommit === commit) {
     notes.push(
-      'These files are from an old commit that git bisect has checked out in the project folder. For work that is not part of that search, tell the user to run git bisect reset there and start another chat.',
+      'These files are from an old commit that git bisect has checked out in the project folder. For work that is not part of the bisect, tell the user to run git bisect reset there and start another chat.',
     );
   }
   if (carriedFiles.length > 0) {
