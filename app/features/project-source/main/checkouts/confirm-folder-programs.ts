@@ -13,16 +13,16 @@ const MAX_START_LENGTH = 300;
 const MAX_END_LENGTH = 100;
 
 /** Makes line breaks and invisible characters visible, so that a setting can't imitate the dialog's own text. */
-const onOneLine = (text: string) =>
+const escapeLineBreaks = (text: string) =>
   showInvisibleCharacters(text).replace(/[\n\t]/g, formatCharacterCode);
 
 function describeProgram({ key, value, file }: ConfiguredProgram): string {
   const text = `${key} = ${value}`;
   const hiddenLength = text.length - MAX_START_LENGTH - MAX_END_LENGTH;
-  if (hiddenLength <= 0) return onOneLine(text);
-  const start = onOneLine(text.slice(0, MAX_START_LENGTH));
-  const end = onOneLine(text.slice(-MAX_END_LENGTH));
-  return `${start}\n[${hiddenLength} more characters in ${onOneLine(file)}]\n${end}`;
+  if (hiddenLength <= 0) return escapeLineBreaks(text);
+  const start = escapeLineBreaks(text.slice(0, MAX_START_LENGTH));
+  const end = escapeLineBreaks(text.slice(-MAX_END_LENGTH));
+  return `${start}\n[${hiddenLength} more characters in ${escapeLineBreaks(file)}]\n${end}`;
 }
 
 function describePrograms(programs: readonly ConfiguredProgram[]): string[] {
@@ -54,7 +54,7 @@ export async function confirmProgramsStartedByGit(
       title: 'Allow programs from this folder',
       message: 'Allow this folder to run programs?',
       detail: [
-        `Folder: ${onOneLine(folder)}`,
+        `Folder: ${escapeLineBreaks(folder)}`,
         '',
         'The folder’s Git settings start the programs below when the folder is opened.',
         'These programs can read, change and delete all your files.',

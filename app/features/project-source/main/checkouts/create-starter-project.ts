@@ -31,14 +31,14 @@ async function removeStaleStagingFolders(projects: string): Promise<void> {
  * Adds to a message what the user can do about a full disk or a missing git. For other errors, returns the message
  * unchanged.
  */
-function withRemedy(sentence: string, error: unknown): string {
+function addRemedy(sentence: string, error: unknown): string {
   const reason = messageOf(error);
   if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
   return reason.startsWith(GIT_IS_MISSING) ? `${sentence} ${reason}` : sentence;
 }
 
 /** Transfers all files from one folder to another, without overwriting existing ones. */
-async function moveInto(from: string, to: string): Promise<void> {
+async function moveStarterFiles(from: string, to: string): Promise<void> {
   // Moves the repository first. If copying the other files fails, git can restore them from it.
   await rename(join(from, '.git'), join(to, '.git'));
   const options = { recursive: true, force: false, errorOnExist: true };
@@ -71,13 +71,13 @@ async function openStarterProject(
     );
 
   try {
-    await moveInto(staging, folder);
+    await moveStarterFiles(staging, folder);
     await flushNewFolder(folder);
   } catch (error) {
     console.error('Could not copy the project starter:', messageOf(error));
     return createProjectFolderFailure(
       'starter_copy_failed',
-      withRemedy(
+      addRemedy(
         `Starter files could not be copied completely. The folder remains at ${folder}; open it to recover the project.`,
         error,
       ),
@@ -146,7 +146,7 @@ export async function createStarterProject(
       );
     }
     const errorForUser =
-      error instanceof StarterGitError ? new Error(withRemedy(error.message, error.cause)) : error;
+      error instanceof StarterGitError ? new Error(addRemedy(error.message, error.cause)) : error;
     return { ...toIpcFailure(errorForUser, 'Failed to prepare the project starter'), path: null };
   } finally {
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {});

@@ -120,7 +120,7 @@ export interface DiscoveryOptions {
   requireGithubIdentity?: boolean;
 }
 
-const withToken = (token?: string | null): NodeJS.ProcessEnv => ({
+const addTokenToEnvironment = (token?: string | null): NodeJS.ProcessEnv => ({
   ...process.env,
   GH_PROMPT_DISABLED: '1',
   ...(token && { GH_TOKEN: token, GITHUB_TOKEN: token }),
@@ -133,7 +133,7 @@ const withToken = (token?: string | null): NodeJS.ProcessEnv => ({
 export const readGhToken = (cwd: string): Promise<string | null> =>
   runTool('gh', ['auth', 'token', '--hostname', githubAddresses(process.env).host], {
     cwd,
-    env: withToken(),
+    env: addTokenToEnvironment(),
     timeoutMs: LOOKUP_TIMEOUT_MS,
   }).then(
     (token) => token || null,
@@ -157,7 +157,7 @@ export async function discoverGitHubRepositoryIdentity(
   try {
     const answer = await runTool('gh', ['api', path], {
       cwd,
-      env: withToken(githubToken),
+      env: addTokenToEnvironment(githubToken),
       timeoutMs: LOOKUP_TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     });

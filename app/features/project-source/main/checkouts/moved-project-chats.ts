@@ -32,7 +32,7 @@ function findMovedFolder(path: string, from: string, to: string): string {
   return possiblePaths.find((possiblePath) => existsSync(possiblePath)) ?? path;
 }
 
-function movedBinding(git: ConversationGitMetadata, to: string): ConversationGitMetadata {
+function updateBinding(git: ConversationGitMetadata, to: string): ConversationGitMetadata {
   const { worktree_path, repo_root, resolved_project_path } = git;
   return {
     ...git,
@@ -67,7 +67,7 @@ export async function updateChatsOfMovedProject(
     if (!id || host_runtime?.device_id !== deviceId) continue;
     folders.forget(id);
     const git = metadata?.git;
-    if (git && !isFolder(git.repo_root)) movedChats.push({ id, git: movedBinding(git, to) });
+    if (git && !isFolder(git.repo_root)) movedChats.push({ id, git: updateBinding(git, to) });
   }
 
   if (hasGitEntry(to)) {

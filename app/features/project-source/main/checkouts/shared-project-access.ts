@@ -43,7 +43,7 @@ export const createInvalidRepositoryFailure = () =>
     'This project is not connected to a valid GitHub repository. Ask the project owner to reconnect it, then try again.',
   );
 
-const granted = (repository: GitHubRepositoryIdentity): SharedRepositoryAccess => ({
+const createAccessResult = (repository: GitHubRepositoryIdentity): SharedRepositoryAccess => ({
   success: true,
   repository_full_name: repository.repository_full_name,
   repository,
@@ -59,7 +59,7 @@ const CODES: Record<GithubIdentityError['kind'], string> = {
 
 async function checkWithToken(fullName: string, token: string) {
   try {
-    return granted(await lookupGithubRepositoryIdentity(fullName, token));
+    return createAccessResult(await lookupGithubRepositoryIdentity(fullName, token));
   } catch (error) {
     const { kind, message } =
       error instanceof GithubIdentityError ? error : new GithubIdentityError('network');
@@ -166,7 +166,7 @@ export async function checkSharedProjectRepositoryAccess(
   }
   try {
     if (hasGitHubAppCredential(env)) {
-      return granted(await managedGithubCheckoutIdentity(name.fullName, env));
+      return createAccessResult(await managedGithubCheckoutIdentity(name.fullName, env));
     }
     const ghProblem = await findGhProblem((args) => run('gh', args));
     if (ghProblem) return ghProblem;
@@ -175,7 +175,7 @@ export async function checkSharedProjectRepositoryAccess(
     const answer = await run('gh', ['api', '--hostname', host, path]);
     const repository = repositoryIdentityFromGithubApi(answer, name.fullName);
     return repository
-      ? granted(repository)
+      ? createAccessResult(repository)
       : createSharedCheckoutFailure('unverified', joinErrorDetails(answer));
   } catch (error) {
     return createSharedCheckoutFailure(classifyAccessError(error), joinErrorDetails(error));

@@ -95,7 +95,7 @@ export interface Backup {
 
 const TOKEN_WAITS_MS = [5000, 10_000];
 
-const failAs =
+const rethrowAs =
   (failure: BackupFailure) =>
   (cause: unknown): never => {
     throw new BackupAborted(failure, cause);
@@ -146,16 +146,16 @@ export async function backUpFolder(
     return requestToken(laterWaitsMs, forceRefresh);
   };
 
-  const folder = await realpath(path).catch(failAs('checkpoint'));
+  const folder = await realpath(path).catch(rethrowAs('checkpoint'));
   const repositoryPath = await services
     .checkpointRepositoryPath(accountId, projectId)
-    .catch(failAs('checkpoint'));
+    .catch(rethrowAs('checkpoint'));
   const { commit, tree, excluded, conflicted, pruneError } = await checkpoint({
     projectPath: folder,
     repositoryPath,
     identity,
     ref,
-  }).catch(failAs('checkpoint'));
+  }).catch(rethrowAs('checkpoint'));
   const isProjectFolder = ref === CHECKPOINT_REF;
   // Only the project folder must have no conflicts. The checkpoints of a chat's worktree never become part of the
   // project's history.

@@ -31,7 +31,7 @@ export interface ForgeCredentialBrokerOptions {
 const MAX_BODY_BYTES = 8192;
 const MIN_LIFETIME_MS = 60_000;
 
-class Refusal extends Error {
+class CredentialRefusedError extends Error {
   constructor(readonly status: number) {
     super('credential unavailable');
   }
@@ -42,14 +42,14 @@ async function readBody(request: IncomingMessage): Promise<string> {
   let size = 0;
   for await (const chunk of request) {
     size += chunk.length;
-    if (size > MAX_BODY_BYTES) throw new Refusal(413);
+    if (size > MAX_BODY_BYTES) throw new CredentialRefusedError(413);
     chunks.push(chunk);
   }
   return Buffer.concat(chunks).toString();
 }
 
 /** Parses git's request for a credential, and returns the address and the project ID of the repository. */
-function readQuestion(body: string) {
+function parseCredentialRequest(body: string) {
   const fields = new URLSearchParams(body);
   const protocol = fields.get('protocol');
   const host = fields.get('host');
@@ -58,7 +58,8 @@ function readQuestion(body: string) {
     .replace(/\.git\/?$/, '')
     .split('/')
     .at(-1);
-  if (protocol !== 'https' || !host || !isProjectId(projectId)) throw new Refusal(400);
+  if (protocol !== 'https' || !host || !isProjectId(projectId))
+    throw new CredentialRefusedError(400);
   return { projectId, url: `https://${host}/${path}` };
 }
 
@@ -137,7 +138,7 @@ export class ForgeCredentialBroker {
       response.writeHead(200, { ...headers, pragma: 'no-cache' });
       response.end(`username=x-access-token\npassword=${token}\n\n`);
     } catch (error) {
-      const status = error instanceof Refusal ? error.status : 503;
+      const status = error instanceof CredentialRefusedError ? error.status : 503;
       response.writeHead(status, { ...headers, connection: 'close' });
       response.end('credential unavailable\n');
       request.resume();
@@ -150,23 +151,23 @@ export class ForgeCredentialBroker {
     const isLocal = socket.remoteAddress === '127.0.0.1';
     const knowsSecret =
       this.nonce !== null && isSameSecret(headers.authorization ?? '', `Bearer ${this.nonce}`);
-    if (!isRightRequest || !isLocal || !knowsSecret) throw new Refusal(403);
+    if (!isRightRequest || !isLocal || !knowsSecret) throw new CredentialRefusedError(403);
 
-    const question = readQuestion(await readBody(request));
+    const question = parseCredentialRequest(await readBody(request));
     await this.options.refreshAuth();
     const answer = await this.options.client.mintWrite(question.projectId);
     if (!isWriteToken(answer)) {
       const isForbidden = answer.kind === 'forbidden' || answer.kind === 'linked';
-      throw new Refusal(isForbidden ? 403 : 503);
+      throw new CredentialRefusedError(isForbidden ? 403 : 503);
     }
     const { token, expiresAt, pushBaseUrl } = answer;
     const now = this.options.now?.() ?? Date.now();
     const expiresSoon = expiresAt - now <= MIN_LIFETIME_MS;
     // A line break would end the password in the response, and let the rest be read as other fields.
-    if (expiresSoon || /[\r\n]/.test(token)) throw new Refusal(503);
+    if (expiresSoon || /[\r\n]/.test(token)) throw new CredentialRefusedError(503);
     // The token must not be sent to another host, whatever address the checkout's settings contain.
     const authorizedUrl = forgeRemoteUrl(pushBaseUrl, question.projectId);
-    if (!sameRemote(question.url, authorizedUrl)) throw new Refusal(403);
+    if (!sameRemote(question.url, authorizedUrl)) throw new CredentialRefusedError(403);
     return token;
   }
 }

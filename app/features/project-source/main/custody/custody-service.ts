@@ -46,7 +46,7 @@ const combineRequests = (earlier: BackupInput | null, later: BackupInput): Backu
 
 /** Backs up projects and the worktrees of their chats to Vostrel Git, and reports the state of the backups. */
 export class ForgeCustodyService {
-  private readonly known = new Map<string, ProjectState>();
+  private readonly projectStates = new Map<string, ProjectState>();
   private readonly queues = new Map<string, Queue>();
   private readonly services: BackupServices;
 
@@ -56,7 +56,7 @@ export class ForgeCustodyService {
 
   stateFor(projectId: string): ManagedCustodyState {
     const account = this.options.getAuth();
-    return account ? this.knownOf(account.accountId, projectId).state : IDLE;
+    return account ? this.getProjectState(account.accountId, projectId).state : IDLE;
   }
 
   /**
@@ -65,25 +65,28 @@ export class ForgeCustodyService {
    */
   async requestBackup(input: BackupInput): Promise<void> {
     if (input.isCurrent && !input.isCurrent()) return;
-    const queue = this.queueOf(input.projectId);
+    const queue = this.getQueue(input.projectId);
     if (queue.running) queue.next = combineRequests(queue.next, input);
     else await this.begin(queue, input);
   }
 
   /** Waits until no backup of the project is running. */
   async isAtRest(projectId: string): Promise<void> {
-    const queue = this.queueOf(projectId);
+    const queue = this.getQueue(projectId);
     while (queue.running) await queue.running;
   }
 
-  private knownOf(accountId: string, projectId: string): ProjectState {
+  private getProjectState(accountId: string, projectId: string): ProjectState {
     const key = `${accountId}\0${projectId}`;
-    const projectState = this.known.get(key) ?? { state: IDLE, folders: new SavedFolders() };
-    this.known.set(key, projectState);
+    const projectState = this.projectStates.get(key) ?? {
+      state: IDLE,
+      folders: new SavedFolders(),
+    };
+    this.projectStates.set(key, projectState);
     return projectState;
   }
 
-  private queueOf(projectId: string): Queue {
+  private getQueue(projectId: string): Queue {
     const queue = this.queues.get(projectId) ?? {
       running: null,
       next: null,
@@ -122,7 +125,7 @@ export class ForgeCustodyService {
       this.options.onState(projectId, IDLE);
       return;
     }
-    const projectState = this.knownOf(accountId, projectId);
+    const projectState = this.getProjectState(accountId, projectId);
     const stateBefore = projectState.state;
     const show = (state: ManagedCustodyState) => this.show(accountId, projectId, state);
     const isWanted = () =>
@@ -152,7 +155,7 @@ export class ForgeCustodyService {
   }
 
   private show(accountId: string, projectId: string, state: ManagedCustodyState): void {
-    const projectState = this.knownOf(accountId, projectId);
+    const projectState = this.getProjectState(accountId, projectId);
     if (state.kind === 'backed-up') projectState.lastBackedUpAt = state.at;
     const { lastBackedUpAt } = projectState;
     const isOpen = state.kind === 'working' || state.kind === 'failed';

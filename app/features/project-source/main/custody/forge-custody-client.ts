@@ -54,7 +54,7 @@ export const isValidLongEnoughForPush = ({ expiresAt }: ForgeWriteToken, now: nu
 
 const UNAVAILABLE: ForgeMintFailure = { kind: 'unavailable', retryable: true };
 
-function refusalOf(status: number, code: unknown): ForgeMintFailure {
+function parseRefusal(status: number, code: unknown): ForgeMintFailure {
   if (status === 503 && code === 'forge_token_mint_disabled') return { kind: 'disabled' };
   if (status === 503 && code === 'forge_repository_failed') return { kind: 'provisioning-failed' };
   if (status === 400 && code === 'forge_token_project_is_linked') return { kind: 'linked' };
@@ -183,7 +183,7 @@ export class ForgeCustodyClient {
       body: { project_id: projectId, scope: 'write' },
     });
     const { token, expires_at, error } = await readJson(response);
-    if (!response.ok) return refusalOf(response.status, isRecord(error) ? error.code : null);
+    if (!response.ok) return parseRefusal(response.status, isRecord(error) ? error.code : null);
     const expiresAt = Date.parse(String(expires_at));
     if (!hasText(token) || Number.isNaN(expiresAt)) return UNAVAILABLE;
     const known = this.capability();

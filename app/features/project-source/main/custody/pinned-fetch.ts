@@ -56,7 +56,7 @@ export async function getRepositoryTransport(
  * Checks that git's settings don't redirect an address to another repository. They may select another protocol for the
  * same repository on GitHub, such as SSH.
  */
-async function leadsToSame(git: Git, url: string): Promise<boolean> {
+async function leadsToSameRepository(git: Git, url: string): Promise<boolean> {
   const actualUrl = await git(['ls-remote', '--get-url', url]);
   if (actualUrl === url) return true;
   const repository = parseGitHubRepositoryFullName(url);
@@ -140,7 +140,7 @@ async function fetchBranch(
         },
       );
     const addresses = [...new Set([remote.url, transport.url])];
-    const areKept = await Promise.all(addresses.map((url) => leadsToSame(ask, url)));
+    const areKept = await Promise.all(addresses.map((url) => leadsToSameRepository(ask, url)));
     if (areKept.includes(false)) {
       throw new Error('The managed Git destination is redirected by local configuration.');
     }

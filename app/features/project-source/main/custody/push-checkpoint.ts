@@ -37,16 +37,16 @@ export type PushFailure =
 
 export type CheckpointPushOutcome = { status: 'pushed'; sha: string } | { status: PushFailure };
 
-const PUSHED = 'refs/vostrel/pushed/';
+const PUSHED_REF_PREFIX = 'refs/vostrel/pushed/';
 /** Returns the local ref for the last checkpoint under `ref` that the host has accepted. */
-const pushedRefOf = (ref: string): string =>
-  PUSHED + (ref === CHECKPOINT_REF ? 'forge' : ref.replace('refs/vostrel/', ''));
+const getPushedRef = (ref: string): string =>
+  PUSHED_REF_PREFIX + (ref === CHECKPOINT_REF ? 'forge' : ref.replace('refs/vostrel/', ''));
 const TIMEOUT_MS = 60_000;
 /** The first push is slower, because it contains the whole project. */
 const FIRST_TIMEOUT_MS = 10 * 60_000;
 
 /** Patterns in git's error output, with the failures that they indicate. The first match counts. */
-const SIGNS: readonly [RegExp, PushFailure][] = [
+const FAILURE_PATTERNS: readonly [RegExp, PushFailure][] = [
   [/\[rejected\]|non-fast-forward/i, 'diverged'],
   [/authentication failed/i, 'unauthorized'],
   [/\b403\b/, 'refused'],
@@ -56,7 +56,7 @@ const SIGNS: readonly [RegExp, PushFailure][] = [
 ];
 
 export const classifyPushFailure = (errorOutput: string): PushFailure =>
-  SIGNS.find(([sign]) => sign.test(errorOutput))?.[1] ?? 'unreachable';
+  FAILURE_PATTERNS.find(([sign]) => sign.test(errorOutput))?.[1] ?? 'unreachable';
 
 /** A program that gives git the credentials from environment variables, so that the file itself contains no secret. */
 const ASKPASS = `#!/bin/sh
@@ -89,7 +89,7 @@ function forgePushEnvironment(
       // twice.
       { key: `http.${base}/.extraHeader`, value: `Authorization: Basic ${login}` },
       { key: `remote.${HOST}.url`, value: forgeRemoteUrl(pushBaseUrl, projectId) },
-      { key: `remote.${HOST}.fetch`, value: `+${ref}:${pushedRefOf(ref)}` },
+      { key: `remote.${HOST}.fetch`, value: `+${ref}:${getPushedRef(ref)}` },
       ...ofOwnHost,
     ]),
     GIT_TERMINAL_PROMPT: '0',
@@ -145,7 +145,7 @@ export async function pushCheckpoint(
   try {
     const askpass = join(folder, 'askpass.sh');
     await writeFile(askpass, ASKPASS, { mode: 0o700 });
-    const hasPushed = await pathExists(join(repositoryPath, pushedRefOf(ref)));
+    const hasPushed = await pathExists(join(repositoryPath, getPushedRef(ref)));
     const signedIn = {
       env: forgePushEnvironment(request, askpass),
       timeoutMs: hasPushed ? TIMEOUT_MS : FIRST_TIMEOUT_MS,
@@ -179,7 +179,7 @@ export async function pushCheckpoint(
 export async function readBackupTimesOfChats(repositoryPath: string): Promise<Map<string, number>> {
   const format = '--format=%(refname) %(tree) %(committerdate:unix)';
   const chatRefs = getChatCheckpointRef('');
-  const list = ['for-each-ref', format, chatRefs, pushedRefOf(chatRefs)];
+  const list = ['for-each-ref', format, chatRefs, getPushedRef(chatRefs)];
   const output = await getGitOutput(
     runCheckpointGit(['--git-dir', repositoryPath, ...list], repositoryPath),
   );
@@ -191,7 +191,7 @@ export async function readBackupTimesOfChats(repositoryPath: string): Promise<Ma
   const treesByRef = new Map(checkpoints.map(({ ref, tree }) => [ref, tree]));
   const times = new Map<string, number>();
   for (const { ref, tree, time } of checkpoints) {
-    const isPushed = treesByRef.get(pushedRefOf(ref)) === tree;
+    const isPushed = treesByRef.get(getPushedRef(ref)) === tree;
     const chatId = basename(ref);
     if (isPushed) times.set(chatId, time);
   }

@@ -46,7 +46,7 @@ export interface DeploymentMerge {
 const NO_COMMIT = '';
 
 /** Creates the commits that publishing needs, without changing any checked-out files. */
-class Merging {
+class CommitMerger {
   constructor(private readonly promotion: DeploymentMerge) {}
 
   ask = (...args: string[]) => runGit(args, this.promotion.root).catch(returnOnGitError(NO_COMMIT));
@@ -128,7 +128,7 @@ async function createDivergedError(
  * user's consent. Ignores commits whose changes are also in the published branch.
  */
 async function assertNoUnpushedCommits(
-  merging: Merging,
+  merging: CommitMerger,
   promotion: DeploymentMerge,
   localCommit: string,
 ): Promise<void> {
@@ -176,7 +176,7 @@ async function push(promotion: DeploymentMerge, mergeCommit: string): Promise<vo
  */
 export async function mergeIntoDeployedBranch(promotion: DeploymentMerge): Promise<string> {
   const { branch, commit, mergedHead, host, signal } = promotion;
-  const merging = new Merging(promotion);
+  const merging = new CommitMerger(promotion);
   const remoteCommit = await fetchBranch(promotion);
   const localCommit = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
   if (host === 'GitHub' && remoteCommit) {

@@ -11,8 +11,8 @@ import { registerProjectRepository } from './register-project-repository';
 import { repositorySyncIpcError } from './sync-failure';
 import {
   GitHubSyncError,
+  MissingConsentError,
   syncGithubRepository,
-  UnaskedFilesError,
   UnmergedCommitsError,
 } from './sync-github-repository';
 
@@ -44,7 +44,7 @@ async function isWorktreeOf(project: string, workspace: string): Promise<boolean
 }
 
 /** Returns the next name to try, such as “shop-2” after “shop”. */
-function nextName(name: string): string {
+function createNextName(name: string): string {
   const [, start = name, number = '1'] = /^(.+)-(\d{1,4})$/.exec(name) ?? [];
   return `${start}-${Number(number) + 1}`;
 }
@@ -129,10 +129,10 @@ async function syncProject(
     }),
   }).catch((error) => {
     const failure = repositorySyncIpcError(error);
-    if (error instanceof UnaskedFilesError) return { ...failure, ...error.question };
+    if (error instanceof MissingConsentError) return { ...failure, ...error.question };
     if (error instanceof UnmergedCommitsError) return { ...failure, unmerged: error.branch };
     if (failure.code !== 'GITHUB_REPOSITORY_NAME_TAKEN') throw error;
-    return { ...failure, otherName: nextName(name) };
+    return { ...failure, otherName: createNextName(name) };
   });
   return 'success' in result ? result : { success: true, ...result, at: Date.now() };
 }

@@ -94,7 +94,7 @@ export class UnmergedCommitsError extends GitHubSyncError {
 }
 
 /** The error if the user first has to decide whether to commit their own files and push their own commits. */
-export class UnaskedFilesError extends GitHubSyncError {
+export class MissingConsentError extends GitHubSyncError {
   constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
     super('OWN_FILES', createOwnFilesFailure(question).error);
   }
@@ -146,7 +146,7 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
   if (areFilesConfirmed && areCommitsConfirmed) return;
 
   const subjects = commits.map(({ subject }) => subject);
-  throw new UnaskedFilesError({
+  throw new MissingConsentError({
     ownFiles: changedFiles,
     isProjectFolder: true,
     ...(subjects.length > 0 && { ownCommits: { branch, subjects } }),
@@ -169,7 +169,7 @@ async function assertUsersWorkMayBeSent(
   if (isChatWorktree(root)) {
     await assertUserCommitsMayBeSent(root, options);
     const { question, note } = await prepareUserFilesForCommit(root, options.ownFiles, { isSent });
-    if (question) throw new UnaskedFilesError({ ...question, isProjectFolder: false });
+    if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
   // Asks about files and commits together before the commits are checked again.
@@ -237,7 +237,7 @@ const REFUSALS: CommitErrors = {
  * Pushes the project's main branch to an empty repository before a chat's branch. GitHub makes the first branch that it
  * gets the default one.
  */
-async function pushTrunkFirst(
+async function pushMainBranchFirst(
   root: string,
   { localBranch, remoteUrl }: GithubPublishState,
   env: NodeJS.ProcessEnv,
@@ -277,21 +277,24 @@ export async function pushToGitHub(
     gitPath,
     repositoryId,
     hasTrunk,
-    isSeenLater,
+    isVerifiedByCaller,
   }: Pick<GitHubSyncOptions, 'commands' | 'gitPath'> & {
     repositoryId?: string;
     /** Whether the repository on GitHub already has the project's main branch. */
     hasTrunk?: boolean;
-    isSeenLater?: boolean;
+    isVerifiedByCaller?: boolean;
   },
 ): Promise<void> {
   const { remoteUrl: url, remoteName: remote, branch, expectedSha: sha, localBranch } = state;
   const env = await getGitHubPushEnvironment(root, url, { commands, repositoryId });
-  if (!hasTrunk) await pushTrunkFirst(root, state, env, gitPath);
+  if (!hasTrunk) await pushMainBranchFirst(root, state, env, gitPath);
   const target = { url, remote, branch, sha, localBranch, replaces: state.replaces };
-  const result = await pushGitBranch(root, { env, gitPath, target, isSeenLater }).catch(
-    createRefusedPushErrorHandler(root, localBranch, { remote, env }),
-  );
+  const result = await pushGitBranch(root, {
+    env,
+    gitPath,
+    target,
+    isVerifiedByCaller,
+  }).catch(createRefusedPushErrorHandler(root, localBranch, { remote, env }));
   if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
 }
 

@@ -74,7 +74,7 @@ async function readConversation(
   throw new Error('Conversation checkout could not be confirmed.');
 }
 
-const bindingTo = (
+const createGitMetadata = (
   { path, mode, branch, repoRoot }: Checkout,
   baseBranch: string | null | undefined,
 ): ConversationGitMetadata => ({
@@ -101,7 +101,7 @@ async function selectCheckout(
   const id = conversation.id ?? '';
   const saved = conversation.metadata?.git;
   const { path, branch } = checkout;
-  const git = bindingTo(checkout, baseBranch ?? saved?.base_branch);
+  const git = createGitMetadata(checkout, baseBranch ?? saved?.base_branch);
   const isOtherCheckout = saved?.resolved_project_path !== path || saved.branch !== branch;
   const worktrees = isOtherCheckout ? rememberLeftCheckout(conversation) : null;
   const patch = {
@@ -292,7 +292,7 @@ async function ensureCodingWorktree(
   const freshStart =
     mayStay && saved ? await closedPrStartPoint(checkout, conversation, pullRequests) : null;
   if (mayStay && !freshStart) {
-    if (saved) return { git: bindingTo(checkout, saved.base_branch) };
+    if (saved) return { git: createGitMetadata(checkout, saved.base_branch) };
     const { metadata } = await selectCheckout(conversation, checkout, services);
     return { git: metadata?.git };
   }
@@ -310,10 +310,13 @@ async function ensureCodingWorktree(
   return { git: worktree.conversation.metadata?.git };
 }
 
-type ProvisionedPlace = ConversationGitMetadata & { headSha?: string | null };
+type ProvisionedWorktree = ConversationGitMetadata & { headSha?: string | null };
 
 /** Creates a worktree for a collaborator's chat, with committed files only. */
-async function provisionWorktree(root: string, services: MoveServices): Promise<ProvisionedPlace> {
+async function provisionWorktree(
+  root: string,
+  services: MoveServices,
+): Promise<ProvisionedWorktree> {
   await requireCommit(root);
   const creation = await provisionOwnerHostedWorktree(root, services);
   if (!creation.success) {
@@ -365,7 +368,7 @@ export function createWorktreeOperations(
       const checkout_id = getRequiredText(payload, 'checkoutId');
       // If the response to an earlier request was lost, the conversation already has a worktree, which is used again.
       const conversation = guest && (await readConversation(request.conversationId, services));
-      const provisioned: ProvisionedPlace =
+      const provisioned: ProvisionedWorktree =
         conversation?.metadata?.git ?? (await provisionWorktree(root, services));
       return {
         workspace_kind: 'worktree',

@@ -41,7 +41,7 @@ import { findRequestedFolder, type GuestPlaceServices } from './requested-folder
  * How long the host has time to answer. Slightly shorter than the cloud service's own limit, so that the collaborator
  * still gets the result.
  */
-const ANSWER_WITHIN_MS = 175_000;
+const HOST_ANSWER_TIMEOUT_MS = 175_000;
 
 const refusal = (message: string) => new HostOperationError(HostActionErrorCode.FORBIDDEN, message);
 
@@ -120,9 +120,9 @@ export class CollaboratorPermissions {
       throw refusal('The host has not allowed this.');
     }
     const hides = hidingRuleFor(place);
-    const { files = [], brought = null } = this.allowed.get(request) ?? {};
+    const { files = [], incomingChanges = null } = this.allowed.get(request) ?? {};
     const mayCommit = (path: string) => !hides(path) || files.includes(path);
-    return { root, guest: { hides, mayCommit, mayBring: brought?.commit ?? null } };
+    return { root, guest: { hides, mayCommit, mergeableCommit: incomingChanges?.commit ?? null } };
   }
 
   /**
@@ -143,7 +143,7 @@ export class CollaboratorPermissions {
     const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
     const pulled = operationName === 'git.pull' ? await previewPull(request, root) : null;
     const findEffects = async (): Promise<OperationEffects> => ({
-      brought: pulled ?? (await this.findMerged(request, root)),
+      incomingChanges: pulled ?? (await this.findMerged(request, root)),
       files: extent ? await listRevealedFiles(root, extent, hidingRuleFor(place), isSent) : [],
       commits: isPushingBranch(request) ? await listSentCommits(root, isSent) : [],
     });
@@ -183,8 +183,10 @@ export class CollaboratorPermissions {
     deadline: Date | undefined,
     signal: AbortSignal,
   ): Promise<void> {
-    const remainingMs = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
-    const timeoutSignal = AbortSignal.timeout(Math.max(0, Math.min(remainingMs, ANSWER_WITHIN_MS)));
+    const remainingMs = deadline ? deadline.getTime() - Date.now() : HOST_ANSWER_TIMEOUT_MS;
+    const timeoutSignal = AbortSignal.timeout(
+      Math.max(0, Math.min(remainingMs, HOST_ANSWER_TIMEOUT_MS)),
+    );
     let isAllowed = false;
     try {
       isAllowed = await this.askHost(question, AbortSignal.any([signal, timeoutSignal]));

@@ -185,22 +185,22 @@ async function describeSwitch(
   return { ...description, ...(await describeSideEffects(change)) };
 }
 
-const BRING_IN = 'Get new commits that others have pushed to this branch';
+const PULL_DESCRIPTION = 'Get new commits that others have pushed to this branch';
 
-async function describeBrought(
+async function describeIncomingChanges(
   description: string,
-  brought: IncomingChanges | null,
+  incomingChanges: IncomingChanges | null,
 ): Promise<Description> {
-  if (!brought) return { description };
-  const describeCommit = ['log', '-1', '--format=%h %s', brought.commit];
-  const target = await run('git', describeCommit, brought.folder);
-  return { description, target, ...(await describeSideEffects(brought)) };
+  if (!incomingChanges) return { description };
+  const describeCommit = ['log', '-1', '--format=%h %s', incomingChanges.commit];
+  const target = await run('git', describeCommit, incomingChanges.folder);
+  return { description, target, ...(await describeSideEffects(incomingChanges)) };
 }
 
 async function describeAction(
   { payload = {} }: HostActionRequest,
   root: string,
-  brought: IncomingChanges | null,
+  incomingChanges: IncomingChanges | null,
 ): Promise<Description> {
   switch (payload.operation) {
     case 'commit':
@@ -220,7 +220,10 @@ async function describeAction(
         target: await describeCurrentBranch(root),
       };
     case 'merge-pr':
-      return describeBrought(`Merge pull request #${Number(payload.prNumber)}`, brought);
+      return describeIncomingChanges(
+        `Merge pull request #${Number(payload.prNumber)}`,
+        incomingChanges,
+      );
     default:
       throw invalidArgument('Git action operation is required.');
   }
@@ -254,7 +257,7 @@ async function describeWithoutDetails(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
-  brought: IncomingChanges | null,
+  incomingChanges: IncomingChanges | null,
 ): Promise<Description> {
   const { operationName } = request;
   switch (operationName) {
@@ -267,18 +270,21 @@ async function describeWithoutDetails(
     case 'git.push':
       return { description: 'Push the branch', target: await describeCurrentBranch(root) };
     case 'git.fetch':
-      return { description: BRING_IN };
+      return { description: PULL_DESCRIPTION };
     case 'git.pull':
-      return describeBrought(BRING_IN, brought);
+      return describeIncomingChanges(PULL_DESCRIPTION, incomingChanges);
     case 'git.action':
-      return describeAction(request, root, brought);
+      return describeAction(request, root, incomingChanges);
     case 'github.pr.create':
       return {
         description: 'Open a pull request for the branch',
         target: await describeCurrentBranch(root),
       };
     case 'github.pr.merge':
-      return describeBrought(`Merge pull request #${Number(request.payload?.number)}`, brought);
+      return describeIncomingChanges(
+        `Merge pull request #${Number(request.payload?.number)}`,
+        incomingChanges,
+      );
     default:
       return { description: `Host operation: ${operationName}` };
   }
@@ -287,7 +293,7 @@ async function describeWithoutDetails(
 /** The effects of a collaborator's operation that the host has to see. */
 export interface OperationEffects {
   /** The changes that a pull or merge would make in the folder. */
-  brought: IncomingChanges | null;
+  incomingChanges: IncomingChanges | null;
   /** The files that the operation would reveal to others. */
   files: readonly string[];
   /** The subjects of the host's own commits that would be pushed. */
@@ -301,13 +307,13 @@ export async function describeOperationForHost(
   request: HostActionRequest,
   root: string,
   trustedRoots: Iterable<AllowedRoot>,
-  { files, commits, brought }: OperationEffects,
+  { files, commits, incomingChanges }: OperationEffects,
 ): Promise<Description> {
   const { target = '', ...description } = await describeWithoutDetails(
     request,
     root,
     trustedRoots,
-    brought,
+    incomingChanges,
   );
   const complete = {
     ...description,

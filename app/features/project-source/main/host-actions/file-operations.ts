@@ -65,7 +65,7 @@ async function withFile<Result>(
   }
 }
 
-const factsOf = ({ stat }: AllowedProjectFile) => ({
+const describeFile = ({ stat }: AllowedProjectFile) => ({
   size: stat.size,
   modifiedAt: Math.trunc(stat.mtimeMs),
 });
@@ -82,7 +82,7 @@ const readChunk: HostOperation = async (call) => {
   const expectedSize = integerOf(payload, 'expectedSize');
   const expectedModifiedAt = integerOf(payload, 'expectedModifiedAt');
   return withFile(call, filePath, async (file) => {
-    const { size, modifiedAt } = factsOf(file);
+    const { size, modifiedAt } = describeFile(file);
     const hasOtherSize = expectedSize !== null && expectedSize !== size;
     const wasModified = expectedModifiedAt !== null && expectedModifiedAt !== modifiedAt;
     if (hasOtherSize || wasModified) throw staleState('File changed while it was being read.');
@@ -104,6 +104,6 @@ const readChunk: HostOperation = async (call) => {
 /** The operations that read files of a conversation's checkout in pieces. */
 export const fileOperations: Record<string, HostOperation> = {
   'project.file.stat': async (call) =>
-    withFile(call, getFilePath(call.payload), async (file) => factsOf(file)),
+    withFile(call, getFilePath(call.payload), async (file) => describeFile(file)),
   'project.file.read_chunk': readChunk,
 };

@@ -215,7 +215,7 @@ export function createGitOperations(
       fetchPinnedGitBranch(root, { name, url }, branch),
     ),
     'git.pull': syncBranch(({ root, guest }, { remote: name, url, branch }) =>
-      fetchAndFastForward(root, { name, url }, branch, fastForward, guest?.mayBring),
+      fetchAndFastForward(root, { name, url }, branch, fastForward, guest?.mergeableCommit),
     ),
     'git.stage_file': async ({ root, payload }) =>
       toResponse(await stageProjectFile(root, getFilePath(payload)), 'Failed to stage file.'),

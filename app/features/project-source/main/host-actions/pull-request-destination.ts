@@ -2,7 +2,7 @@ import { readManagedCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
 import { getText, type HostPayload } from './host-operation';
 
-const CREATIONS = ['github.pr.create', 'git.action:create-pr'];
+const CREATING_OPERATIONS = ['github.pr.create', 'git.action:create-pr'];
 const OTHER_OPERATIONS = [
   'repository.pr.list',
   'repository.pr.details',
@@ -26,7 +26,7 @@ export async function verifyPullRequestDestination(
   const provider = getText(payload, 'sourceStorageProvider');
   const action = operationName === 'git.action' ? `:${getText(payload, 'operation')}` : '';
   const operation = operationName + action;
-  const isCreation = CREATIONS.includes(operation);
+  const isCreation = CREATING_OPERATIONS.includes(operation);
   const isAboutPullRequests = isCreation || OTHER_OPERATIONS.includes(operation);
   if (!provider || !isAboutPullRequests) return;
 

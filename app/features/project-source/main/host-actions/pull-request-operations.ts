@@ -115,7 +115,7 @@ export function createPullRequestOperations({
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
         ...getMergeTarget(payload),
-        expectedHead: guest?.mayBring ?? undefined,
+        expectedHead: guest?.mergeableCommit ?? undefined,
         isForGuest: guest !== undefined,
       });
       gitContextService.invalidate(root);

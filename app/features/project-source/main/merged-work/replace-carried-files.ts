@@ -31,7 +31,7 @@ import {
 import { saveStashCommit } from '../workspace/worktrees/stash-commit';
 import { isTemporaryWriteError, restorePartlyWrittenFiles } from './restore-partial-merge';
 
-const KEPT = 'Your files before a merge replaced them';
+const STASH_TITLE = 'Your files before a merge replaced them';
 
 /** Git's file mode for a submodule. */
 const SUBMODULE = '160000';
@@ -98,7 +98,7 @@ function listNames(names: readonly string[]): string {
  * in place of a folder. Git would delete ignored ones without a warning. Files that the merge replaces with other files
  * aren't reported, because the caller compares their versions.
  */
-async function findInTheWay(
+async function findBlockingFiles(
   folder: string,
   git: Git,
   addedPaths: readonly string[],
@@ -270,7 +270,7 @@ export async function replaceCarriedFiles(
   );
   const range = ['-r', '--no-renames', '-z', head, mergedCommit];
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
-  const inTheWay = await findInTheWay(folder, git, added, mergedVersions);
+  const inTheWay = await findBlockingFiles(folder, git, added, mergedVersions);
   if (inTheWay.length > 0) throw new Error(`it has other content at ${listNames(inTheWay)}.`);
 
   const uncommitted = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
@@ -281,7 +281,7 @@ export async function replaceCarriedFiles(
   const states = { head, files, merged: mergedCommit };
   const replaced = await findReplacedVersions(folder, git, states, versions, mergedVersions);
   const stash =
-    replaced.length > 0 ? await saveStashCommit(git, { head, files, staged }, KEPT) : null;
+    replaced.length > 0 ? await saveStashCommit(git, { head, files, staged }, STASH_TITLE) : null;
   try {
     await updateIndexFromFolder(git, folder, names);
     await checkOutMergedFiles(folder, git, files, mergedCommit);

@@ -25,7 +25,7 @@ async function listChangedSubmodules(root: string, from: string) {
   });
 }
 
-async function moveTo(folder: string, before: string, commit: string): Promise<void> {
+async function checkOutNewCommit(folder: string, before: string, commit: string): Promise<void> {
   const head = async () => (await readHead(folder)).commit;
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
@@ -51,7 +51,7 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
       continue;
     }
     try {
-      await moveTo(folder, before, commit);
+      await checkOutNewCommit(folder, before, commit);
       const innerNames = await updateSubmodules(folder, start);
       notUpdated.push(...innerNames.map((innerName) => `${name}/${innerName}`));
     } catch {

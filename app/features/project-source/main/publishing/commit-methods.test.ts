@@ -14,7 +14,7 @@ import {
   publishCurrentWorkspace,
   tryReadPublishPlan,
 } from '../deployments/publish-current-workspace';
-import { syncGithubRepository, UnaskedFilesError } from '../github-sync/sync-github-repository';
+import { MissingConsentError, syncGithubRepository } from '../github-sync/sync-github-repository';
 import { commitFile, makeRepository } from '../project-fixture';
 import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
@@ -119,7 +119,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       });
     return press()
       .catch((error) => {
-        if (!(error instanceof UnaskedFilesError)) throw error;
+        if (!(error instanceof MissingConsentError)) throw error;
         return press({ names: error.question.ownFiles ?? [], takesAlong: true });
       })
       .then(

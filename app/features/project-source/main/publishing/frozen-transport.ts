@@ -26,7 +26,7 @@ export interface FrozenGitTransport {
 }
 
 /** Matches settings that aren't copied. They refer to other files, or the copy needs other values. */
-const LEFT_OUT =
+const NOT_COPIED =
   /^(?:include\.path|includeif\..*\.path|core\.(?:bare|worktree|hookspath)|extensions\.worktreeconfig)$/is;
 const OWN_VARIABLES =
   /^GIT_(?:CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|CONFIG_(?:KEY|VALUE)_\d+|COMMON_DIR|WORK_TREE)$/;
@@ -80,7 +80,7 @@ export async function frozenGitTransport(
   const settings = [
     { key: 'core.bare', value: 'false' },
     { key: 'core.hooksPath', value: source.hooks },
-    ...parseGitSettings(listing).filter(({ key }) => !LEFT_OUT.test(key)),
+    ...parseGitSettings(listing).filter(({ key }) => !NOT_COPIED.test(key)),
     // Disables garbage collection. The copy doesn't know all reflogs and worktrees, so git would delete objects that
     // they still need.
     { key: 'gc.auto', value: '0' },

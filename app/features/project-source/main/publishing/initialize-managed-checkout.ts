@@ -263,7 +263,7 @@ async function mergeHostMain(
  * Returns whether any commit that the remote lacks contains files with secrets. Such a history isn't pushed. Backups
  * continue, because they leave these files out.
  */
-async function holdsSecrets(git: Git, commit: string, remote: string): Promise<boolean> {
+async function containsSecrets(git: Git, commit: string, remote: string): Promise<boolean> {
   const list = ['log', '--format=', '--name-only', '--root', '-c', '-z', '--diff-filter=d'];
   const paths = await git([...list, commit, '--not', `--remotes=${remote}`], {
     maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
@@ -293,7 +293,7 @@ async function pushMain(
  * Pushes the main branch to the project's new, empty repository, after the project was removed and opened again. If
  * that fails, the next backup tries again.
  */
-async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout): Promise<void> {
+async function pushMainAgain(git: Git, remote: string, checkout: ManagedCheckout): Promise<void> {
   const main = await gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', MAIN);
   if (!main) return;
   try {
@@ -302,7 +302,7 @@ async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout
       await withProjectGitLock(checkout.root, () => setUpstreamIfMissing(git, remote, 'main'));
       return;
     }
-    const hasSecrets = await holdsSecrets(git, main, remote);
+    const hasSecrets = await containsSecrets(git, main, remote);
     if (!hasSecrets) await pushMain(git, main, remote, checkout);
   } catch (error) {
     console.warn(`The main branch of ${checkout.root} could not be synced yet:`, error);
@@ -400,12 +400,13 @@ export async function waitForMainBranchSetup(root: string): Promise<void> {
   if (setups.isUnderWay(key)) await setups.run(key, async () => null).catch(() => {});
 }
 
-const sendings = new SharedFlights<void>();
+const mainBranchPushes = new SharedFlights<void>();
 
 /** Waits until a new project's main branch was pushed, because publishing builds on it. */
 export async function waitForMainBranchPush(root: string): Promise<void> {
   const key = canonicalPathKey(root);
-  if (sendings.isUnderWay(key)) await sendings.run(key, async () => {}).catch(() => {});
+  if (mainBranchPushes.isUnderWay(key))
+    await mainBranchPushes.run(key, async () => {}).catch(() => {});
 }
 
 export interface InitializedCheckout {
@@ -423,7 +424,7 @@ async function sendNewMain(
   checkout: ManagedCheckout,
   root: string,
 ): Promise<void> {
-  const hasSecrets = await holdsSecrets(git, main, remote);
+  const hasSecrets = await containsSecrets(git, main, remote);
   if (hasSecrets) return;
   await pushMain(git, main, remote, checkout);
   await withProjectGitLock(root, async () => {
@@ -452,10 +453,10 @@ export async function initializeManagedCheckout(
     const { remoteUrl } = checkout.connection;
     const main = setup?.main ? await mergeHostMain(root, git, setup.main, remote, remoteUrl) : null;
     const send = async () => {
-      if (isCutOff) await sendMainAgain(git, remote, checkout);
+      if (isCutOff) await pushMainAgain(git, remote, checkout);
       if (main) await sendNewMain(git, main, remote, checkout, root);
     };
-    const sendMain = () => sendings.run(key, () => withoutGitHooks(send));
+    const sendMain = () => mainBranchPushes.run(key, () => withoutGitHooks(send));
     return { commit: main || head || null, sendMain };
   });
 }

@@ -67,7 +67,7 @@ async function isOwnWorktree(root: string, path: string): Promise<boolean> {
 
 /** The number of folder levels that are searched for nested repositories. */
 const MAX_DEPTH = 2;
-const isLookedInto = (name: string) => !name.startsWith('.') && name !== 'node_modules';
+const isSearched = (name: string) => !name.startsWith('.') && name !== 'node_modules';
 
 /**
  * Lists the nested repositories in a folder, except for submodules and worktrees. Their files are missing in new
@@ -77,7 +77,7 @@ export async function listNestedRepositories(root: string): Promise<string[]> {
   const submodules = await listSubmodules(root);
   const searchFolder = async (parent: string, depth: number): Promise<string[]> => {
     const entries = await readdir(join(root, parent), { withFileTypes: true }).catch(() => []);
-    const folders = entries.filter((entry) => entry.isDirectory() && isLookedInto(entry.name));
+    const folders = entries.filter((entry) => entry.isDirectory() && isSearched(entry.name));
     const repositories = await mapWithConcurrency(FOLDERS_AT_ONCE, folders, async ({ name }) => {
       const path = parent ? `${parent}/${name}` : name;
       const isRepository = hasGitEntry(join(root, path));

@@ -18,7 +18,7 @@ import type { GitPublishState } from '../../contract/publish-state';
 import { listUncommittableChanges } from './never-committed';
 import { statusRecordsInPieces } from './status-records';
 
-const NOTHING: ReadonlySet<string> = new Set();
+const NO_PATHS: ReadonlySet<string> = new Set();
 
 /** Parses the output of `git status --porcelain=v2` in short steps, because it may list thousands of files. */
 function* publishStateInPieces(
@@ -69,7 +69,7 @@ function* publishStateInPieces(
 }
 
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
-  runWithoutPauses(publishStateInPieces(output, NOTHING));
+  runWithoutPauses(publishStateInPieces(output, NO_PATHS));
 
 /** The time limit for reading the state that a panel shows. */
 const PANEL_TIMEOUT_MS = 10_000;
@@ -108,14 +108,14 @@ export async function readGitPublishState(
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     },
   );
-  const state = await runWithPauses(publishStateInPieces(output, NOTHING), signal);
+  const state = await runWithPauses(publishStateInPieces(output, NO_PATHS), signal);
   if (!state.hasChanges) return state;
   const runOptions = { gitPath, signal, timeoutMs };
   // A changed folder, which git lists with a slash, can contain files with secrets.
   const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
   const leavesOutSecrets = isForCommit && state.changedFiles.some(mayBeSecret);
   const [newEnvFiles, otherFiles] = await Promise.all([
-    leavesOutSecrets ? listNewEnvFiles(checkout, runOptions) : NOTHING,
+    leavesOutSecrets ? listNewEnvFiles(checkout, runOptions) : NO_PATHS,
     listUncommittableChanges(getCheckoutRoot(checkout), output, runOptions),
   ]);
   const neverCommitted = new Set([...newEnvFiles, ...otherFiles]);

@@ -66,7 +66,7 @@ export function explainMissingRepository(output: string): string | null {
 }
 
 /** Matches the lines in which GitHub lists the rules that a push has broken. */
-const WANTED_BY_RULES = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
+const BROKEN_RULE = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
 
 const MAY_NOT_PUSH = /Permission to (\S+?)(?:\.git)? denied to (\S+?)\.?\s/;
 
@@ -86,7 +86,7 @@ const IS_READ_ONLY: [pattern: RegExp, text: string][] = [
  * Matches the error for a branch whose upstream has another name. Git refuses to push, because it can't know which of
  * the two names is meant.
  */
-const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
+const HAS_OTHER_UPSTREAM = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
 
 /** Matches the error for a new branch such as “a/b” if the remote has a branch “a”, and captures that name. */
 export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot create/;
@@ -136,10 +136,10 @@ export const createBranchPushErrorHandler = (branch: string) => (error: unknown)
   const readOnlyMessage = IS_READ_ONLY.find(([pattern]) => pattern.test(output))?.[1];
   if (readOnlyMessage) throw new Error(readOnlyMessage);
   if (IS_PROTECTED.test(output)) {
-    const brokenRules = [...output.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
+    const brokenRules = [...output.matchAll(BROKEN_RULE)].map(([, rule]) => rule);
     throw new Error(['The repository’s rules rejected this push.', ...brokenRules].join(' '));
   }
-  const upstreamBranch = FOLLOWS_ANOTHER.exec(output)?.[1];
+  const upstreamBranch = HAS_OTHER_UPSTREAM.exec(output)?.[1];
   if (upstreamBranch) {
     throw new Error(
       `${branch} tracks a remote branch with another name, ${upstreamBranch}. Ask the agent to push to ${upstreamBranch}, or to a new remote branch ${branch}.`,
@@ -158,7 +158,7 @@ export const createBranchPushErrorHandler = (branch: string) => (error: unknown)
 };
 
 /** Git's errors with their codes and messages for the user. The first match counts. */
-const KNOWN: [pattern: RegExp, code: string, text: string][] = [
+const KNOWN_ERRORS: [pattern: RegExp, code: string, text: string][] = [
   [
     HAS_NEWER_COMMITS,
     'GITHUB_PUSH_REJECTED',
@@ -196,7 +196,7 @@ export function publishSyncError(
     );
   }
   const message = messageOf(error);
-  const [, code, text] = KNOWN.find(([pattern]) => pattern.test(message)) ?? [
+  const [, code, text] = KNOWN_ERRORS.find(([pattern]) => pattern.test(message)) ?? [
     message,
     'GITHUB_PUSH_FAILED',
     'Git could not synchronize this branch with GitHub. Your changes are saved locally. Check Git push from this workspace for details.',

@@ -40,7 +40,7 @@ interface GitPushOptions extends GitRunOptions {
   strictRemoteUrl?: boolean;
   setUpstream?: boolean;
   /** Skips the check whether the remote has the commit, because the caller does this itself. */
-  isSeenLater?: boolean;
+  isVerifiedByCaller?: boolean;
   /** Returns the credentials for the target's address. Without it, git uses the user's own. */
   resolveTransport?: (url: string) => Promise<{ url: string; env: NodeJS.ProcessEnv }>;
 }
@@ -146,10 +146,10 @@ async function verifyArrival(
   env: NodeJS.ProcessEnv,
   temporaryRemote: string,
   { branch, remote, sha }: GitPushTarget,
-  { strictRemoteUrl, isSeenLater }: GitPushOptions,
+  { strictRemoteUrl, isVerifiedByCaller }: GitPushOptions,
 ): Promise<void> {
   const trackingRef = `refs/remotes/${remote}/${branch}`;
-  if (isSeenLater) {
+  if (isVerifiedByCaller) {
     await git(['update-ref', trackingRef, sha]);
     return;
   }

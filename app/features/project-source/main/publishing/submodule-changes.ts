@@ -17,7 +17,7 @@ import { listUncommittedVersions } from './commit-snapshot';
  */
 const CHANGED_SUBMODULE = /^1 (?<codes>..) S(?<commit>.)(?:M.|.U) (?:\S+ ){5}(?<path>.+)$/s;
 
-const pathOfNote = (submodule: string): string =>
+const getNotePath = (submodule: string): string =>
   join(findGitFolder(submodule) ?? join(submodule, '.git'), 'carried-files');
 
 /**
@@ -32,17 +32,17 @@ export async function recordCarriedChanges(
   // If the source is another chat's submodule, only the changes that are recorded there belong to the user.
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
   if (commonGitFolder !== gitFolder) {
-    await copyFile(pathOfNote(sourceSubmodule), pathOfNote(copiedSubmodule)).catch(() => {});
+    await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
     return;
   }
   const versions = await listUncommittedVersions(copiedSubmodule);
   if (versions.length > 0)
-    await writeFileAtomically(pathOfNote(copiedSubmodule), JSON.stringify(versions), 0o600);
+    await writeFileAtomically(getNotePath(copiedSubmodule), JSON.stringify(versions), 0o600);
 }
 
 /** Returns whether a submodule has no uncommitted changes except the user's, which were copied into it. */
 async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<boolean> {
-  const note = await readFile(pathOfNote(submodule), 'utf8').catch(() => null);
+  const note = await readFile(getNotePath(submodule), 'utf8').catch(() => null);
   if (!note) return false;
   const copiedChanges = new Map<string, string>(JSON.parse(note));
   const uncommitted = await listUncommittedVersions(submodule);

@@ -29,7 +29,7 @@ async function describeNestedRepository(root: string): Promise<string> {
  * Returns the end of a sentence that names the user's own commits in a submodule, if the chat's commits are based on
  * them.
  */
-async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
+async function listOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isChatWorktree(root)) return '';
   const usersSubmodule = join(getProjectFolderOfWorktree(root), path);
   const usersCommit = await runGit(['rev-parse', 'HEAD'], usersSubmodule);
@@ -45,7 +45,7 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
  * in a submodule's unpushed commits. The text is empty if there are none.
  */
 export const describeUnavailableSubmodules = (root: string): Promise<string> =>
-  findWhatOthersLack(root).catch((error) => {
+  findUnavailableFiles(root).catch((error) => {
     if (!(error instanceof GitUnanswered)) throw error;
     return 'Git took too long to check the submodules. If you changed any, push their commits, so that others can get them.';
   });
@@ -63,11 +63,11 @@ async function describeUnpushedSubmodule(root: string, path: string): Promise<st
 
   const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(getBranchName, () => 'main');
   const command = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
-  const usersCommits = await nameOwnCommits(root, path, commit).catch(returnOnGitError(''));
+  const usersCommits = await listOwnCommits(root, path, commit).catch(returnOnGitError(''));
   return `The submodule “${path}” uses a commit that isn’t pushed yet, so others can’t get it. To push it${usersCommits}, run ${command}`;
 }
 
-async function findWhatOthersLack(root: string): Promise<string> {
+async function findUnavailableFiles(root: string): Promise<string> {
   const warnings = [await describeNestedRepository(root)];
   for (const path of await listSubmodules(root)) {
     warnings.push(await describeUnpushedSubmodule(root, path));

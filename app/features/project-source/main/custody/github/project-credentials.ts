@@ -34,7 +34,7 @@ type Target =
   | { kind: 'repository'; full_name: string; repository_id?: string }
   | { kind: 'setup'; github_user_id: number };
 
-interface Kept<Value> {
+interface CachedCredential<Value> {
   value: Value;
   validUntil: number;
 }
@@ -50,10 +50,10 @@ const REPOSITORY_REQUIRED = 'A GitHub repository is required for this operation.
 
 /** Adds an entry to a cache. If the cache is full, all other entries are removed first. */
 function addToCache<Value>(
-  cache: Map<string, Kept<Value>>,
+  cache: Map<string, CachedCredential<Value>>,
   maxEntries: number,
   key: string,
-  entry: Kept<Value>,
+  entry: CachedCredential<Value>,
 ) {
   if (cache.size >= maxEntries) cache.clear();
   cache.set(key, entry);
@@ -62,8 +62,8 @@ function addToCache<Value>(
 /** Requests and caches short-lived credentials of the GitHub App, each of them for one repository. */
 export class GitHubProjectCredentials {
   private epoch = 0;
-  private readonly credentials = new Map<string, Kept<GitHubCommandCredential>>();
-  private readonly lookups = new Map<string, Kept<CloudProject | null>>();
+  private readonly credentials = new Map<string, CachedCredential<GitHubCommandCredential>>();
+  private readonly lookups = new Map<string, CachedCredential<CloudProject | null>>();
   private readonly pending = new Map<string, Promise<GitHubCommandCredential>>();
 
   constructor(private readonly options: ProjectCredentialOptions) {}
@@ -230,7 +230,7 @@ export class GitHubProjectCredentials {
   private accept(
     answer: unknown,
     wanted: { github: GitHubAccount; repository: string | null; id: string | undefined },
-  ): Kept<GitHubCommandCredential> {
+  ): CachedCredential<GitHubCommandCredential> {
     const {
       password,
       expires_at,

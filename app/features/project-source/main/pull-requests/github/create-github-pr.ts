@@ -137,7 +137,11 @@ export async function createGitHubPr(
       replaces: await findReplacedCommit(root, branch, pushedCommit),
     };
     if (expectedSha !== pushedCommit) {
-      const pushOptions = { ...host.options, hasTrunk: baseCommit !== '', isSeenLater: true };
+      const pushOptions = {
+        ...host.options,
+        hasTrunk: baseCommit !== '',
+        isVerifiedByCaller: true,
+      };
       await pushToGitHub(root, target, pushOptions).catch(createBranchPushErrorHandler(branch));
     }
     pushedCommit = expectedSha;

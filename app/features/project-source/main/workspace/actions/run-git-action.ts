@@ -356,7 +356,7 @@ class GitActionRun {
     const number = validPrNumber(this.request.prNumber);
     if (!number) return createIpcFailure('PR number is required to merge.');
     const { guest, mergeTarget, prHeadSha } = this.request;
-    const expectedHead = guest?.mayBring || prHeadSha || undefined;
+    const expectedHead = guest?.mergeableCommit || prHeadSha || undefined;
     const request = {
       number,
       method: 'squash' as const,

@@ -78,7 +78,9 @@ let runningCheckouts = 0;
  * Runs an operation that checks out files. If several of these operations run at the same time, each of them uses fewer
  * processor cores.
  */
-export async function runAsCheckout<Result>(operation: () => Promise<Result>): Promise<Result> {
+export async function runWithSharedCores<Result>(
+  operation: () => Promise<Result>,
+): Promise<Result> {
   runningCheckouts += 1;
   try {
     return await operation();

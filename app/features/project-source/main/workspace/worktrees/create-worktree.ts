@@ -39,7 +39,7 @@ import {
   validateRegisteredProject,
 } from '../validate-project';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
-import { addSubmodulesToWorktree, checkOutFiles, runAsCheckout } from './carry-changes';
+import { addSubmodulesToWorktree, checkOutFiles, runWithSharedCores } from './carry-changes';
 import { readCheckoutPaths } from './checkout';
 import { runPostCheckoutHook } from './checkout-hook';
 import {
@@ -226,15 +226,15 @@ async function addForBranch(
   }
 }
 
-interface Original {
+interface MainCheckout {
   folders: Awaited<ReturnType<typeof readCheckoutPaths>>;
   hooks: ProjectHooks;
 }
 
-const originals = new SharedRequests<Original>();
+const originals = new SharedRequests<MainCheckout>();
 
 /** Reads the properties of the project's main checkout. Chats that start at the same time share the result. */
-const readOriginal = (folder: string): Promise<Original> =>
+const readMainCheckout = (folder: string): Promise<MainCheckout> =>
   originals.ask(folder, async () => {
     const [folders, hooks] = await Promise.all([
       readCheckoutPaths(folder),
@@ -249,7 +249,7 @@ const readOriginal = (folder: string): Promise<Original> =>
  */
 async function verifyWorktree(
   folder: string,
-  original: Original['folders'],
+  original: MainCheckout['folders'],
   { path, branch }: CreatedParts,
 ) {
   if (!isSameFolder(original.topLevel, folder) || !hasGitEntry(folder)) {
@@ -403,7 +403,7 @@ async function addWithFiles(
   request: WorktreeRequest,
   { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
 ) {
-  const { folders, hooks } = await readOriginal(folder);
+  const { folders, hooks } = await readMainCheckout(folder);
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
@@ -481,7 +481,7 @@ export async function createOrRepairWorktree(
   };
   const rollback = () => undo(git, made, services);
   try {
-    const { base, repoRoot, hooks, head } = await runAsCheckout(() =>
+    const { base, repoRoot, hooks, head } = await runWithSharedCores(() =>
       addWithFiles(folder, git, made, request, services),
     );
     const { path, branch } = made;

@@ -14,7 +14,7 @@ import { type StashCommit, saveStashCommit } from './stash-commit';
 const SUBMODULE_MODE = '160000';
 export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
 
-const KEPT = 'Work in a submodule that was left out of a chat';
+const STASH_TITLE = 'Work in a submodule that was left out of a chat';
 
 /**
  * Saves a chat's changes to a submodule before the submodule's folder is removed. They are saved in the repository of
@@ -29,7 +29,7 @@ async function saveChanges(folder: string): Promise<StashCommit | null> {
   if (names.length === 0 && refWithHead) return null;
   const staged = await git(['write-tree']);
   const { tree } = await storeUncommittedVersions(folder, names);
-  return saveStashCommit(git, { head, files: tree, staged }, KEPT);
+  return saveStashCommit(git, { head, files: tree, staged }, STASH_TITLE);
 }
 
 /**

@@ -2,7 +2,7 @@ import { VOSTREL_AUTHOR_OPTIONS } from '../../../../../../base/node/git';
 import type { Git } from './file-versions';
 
 /** The refs that keep replaced files of the user, named after their commits. The user's own stash isn't changed. */
-const PUT_ASIDE = 'refs/vostrel/put-aside';
+const STASH_REFS = 'refs/vostrel/put-aside';
 
 interface State {
   head: string;
@@ -29,7 +29,7 @@ async function commitAsStash(git: Git, { head, files, staged }: State, title: st
 
 /** Keeps a user's files in a commit before they are replaced. It doesn't appear in the user's own stash. */
 export async function saveStashCommit(git: Git, state: State, title: string): Promise<StashCommit> {
-  const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', PUT_ASIDE];
+  const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', STASH_REFS];
   const lines = (await git(list)).split('\n');
   const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
   if (existingLine) {
@@ -38,7 +38,7 @@ export async function saveStashCommit(git: Git, state: State, title: string): Pr
     return { commit, takeBack: async () => {} };
   }
   const commit = await commitAsStash(git, state, title);
-  const ref = `${PUT_ASIDE}/${commit}`;
+  const ref = `${STASH_REFS}/${commit}`;
   await git(['update-ref', ref, commit]);
   return {
     commit,
