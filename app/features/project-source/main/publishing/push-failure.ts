@@ -196,10 +196,13 @@ export function publishSyncError(
     );
   }
   const message = messageOf(error);
-  const [, code, text] = KNOWN_ERRORS.find(([pattern]) => pattern.test(message)) ?? [
-    message,
-    'GITHUB_PUSH_FAILED',
-    'Git could not synchronize this branch with GitHub. Your changes are saved locally. Check Git push from this workspace for details.',
-  ];
+  const knownError = KNOWN_ERRORS.find(([pattern]) => pattern.test(message));
+  if (!knownError) {
+    return createError(
+      'GITHUB_PUSH_FAILED',
+      'Git could not synchronize this branch with GitHub. Your changes are saved locally. Check Git push from this workspace for details.',
+    );
+  }
+  const [, code, text] = knownError;
   return createError(code, text);
 }
