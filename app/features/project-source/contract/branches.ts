@@ -16,7 +16,7 @@ export interface GitBranchSwitchRequest {
   branch?: string | null;
 }
 
-/** What a branch contains that its base branch doesn't. */
+/** The commits and changed files that a branch has in addition to its base branch. */
 export interface GitBranchSummary {
   branch: string;
   /** Commit subjects, newest first. */

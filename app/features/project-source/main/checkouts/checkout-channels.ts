@@ -103,13 +103,13 @@ async function findCustodyRoute(
     return { success: false, error: 'Project path is not authorized.' };
   }
   let isServiceUnreachable = false;
-  const isOffered = await isManagedSourceAvailable?.().catch(() => {
+  const isVostrelGitAvailable = await isManagedSourceAvailable?.().catch(() => {
     isServiceUnreachable = true;
     return true;
   });
   const probe = await gatherCustodyProbe(path, {
     custodyDeclined: options?.declined === true,
-    managedCustodyAvailable: isOffered ?? false,
+    managedCustodyAvailable: isVostrelGitAvailable ?? false,
     sourceProvider: options?.sourceProvider === 'github' ? 'github' : 'vostrel',
     getGitHubAppIdentity: github?.account.appIdentity,
   });

@@ -25,7 +25,8 @@ import {
 import { runTool, ToolFailure } from './run-tool';
 
 const MAX_OUTPUT_BYTES = 1024 * 1024;
-const FACTS = '^(vostrel\\.(managed|repository)|remote\\.origin\\.url)$';
+/** Matches the git settings that show where a folder's code is stored. */
+const STORAGE_SETTINGS = '^(vostrel\\.(managed|repository)|remote\\.origin\\.url)$';
 
 export interface CheckoutDevice {
   deviceId: string;
@@ -52,7 +53,7 @@ export interface CheckoutRegistrationFacts {
   checkout: CheckoutRecord;
 }
 
-function describePlace(folder: string, { deviceId, originRuntimeId }: CheckoutDevice) {
+function describeLocation(folder: string, { deviceId, originRuntimeId }: CheckoutDevice) {
   const { realPath, absolutePath, key, identityPath } = canonicalPathIdentity(folder);
   const location = {
     device_id: deviceId,
@@ -60,14 +61,14 @@ function describePlace(folder: string, { deviceId, originRuntimeId }: CheckoutDe
     realpath_key: key,
     origin_runtime_id: originRuntimeId || null,
   };
-  return { place: location, identityPath };
+  return { location, identityPath };
 }
 
 /** Describes a folder that is identified only by its path. */
 function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
-  const { place, identityPath } = describePlace(folder, device);
+  const { location, identityPath } = describeLocation(folder, device);
   const checkout: CheckoutRecord = {
-    ...place,
+    ...location,
     ...createLocalFingerprints(identityPath),
     checkout_kind: 'unknown',
   };
@@ -76,31 +77,40 @@ function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
 
 /** Returns the main checkout's path from git's NUL-separated list of worktrees, or null for a bare repository. */
 function primaryWorktreePath(listing: string): string | null {
-  const [own] = parseWorktrees(listing);
-  return own && !own.isBare ? own.path : null;
+  const [mainCheckout] = parseWorktrees(listing);
+  return mainCheckout && !mainCheckout.isBare ? mainCheckout.path : null;
 }
 
 async function readGit(folder: string) {
-  const ask = (...args: string[]) =>
-    runTool(resolvedGitPath, args, {
-      cwd: folder,
-      timeoutMs: GIT_TIMEOUT_MS,
-      maxOutputBytes: MAX_OUTPUT_BYTES,
-    }).catch((error) => {
+  const runGit = async (...args: string[]): Promise<string> => {
+    try {
+      return await runTool(resolvedGitPath, args, {
+        cwd: folder,
+        timeoutMs: GIT_TIMEOUT_MS,
+        maxOutputBytes: MAX_OUTPUT_BYTES,
+      });
+    } catch (error) {
       // A timeout must not be treated like a missing remote or repository.
       if (error instanceof ToolFailure && error.isTimeout) throw error;
       return '';
-    });
-  const [folders, address, worktrees, listing] = await Promise.all([
-    ask('rev-parse', '--show-toplevel', '--git-dir', '--git-common-dir'),
-    ask('remote', 'get-url', 'origin'),
-    ask('worktree', 'list', '--porcelain', '-z'),
-    ask('config', '--null', '--get-regexp', FACTS),
+    }
+  };
+  const [folderList, originAddress, worktreeList, settingList] = await Promise.all([
+    runGit('rev-parse', '--show-toplevel', '--git-dir', '--git-common-dir'),
+    runGit('remote', 'get-url', 'origin'),
+    runGit('worktree', 'list', '--porcelain', '-z'),
+    runGit('config', '--null', '--get-regexp', STORAGE_SETTINGS),
   ]);
-  const [topLevel = '', gitFolder = '', commonFolder = ''] = folders.split('\n');
-  const mainCheckout = primaryWorktreePath(worktrees);
-  const settings = parseGitSettings(listing);
-  const fullName = parseGitHubRepositoryFullName(address);
+  const [topLevel = '', gitFolder = '', commonFolder = ''] = folderList.split('\n');
+  const mainCheckout = primaryWorktreePath(worktreeList);
+  const fullName = parseGitHubRepositoryFullName(originAddress);
+
+  const settings = parseGitSettings(settingList);
+  const isMarkedAsManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
+  // If `vostrel.repository` is missing, the project was removed from Vostrel Git. Its code may have been moved to
+  // GitHub since then.
+  const hasMovedToGitHub =
+    fullName !== null && findSettingValue(settings, 'vostrel.repository') === undefined;
   return {
     topLevel,
     origin: findSettingValue(settings, 'remote.origin.url'),
@@ -108,11 +118,7 @@ async function readGit(folder: string) {
     gitFolder,
     commonFolder,
     mainCheckout,
-    // If `vostrel.repository` is missing, the project was removed from Vostrel Git. Its code may have been moved to
-    // GitHub since then.
-    isManaged:
-      findSettingValue(settings, 'vostrel.managed') === 'true' &&
-      (!fullName || findSettingValue(settings, 'vostrel.repository') !== undefined),
+    isManaged: isMarkedAsManaged && !hasMovedToGitHub,
   };
 }
 
@@ -125,9 +131,12 @@ async function findCheckout(
   mainCheckout: string | null,
   isLinked: boolean,
 ): Promise<{ path: string; checkout_kind: 'primary' | 'worktree' }> {
-  const main = isLinked && mainCheckout && (await realpath(mainCheckout).catch(() => null));
-  const path = main || topLevel;
-  return { path, checkout_kind: isLinked && path === topLevel ? 'worktree' : 'primary' };
+  if (!isLinked) return { path: topLevel, checkout_kind: 'primary' };
+  const mainPath = mainCheckout && (await realpath(mainCheckout).catch(() => null));
+  const isMainMissing = !mainPath || mainPath === topLevel;
+  return isMainMissing
+    ? { path: topLevel, checkout_kind: 'worktree' }
+    : { path: mainPath, checkout_kind: 'primary' };
 }
 
 async function findRepository(
@@ -138,11 +147,15 @@ async function findRepository(
   const { discoverRepositoryWithGh = true, requireGithubIdentity, resolveGithubToken } = options;
   let repository: GitHubRepositoryIdentity | null = null;
   if (discoverRepositoryWithGh) {
-    const githubToken = (await resolveGithubToken?.(fullName, folder)) || options.githubToken;
+    const projectToken = await resolveGithubToken?.(fullName, folder);
+    const githubToken = projectToken || options.githubToken;
     try {
-      const discovery = { githubToken, requireGithubIdentity };
-      repository = await discoverGitHubRepositoryIdentity(folder, fullName, discovery);
+      repository = await discoverGitHubRepositoryIdentity(folder, fullName, {
+        githubToken,
+        requireGithubIdentity,
+      });
     } catch (error) {
+      // Without the repository's identity, the folder is still recognized by its origin.
       if (requireGithubIdentity) throw error;
     }
   }
@@ -162,7 +175,7 @@ export async function resolveProjectCheckoutRegistration(
     managed_source_eligible = false,
   ) => ({ ...localOnlyRegistrationFacts(path, options), origin_status, managed_source_eligible });
 
-  const cwd = describePlace(folder, options).place.local_path;
+  const cwd = describeLocation(folder, options).location.local_path;
   const git = await readGit(cwd);
   const { topLevel, origin, fullName, gitFolder, commonFolder, mainCheckout } = git;
   if (git.isManaged) return localOnly(mainCheckout ?? (topLevel || cwd), 'managed');
@@ -172,7 +185,7 @@ export async function resolveProjectCheckoutRegistration(
     return localOnly(folder, origin ? 'unsupported' : 'missing', isCreatedByVostrel);
   }
 
-  const top = describePlace(topLevel, options);
+  const topLevelFolder = describeLocation(topLevel, options);
   if (!fullName) {
     return {
       repository_full_name: null,
@@ -180,8 +193,8 @@ export async function resolveProjectCheckoutRegistration(
       origin_status: 'unsupported',
       managed_source_eligible: false,
       checkout: {
-        ...top.place,
-        ...createOtherHostFingerprints(top.identityPath, origin),
+        ...topLevelFolder.location,
+        ...createOtherHostFingerprints(topLevelFolder.identityPath, origin),
         checkout_kind: 'unknown',
       },
     };
@@ -190,11 +203,13 @@ export async function resolveProjectCheckoutRegistration(
   const topPath = await realpath(topLevel).catch(() => null);
   if (!topPath) return localOnly(folder, 'missing');
   // Resolves the paths, which git returns relative to the folder in which it ran.
-  const [own, common] = await Promise.all(
-    [gitFolder, commonFolder].map((path) => realpath(resolve(cwd, path))),
-  );
-  const { path, checkout_kind } = await findCheckout(topPath, mainCheckout, own !== common);
-  const { place, identityPath } = describePlace(path, options);
+  const [ownGitFolder, commonGitFolder] = await Promise.all([
+    realpath(resolve(cwd, gitFolder)),
+    realpath(resolve(cwd, commonFolder)),
+  ]);
+  const isLinkedWorktree = ownGitFolder !== commonGitFolder;
+  const { path, checkout_kind } = await findCheckout(topPath, mainCheckout, isLinkedWorktree);
+  const { location, identityPath } = describeLocation(path, options);
   const { host } = githubAddresses(process.env);
   const repository = await findRepository(cwd, fullName, options);
   return {
@@ -203,27 +218,26 @@ export async function resolveProjectCheckoutRegistration(
     origin_status: 'github',
     managed_source_eligible: false,
     checkout: {
-      ...place,
-      ...createGitHubFingerprints(identityPath, common ?? '', host, fullName),
+      ...location,
+      ...createGitHubFingerprints(identityPath, commonGitFolder, host, fullName),
       checkout_kind,
     },
   };
 }
 
+/** The fields of a checkout that differ if two descriptions are about different checkouts. */
+const IDENTIFYING_FIELDS = [
+  'local_path',
+  'realpath_key',
+  'git_remote_fingerprint',
+  'git_root_fingerprint',
+  'checkout_kind',
+] as const;
+
 /** Checks whether two descriptions of a folder are about the same checkout. */
-export function isSameCheckout(
+export const isSameCheckout = (
   first: CheckoutRegistrationFacts,
   second: CheckoutRegistrationFacts,
-): boolean {
-  const FACTS = [
-    'local_path',
-    'realpath_key',
-    'git_remote_fingerprint',
-    'git_root_fingerprint',
-    'checkout_kind',
-  ] as const;
-  return (
-    first.origin_status === second.origin_status &&
-    FACTS.every((name) => first.checkout[name] === second.checkout[name])
-  );
-}
+): boolean =>
+  first.origin_status === second.origin_status &&
+  IDENTIFYING_FIELDS.every((field) => first.checkout[field] === second.checkout[field]);

@@ -67,18 +67,20 @@ async function beginDownload(
   destination: string,
   marker: string,
 ): Promise<SharedCheckoutFailure | null> {
-  const unusable = (error: unknown) =>
-    destinationUnavailable(
-      'Vostrel cannot use the selected location. Choose another folder and try again.',
-      error,
-    );
   try {
     await createDownloadMarker(marker);
     return null;
   } catch (error) {
-    if (codeOf(error) !== 'EEXIST') return unusable(error);
+    const wasInterrupted = codeOf(error) === 'EEXIST';
+    if (!wasInterrupted) {
+      return destinationUnavailable(
+        'Vostrel cannot use the selected location. Choose another folder and try again.',
+        error,
+      );
+    }
   }
-  // The marker exists already: an earlier download was interrupted.
+
+  // An earlier download was interrupted. It is started again if it hasn't created any files.
   try {
     if (await readFileStatus(destination)) {
       return destinationOccupied(
@@ -91,14 +93,13 @@ async function beginDownload(
       error,
     );
   }
-  const leftover = await deleteDownloadMarker(marker);
-  const failed = leftover ?? (await createDownloadMarker(marker).catch((error) => error));
-  return failed
-    ? destinationUnavailable(
-        'Vostrel could not reset the interrupted download marker. Check folder permissions or choose another location, then try again.',
-        failed,
-      )
-    : null;
+  const deletionError = await deleteDownloadMarker(marker);
+  const resetError = deletionError ?? (await createDownloadMarker(marker).catch((error) => error));
+  if (!resetError) return null;
+  return destinationUnavailable(
+    'Vostrel could not reset the interrupted download marker. Check folder permissions or choose another location, then try again.',
+    resetError,
+  );
 }
 
 async function download(
@@ -128,6 +129,43 @@ async function download(
   }
 }
 
+/** Checks whether the folder that already exists at the destination is a complete checkout of the repository. */
+async function inspectExistingFolder(
+  destination: string,
+  name: RepositoryName,
+  device: CheckoutDevice,
+  { github, mayLookInto }: Pick<CloneOptions, 'github' | 'mayLookInto'>,
+): Promise<SharedCheckoutAnswer> {
+  const isAllowed = await mayLookInto(destination);
+  if (!isAllowed) return createSetupCanceledFailure();
+  // Falls back to the user's own sign-in if the GitHub connection has no credential.
+  const env = await getRepositoryReadEnvironment(name.fullName, github).catch(() => process.env);
+  const { result, isOther } = await inspectVerifiedSharedProjectCheckout(destination, name, {
+    ...device,
+    github,
+    env,
+    isComplete: false,
+    failure: {
+      error: `A folder named ${name.repo} already exists here, but it does not match this project. Choose another location to avoid overwriting it.`,
+      details: `Existing destination: ${destination}`,
+    },
+  });
+  return isOther && !result.success ? destinationOccupied(result.error, result.details) : result;
+}
+
+/** Keeps partly downloaded files, together with the marker that shows that they are incomplete. */
+async function deleteMarkerIfNothingDownloaded(destination: string, marker: string): Promise<void> {
+  const isNothingDownloaded = await readFileStatus(destination).then(
+    (status) => !status,
+    () => false,
+  );
+  if (!isNothingDownloaded) return;
+  const deletionError = await deleteDownloadMarker(marker);
+  if (deletionError) {
+    console.warn('Could not clear shared checkout marker:', joinErrorDetails(deletionError));
+  }
+}
+
 /**
  * Clones a repository into a new folder below the parent folder, or verifies the checkout that is already there. Never
  * overwrites or deletes existing files. Returns failures instead of throwing.
@@ -153,34 +191,15 @@ export async function cloneSharedProjectCheckoutToParent(
   }
 
   const destination = join(parent, name.repo);
-  const inspect = (env: NodeJS.ProcessEnv, isComplete: boolean, error: string, label: string) =>
-    inspectVerifiedSharedProjectCheckout(destination, name, {
-      ...device,
-      github,
-      env,
-      isComplete,
-      failure: { error, details: `${label} destination: ${destination}` },
-    });
-
   const existing = await stat(destination).catch((error: NodeJS.ErrnoException) => error);
   if (!(existing instanceof Error)) {
-    const details = `Existing destination: ${destination}`;
-    if (!existing.isDirectory()) {
-      return destinationOccupied(
-        `A folder named ${name.repo} already exists here. Choose another location, or move the existing folder and try again.`,
-        details,
-      );
+    if (existing.isDirectory()) {
+      return inspectExistingFolder(destination, name, device, { github, mayLookInto });
     }
-    if (!(await mayLookInto(destination))) return createSetupCanceledFailure();
-    // Falls back to the user's own sign-in if the GitHub connection has no credential.
-    const env = await getRepositoryReadEnvironment(name.fullName, github).catch(() => process.env);
-    const { result, isOther } = await inspect(
-      env,
-      false,
-      `A folder named ${name.repo} already exists here, but it does not match this project. Choose another location to avoid overwriting it.`,
-      'Existing',
+    return destinationOccupied(
+      `A folder named ${name.repo} already exists here. Choose another location, or move the existing folder and try again.`,
+      `Existing destination: ${destination}`,
     );
-    return isOther && !result.success ? destinationOccupied(result.error, result.details) : result;
   }
   if (existing.code !== 'ENOENT') {
     return destinationUnavailable(
@@ -189,46 +208,47 @@ export async function cloneSharedProjectCheckoutToParent(
     );
   }
 
-  const access = verified
-    ? { success: true as const, repository: verified }
-    : await checkSharedProjectRepositoryAccess(name.fullName, { cwd: parent, github });
-  if (!access.success) return access;
-  const repositoryId = access.repository.provider_repository_id;
+  let repository = verified;
+  if (!repository) {
+    const access = await checkSharedProjectRepositoryAccess(name.fullName, { cwd: parent, github });
+    if (!access.success) return access;
+    repository = access.repository;
+  }
+  const repositoryId = repository.provider_repository_id;
 
   const marker = getDownloadMarkerPath(destination);
-  const refused = await beginDownload(destination, marker);
-  if (refused) return refused;
+  const markerFailure = await beginDownload(destination, marker);
+  if (markerFailure) return markerFailure;
 
   let env: NodeJS.ProcessEnv = process.env;
   let failure: SharedCheckoutFailure | null;
   try {
     env = await getRepositoryReadEnvironment(name.fullName, github, repositoryId);
-    failure =
-      hasGitHubAppCredential(env) && env.VOSTREL_GITHUB_REPOSITORY_ID !== repositoryId
-        ? createSharedCheckoutFailure(
-            'cloneFailed',
-            'The GitHub repository identity changed. Reconnect the intended project before retrying.',
-          )
-        : await download(name, destination, parent, env);
+    const isOtherRepository =
+      hasGitHubAppCredential(env) && env.VOSTREL_GITHUB_REPOSITORY_ID !== repositoryId;
+    failure = isOtherRepository
+      ? createSharedCheckoutFailure(
+          'cloneFailed',
+          'The GitHub repository identity changed. Reconnect the intended project before retrying.',
+        )
+      : await download(name, destination, parent, env);
   } catch (error) {
     failure = createCredentialFailure(error);
   }
   if (failure) {
-    // Partly downloaded files stay, together with the marker that shows that they are incomplete.
-    const isNothingDownloaded = await readFileStatus(destination).then(
-      (status) => !status,
-      () => false,
-    );
-    const leftover = isNothingDownloaded && (await deleteDownloadMarker(marker));
-    if (leftover)
-      console.warn('Could not clear shared checkout marker:', joinErrorDetails(leftover));
+    await deleteMarkerIfNothingDownloaded(destination, marker);
     return failure;
   }
-  const { result } = await inspect(
+  const { result } = await inspectVerifiedSharedProjectCheckout(destination, name, {
+    ...device,
+    github,
     env,
-    true,
-    'The project was downloaded, but Vostrel could not verify it. Check your GitHub sign-in and try again. Your downloaded files are safe.',
-    'Downloaded',
-  );
+    isComplete: true,
+    failure: {
+      error:
+        'The project was downloaded, but Vostrel could not verify it. Check your GitHub sign-in and try again. Your downloaded files are safe.',
+      details: `Downloaded destination: ${destination}`,
+    },
+  });
   return result;
 }

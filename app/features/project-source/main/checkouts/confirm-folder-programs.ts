@@ -7,26 +7,29 @@ import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
 
 /** The number of programs to show. More would push the dialog's buttons off the screen. */
-const MOST_SHOWN = 6;
-const LONGEST_START = 300;
-const LONGEST_END = 100;
+const MAX_SHOWN_PROGRAMS = 6;
+/** The number of characters to show from the start and the end of a long setting. */
+const MAX_START_LENGTH = 300;
+const MAX_END_LENGTH = 100;
 
 /** Makes line breaks and invisible characters visible, so that a setting can't imitate the dialog's own text. */
-const onOneLine = (text: string) =>
+const escapeLineBreaks = (text: string) =>
   showInvisibleCharacters(text).replace(/[\n\t]/g, formatCharacterCode);
 
-function describe({ key, value, file }: ConfiguredProgram): string {
+function describeProgram({ key, value, file }: ConfiguredProgram): string {
   const text = `${key} = ${value}`;
-  const left = text.length - LONGEST_START - LONGEST_END;
-  if (left <= 0) return onOneLine(text);
-  const [start, end] = [text.slice(0, LONGEST_START), text.slice(-LONGEST_END)];
-  return `${onOneLine(start)}\n[${left} more characters in ${onOneLine(file)}]\n${onOneLine(end)}`;
+  const hiddenLength = text.length - MAX_START_LENGTH - MAX_END_LENGTH;
+  if (hiddenLength <= 0) return escapeLineBreaks(text);
+  const start = escapeLineBreaks(text.slice(0, MAX_START_LENGTH));
+  const end = escapeLineBreaks(text.slice(-MAX_END_LENGTH));
+  return `${start}\n[${hiddenLength} more characters in ${escapeLineBreaks(file)}]\n${end}`;
 }
 
-function listOf(programs: readonly ConfiguredProgram[]): string[] {
-  const lines = [...new Set(programs.map(describe))];
-  const left = lines.length - MOST_SHOWN;
-  return left <= 0 ? lines : [...lines.slice(0, MOST_SHOWN), `[${left} more programs]`];
+function describePrograms(programs: readonly ConfiguredProgram[]): string[] {
+  const descriptions = [...new Set(programs.map(describeProgram))];
+  const hiddenCount = descriptions.length - MAX_SHOWN_PROGRAMS;
+  if (hiddenCount <= 0) return descriptions;
+  return [...descriptions.slice(0, MAX_SHOWN_PROGRAMS), `[${hiddenCount} more programs]`];
 }
 
 /**
@@ -40,8 +43,8 @@ export async function confirmProgramsStartedByGit(
   origins: ProjectOrigins,
 ): Promise<boolean> {
   const { credentialHelper, dialogs, getMainWindow, roots } = services;
-  const all = await findConfiguredPrograms(folder);
-  const programs = all.filter(({ value }) => value !== credentialHelper);
+  const configuredPrograms = await findConfiguredPrograms(folder);
+  const programs = configuredPrograms.filter(({ value }) => value !== credentialHelper);
   if (programs.length === 0 || origins.areAllowed(folder, programs)) return true;
   await roots.areKnown();
   if (await roots.authorize(folder)) return true;
@@ -51,13 +54,13 @@ export async function confirmProgramsStartedByGit(
       title: 'Allow programs from this folder',
       message: 'Allow this folder to run programs?',
       detail: [
-        `Folder: ${onOneLine(folder)}`,
+        `Folder: ${escapeLineBreaks(folder)}`,
         '',
-        'Its Git settings start the programs below as soon as the folder is opened.',
+        'The folder’s Git settings start the programs below when the folder is opened.',
         'These programs can read, change and delete all your files.',
         'If you don’t know who created this folder, choose Cancel.',
         '',
-        ...listOf(programs).flatMap((text) => [text, '']),
+        ...describePrograms(programs).flatMap((description) => [description, '']),
       ]
         .join('\n')
         .trimEnd(),

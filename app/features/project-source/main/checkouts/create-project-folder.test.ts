@@ -277,7 +277,7 @@ describe('picking a project folder', () => {
     await runGit(['add', '.'], plain);
     desktop.choose = async () => inner;
     expect(await pick()).toMatchObject({ hasGit: false, repositoryAround: plain });
-    await expect(make(inner)).rejects.toThrow(`belongs to the Git repository in ${plain}`);
+    await expect(make(inner)).rejects.toThrow(`is part of the Git repository in ${plain}`);
     expect(await pick({ around: inner })).toMatchObject({ realPath: plain, hasGit: true });
 
     desktop.choose = async () => join(inner, 'a.txt');

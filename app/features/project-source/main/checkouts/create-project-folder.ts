@@ -25,21 +25,8 @@ import {
   getNewProjectPath,
 } from './projects-folder';
 
-/**
- * Checks whether a folder is empty, except for an unfinished repository from an interrupted project creation. Such a
- * repository is prepared so that the creation can continue.
- */
-async function hasNoContent(folder: string): Promise<boolean> {
-  if (!(await lstat(folder)).isDirectory() || !(await isEmptyFolder(folder))) return false;
-  const gitFolder = join(folder, '.git');
-  if (!hasGitEntry(folder)) return true;
-  if ((await findConfiguredPrograms(folder)).length > 0) return false;
-  if (!(await lstat(gitFolder)).isDirectory()) return false;
-  if ((await readdir(gitFolder)).length === 0) {
-    await rmdir(gitFolder);
-    return true;
-  }
-  await completeStarterRepository(folder);
+/** Checks whether a repository has no commits, changes, refs or remotes. */
+async function isUnusedRepository(folder: string): Promise<boolean> {
   const { hasHead, hasChanges } = await readGitPublishState(folder);
   const [refs, remotes] = await Promise.all([
     runGit(['for-each-ref', '--format=%(refname)'], folder),
@@ -48,20 +35,47 @@ async function hasNoContent(folder: string): Promise<boolean> {
   return !hasHead && !hasChanges && !refs && !remotes;
 }
 
+/**
+ * Prepares a folder from an interrupted project creation, so that the creation can continue. Returns false if the folder
+ * contains anything other than an unfinished repository.
+ */
+async function prepareInterruptedProject(folder: string): Promise<boolean> {
+  const isFolder = (await lstat(folder)).isDirectory();
+  if (!isFolder || !(await isEmptyFolder(folder))) return false;
+  if (!hasGitEntry(folder)) return true;
+
+  // Checked first, because the git commands below would start these programs.
+  const configuredPrograms = await findConfiguredPrograms(folder);
+  if (configuredPrograms.length > 0) return false;
+
+  const gitFolder = join(folder, '.git');
+  const isGitFolder = (await lstat(gitFolder)).isDirectory();
+  if (!isGitFolder) return false;
+  const gitFiles = await readdir(gitFolder);
+  if (gitFiles.length === 0) {
+    await rmdir(gitFolder);
+    return true;
+  }
+  await completeStarterRepository(folder);
+  return isUnusedRepository(folder);
+}
+
 const canResumeProjectFolder = (folder: string): Promise<boolean> =>
-  withProjectGitLock(folder, () => hasNoContent(folder)).catch(returnOnGitError(false));
+  withProjectGitLock(folder, () => prepareInterruptedProject(folder)).catch(
+    returnOnGitError(false),
+  );
 
 /**
  * Creates the project folder, or reuses the one from an interrupted attempt. Throws "EEXIST" if another folder already
  * has this path.
  */
-async function claimFolder(folder: string): Promise<{ isMade: boolean }> {
+async function claimFolder(folder: string): Promise<{ isNew: boolean }> {
   try {
     await mkdir(folder);
-    return { isMade: true };
+    return { isNew: true };
   } catch (error) {
     const alreadyExists = (error as NodeJS.ErrnoException).code === 'EEXIST';
-    if (alreadyExists && (await canResumeProjectFolder(folder))) return { isMade: false };
+    if (alreadyExists && (await canResumeProjectFolder(folder))) return { isNew: false };
     throw error;
   }
 }
@@ -74,8 +88,8 @@ async function createEmptyProject(
 ): Promise<CreatedProjectFolder> {
   try {
     await createProjectsFolder(dirname(folder));
-    const { isMade } = await claimFolder(folder);
-    if (isMade) origins.noteCreated(folder, generation);
+    const { isNew } = await claimFolder(folder);
+    if (isNew) origins.noteCreated(folder, generation);
     if (!(await roots.remember(folder))) throw new Error('Project path is not authorized.');
     await initializeProjectGit(folder, generation, { roots, origins, isNew: true });
     return { success: true, path: folder };

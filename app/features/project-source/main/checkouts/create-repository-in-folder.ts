@@ -30,8 +30,8 @@ export async function findEnclosingRepository(folder: string): Promise<string | 
 }
 
 /**
- * Checks whether a folder is or contains the home folder. It can't be a project, because agents and backups would get
- * all of the user's files.
+ * Checks whether a folder is or contains the home folder. Such a folder can't be a project, because agents and backups
+ * would get all of the user's files.
  */
 export const containsHomeFolder = (folder: string, homeFolder: string): boolean =>
   isPathInsideRoot(folder, canonicalRuntimePath(homeFolder));
@@ -54,12 +54,12 @@ export async function createRepositoryInChosenFolder(
   const enclosingRepository = await findEnclosingRepository(root.path);
   if (enclosingRepository) {
     throw new Error(
-      `This folder belongs to the Git repository in ${enclosingRepository}. Choose that folder.`,
+      `This folder is part of the Git repository in ${enclosingRepository}. Choose that folder instead.`,
     );
   }
-  const isTrusted =
-    (await roots.remember(root.path, { generation, approval: { root, isCurrent } })) && isCurrent();
-  if (!isTrusted) throw new Error(ACCESS_CHANGED);
+  const approval = { root, isCurrent };
+  const isTrusted = await roots.remember(root.path, { generation, approval });
+  if (!isTrusted || !isCurrent()) throw new Error(ACCESS_CHANGED);
   const isNew = !hasGitEntry(root.path);
   // Checks write access first, because git's own error doesn't tell the user what to do.
   if (isNew) await access(root.path, constants.W_OK);

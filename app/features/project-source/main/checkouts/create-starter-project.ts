@@ -19,24 +19,27 @@ const STAGING_MAX_AGE_MS = 24 * 60 * 60 * 1000;
  * Deletes old staging folders of interrupted project creations. Newer ones may belong to another running application.
  */
 async function removeStaleStagingFolders(projects: string): Promise<void> {
-  const names = await readdir(projects);
-  for (const name of names.filter((name) => name.startsWith(STAGING_PREFIX))) {
+  for (const name of await readdir(projects)) {
+    if (!name.startsWith(STAGING_PREFIX)) continue;
     const folder = join(projects, name);
-    const age = Date.now() - (await lstat(folder)).mtimeMs;
-    if (age > STAGING_MAX_AGE_MS) await rm(folder, { recursive: true });
+    const { mtimeMs } = await lstat(folder);
+    if (Date.now() - mtimeMs > STAGING_MAX_AGE_MS) await rm(folder, { recursive: true });
   }
 }
 
-/** Adds to a message what the user can do about the failure, if that is known. Doesn't add any other error of git. */
-function withRemedy(sentence: string, error: unknown): string {
+/**
+ * Adds to a message what the user can do about a full disk or a missing git. For other errors, returns the message
+ * unchanged.
+ */
+function addRemedy(sentence: string, error: unknown): string {
   const reason = messageOf(error);
   if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
   return reason.startsWith(GIT_IS_MISSING) ? `${sentence} ${reason}` : sentence;
 }
 
 /** Transfers all files from one folder to another, without overwriting existing ones. */
-async function moveInto(from: string, to: string): Promise<void> {
-  // The repository is moved first, and as a whole: if copying fails, the other files can be restored from it.
+async function moveStarterFiles(from: string, to: string): Promise<void> {
+  // Moves the repository first. If copying the other files fails, git can restore them from it.
   await rename(join(from, '.git'), join(to, '.git'));
   const options = { recursive: true, force: false, errorOnExist: true };
   for (const name of await readdir(from)) await cp(join(from, name), join(to, name), options);
@@ -44,7 +47,7 @@ async function moveInto(from: string, to: string): Promise<void> {
 
 /**
  * Transfers a starter's files into the project folder, and trusts the folder. If a step fails, the files stay there,
- * because the folder belongs to the user from here on.
+ * and the user can still open the folder.
  */
 async function openStarterProject(
   staging: string,
@@ -68,13 +71,13 @@ async function openStarterProject(
     );
 
   try {
-    await moveInto(staging, folder);
+    await moveStarterFiles(staging, folder);
     await flushNewFolder(folder);
   } catch (error) {
     console.error('Could not copy the project starter:', messageOf(error));
     return createProjectFolderFailure(
       'starter_copy_failed',
-      withRemedy(
+      addRemedy(
         `Starter files could not be copied completely. The folder remains at ${folder}; open it to recover the project.`,
         error,
       ),
@@ -85,21 +88,22 @@ async function openStarterProject(
   origins.noteOurGit(folder);
   origins.noteCreated(folder, generation);
   try {
-    if (!(await roots.remember(folder, { generation })) && isCurrent()) {
+    const isRemembered = await roots.remember(folder, { generation });
+    if (!isRemembered && isCurrent()) {
       return notRegistered('this folder could not be registered. Open it from Vostrel to retry.');
     }
   } catch (error) {
     const { error: reason } = toIpcFailure(error, 'Project registration did not finish');
     return notRegistered(`project registration failed: ${reason}`);
   }
-  if (!(await roots.authorize(folder, generation)) || !isCurrent()) return accessChanged();
+  const isAuthorized = await roots.authorize(folder, generation);
+  if (!isAuthorized || !isCurrent()) return accessChanged();
 
   // Creates the first commit in the background, so that the user doesn't have to wait. Operations that need this commit
   // wait for the git lock.
   withProjectGitLock(folder, async () => {
-    if ((await roots.authorize(folder, generation)) && isCurrent()) {
-      await ensureStarterBaseline(folder);
-    }
+    const isStillAuthorized = await roots.authorize(folder, generation);
+    if (isStillAuthorized && isCurrent()) await ensureStarterBaseline(folder);
   }).catch((error) => console.error('Starter baseline initialization failed:', messageOf(error)));
   return { success: true, path: folder };
 }
@@ -142,7 +146,7 @@ export async function createStarterProject(
       );
     }
     const errorForUser =
-      error instanceof StarterGitError ? new Error(withRemedy(error.message, error.cause)) : error;
+      error instanceof StarterGitError ? new Error(addRemedy(error.message, error.cause)) : error;
     return { ...toIpcFailure(errorForUser, 'Failed to prepare the project starter'), path: null };
   } finally {
     if (staging) await rm(staging, { recursive: true, force: true }).catch(() => {});

@@ -8,8 +8,8 @@ export interface GitHubConnection {
   /** Returns a token that can read the repository, or null. */
   repositoryToken(fullName: string): Promise<string | null>;
   /**
-   * Returns the environment in which git and `gh` can read from this address, or `base` if the connection doesn't cover
-   * it. Errors have a message for the user and a code.
+   * Returns the environment in which git and `gh` can read from this address, or `base` if the connection gives no
+   * access to this address. Errors have a message for the user and a code.
    */
   commandEnvironment(
     base: NodeJS.ProcessEnv,

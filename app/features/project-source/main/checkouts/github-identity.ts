@@ -109,10 +109,9 @@ export async function lookupGithubRepositoryIdentity(
   const refusal = getErrorKind(response);
   if (refusal) throw new GithubIdentityError(refusal);
   const identity = describeRepository(await response.json().catch(() => null));
-  const address = `https://${identity?.provider_host}/${identity?.repository_full_name}`;
-  if (!identity || !parseGitHubRepositoryFullName(address)) {
-    throw new GithubIdentityError('invalid');
-  }
+  if (!identity) throw new GithubIdentityError('invalid');
+  const address = `https://${identity.provider_host}/${identity.repository_full_name}`;
+  if (!parseGitHubRepositoryFullName(address)) throw new GithubIdentityError('invalid');
   return identity;
 }
 
@@ -121,7 +120,7 @@ export interface DiscoveryOptions {
   requireGithubIdentity?: boolean;
 }
 
-const withToken = (token?: string | null): NodeJS.ProcessEnv => ({
+const addTokenToEnvironment = (token?: string | null): NodeJS.ProcessEnv => ({
   ...process.env,
   GH_PROMPT_DISABLED: '1',
   ...(token && { GH_TOKEN: token, GITHUB_TOKEN: token }),
@@ -134,7 +133,7 @@ const withToken = (token?: string | null): NodeJS.ProcessEnv => ({
 export const readGhToken = (cwd: string): Promise<string | null> =>
   runTool('gh', ['auth', 'token', '--hostname', githubAddresses(process.env).host], {
     cwd,
-    env: withToken(),
+    env: addTokenToEnvironment(),
     timeoutMs: LOOKUP_TIMEOUT_MS,
   }).then(
     (token) => token || null,
@@ -158,13 +157,14 @@ export async function discoverGitHubRepositoryIdentity(
   try {
     const answer = await runTool('gh', ['api', path], {
       cwd,
-      env: withToken(githubToken),
+      env: addTokenToEnvironment(githubToken),
       timeoutMs: LOOKUP_TIMEOUT_MS,
       maxOutputBytes: MAX_OUTPUT_BYTES,
     });
     return repositoryIdentityFromGithubApi(answer, fullName);
   } catch (error) {
-    if (!githubToken || !(error instanceof ToolFailure && error.isMissing)) throw error;
+    const isGhMissing = error instanceof ToolFailure && error.isMissing;
+    if (!githubToken || !isGhMissing) throw error;
     const response = await askGithub(path, githubToken);
     return response.ok ? repositoryIdentityFromGithubApi(await response.text(), fullName) : null;
   }
@@ -181,7 +181,7 @@ export async function managedGithubCheckoutIdentity(
   });
   if (!response.ok) throw new Error(`GitHub returned HTTP ${response.status}`);
   const identity = repositoryIdentityFromGithubApi(await response.text(), fullName);
-  if (identity?.provider_repository_id !== env.VOSTREL_GITHUB_REPOSITORY_ID || !identity) {
+  if (!identity || identity.provider_repository_id !== env.VOSTREL_GITHUB_REPOSITORY_ID) {
     throw new Error('GitHub returned a different repository identity.');
   }
   return identity;

@@ -36,6 +36,7 @@ export interface InspectionOptions extends CheckoutDevice {
 }
 
 const LOCKS = ['index.lock', 'shallow.lock', 'config.lock'];
+const COMMIT_ID = /^(?:[\da-f]{40}|[\da-f]{64})$/i;
 
 /** Throws if the folder shows signs of an interrupted download or git command. */
 async function assertComplete(folder: string, marker: string, isComplete: boolean): Promise<void> {
@@ -45,16 +46,20 @@ async function assertComplete(folder: string, marker: string, isComplete: boolea
       timeoutMs: GIT_TIMEOUT_MS,
       maxOutputBytes: MAX_COMMAND_OUTPUT,
     });
-  if (!/^(?:[\da-f]{40}|[\da-f]{64})$/i.test(await git('rev-parse', '--verify', 'HEAD^{commit}'))) {
-    throw new Error('Checkout HEAD did not resolve to a commit.');
-  }
+  const head = await git('rev-parse', '--verify', 'HEAD^{commit}');
+  if (!COMMIT_ID.test(head)) throw new Error('Checkout HEAD did not resolve to a commit.');
+
   const gitFolder = await git('rev-parse', '--absolute-git-dir');
   if (!isAbsolute(gitFolder)) throw new Error('Could not resolve the Git directory.');
-  for (const path of LOCKS.map((name) => join(gitFolder, name))) {
-    if (await readFileStatus(path)) throw new Error(`Incomplete checkout marker: ${path}`);
+  for (const name of LOCKS) {
+    const lock = join(gitFolder, name);
+    if (await readFileStatus(lock)) throw new Error(`Incomplete checkout marker: ${lock}`);
   }
+
   const changes = await git('status', '--porcelain', '--untracked-files=no');
-  if (changes && !isComplete && (await readFileStatus(marker))) {
+  if (!changes || isComplete) return;
+  const wasInterrupted = await readFileStatus(marker);
+  if (wasInterrupted) {
     throw new Error(`Incomplete checkout marker with unfinished working tree: ${marker}`);
   }
 }
@@ -100,9 +105,9 @@ export async function inspectVerifiedSharedProjectCheckout(
     );
     return { result, isOther: false };
   }
-  const leftover = await deleteDownloadMarker(marker);
-  const details = leftover
-    ? joinErrorDetails('Verified checkout; could not clear Vostrel download marker.', leftover)
+  const deletionError = await deleteDownloadMarker(marker);
+  const details = deletionError
+    ? joinErrorDetails('Verified checkout; could not clear Vostrel download marker.', deletionError)
     : '';
   if (details) console.warn('Could not clear shared checkout marker:', details);
   return {

@@ -3,6 +3,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
+import { sameFileIdentity } from '../../../../../base/node/file-identity';
 import { getCheckoutRoot } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
@@ -53,20 +54,25 @@ const apiPath = (strings: TemplateStringsArray, ...ids: string[]) =>
  * replaced by a general one, because the user can't do anything about them.
  */
 async function describeRefusal(response: Response): Promise<string> {
+  if (response.status !== 409) return NOT_LINKED;
   const body: unknown = await response.json().catch(() => null);
-  const answer = isRecord(body) ? body : {};
-  const said = isRecord(answer.error) ? answer.error.message : undefined;
-  const message = said ?? answer.detail;
-  const isKnown =
-    response.status === 409 &&
-    typeof message === 'string' &&
-    /^This folder is already linked to .*\.$/s.test(message);
-  return isKnown ? message : NOT_LINKED;
+  if (!isRecord(body)) return NOT_LINKED;
+  const errorMessage = isRecord(body.error) ? body.error.message : undefined;
+  const message = errorMessage ?? body.detail;
+  const namesProject =
+    typeof message === 'string' && /^This folder is already linked to .*\.$/s.test(message);
+  return namesProject ? message : NOT_LINKED;
+}
+
+interface Selection {
+  /** The path as the user has chosen it. */
+  chosen: string;
+  root: TrustedProjectRoot;
 }
 
 /** Links one project to a folder: lets the user choose it, checks it, and trusts it. */
 class CheckoutLink {
-  private selection: { chosen: string; root: TrustedProjectRoot } | null = null;
+  private selection: Selection | null = null;
   private readonly githubGeneration: number | undefined;
 
   constructor(
@@ -84,24 +90,16 @@ class CheckoutLink {
 
   /** Links the project to the folder `picked`, or to one that the user chooses now. */
   async run(projectId: string, picked?: string): Promise<LinkAnswer> {
-    const { dialogs, registerDesktopDevice, roots } = this.services;
+    const { registerDesktopDevice, roots } = this.services;
     await checked(registerDesktopDevice(), this.checkScope);
     const project = await this.request<LinkedProject>(apiPath`/projects/${projectId}`);
     if (project.id !== projectId) throw new Error('The project changed. Refresh and try again.');
     const listedBefore = await this.listCheckouts();
     this.refuseSecondFolder(project, listedBefore);
 
-    const title = `Link a folder to ${project.name}`;
-    const window = this.scope.window ?? undefined;
-    const choose = () => dialogs.chooseFolder({ title, buttonLabel: 'Link Folder' }, window);
-    const chosen = picked ?? (await checked(choose(), this.checkScope));
-    if (!chosen) return { success: false, canceled: true };
-    const root = readProjectRoot(chosen);
-    if (!root || !isFolder(root.path)) throw new Error('Choose a project folder.');
-    this.selection = { chosen, root };
-    const mayLook = confirmProgramsStartedByGit(root.path, this.services, this.origins);
-    if (!(await checked(mayLook, this.checkSelection))) return { success: false, canceled: true };
-
+    const selection = await this.selectFolder(project, picked);
+    if (!selection) return { success: false, canceled: true };
+    const { chosen, root } = selection;
     const facts = await this.inspect(project, root.path, listedBefore);
     const listed = await checked(this.listCheckouts(), this.checkSelection);
     this.refuseSecondFolder(project, listed);
@@ -111,22 +109,8 @@ class CheckoutLink {
     // Updates the chats before the project is linked to the new folder. If this fails, the link is unchanged, and the
     // user can try again.
     const hadFolder = listed.some(({ project_id }) => project_id === projectId);
-    if (hadFolder) await this.bringChatsAlong(projectId, root.path);
-    const binding = await this.request<CheckoutBinding & { _id?: string }>(
-      apiPath`/chat/conversations/project-checkouts/${projectId}`,
-      { checkout: facts.checkout, repository: facts.repository },
-    );
-    await this.checkGit(facts);
-    const { deviceId, originRuntimeId } = this.scope.device;
-    const isBound =
-      binding.project_id === projectId &&
-      binding.device_id === deviceId &&
-      binding.origin_runtime_id === originRuntimeId &&
-      binding.local_path === root.path &&
-      hasText(binding.id ?? binding._id);
-    if (!isBound) {
-      throw new Error('The linked checkout did not match the selected folder. Choose it again.');
-    }
+    if (hadFolder) await this.moveChats(projectId, root.path);
+    const binding = await this.bind(projectId, root.path, facts);
 
     const approval = { root, isCurrent: () => this.selection !== null && this.scope.isCurrent() };
     const isTrusted = await checked(roots.remember(chosen, { approval }), this.checkSelection);
@@ -140,7 +124,48 @@ class CheckoutLink {
     return { success: true, checkout: binding };
   }
 
-  private async bringChatsAlong(projectId: string, to: string): Promise<void> {
+  /** Selects the folder `picked`, or lets the user choose one. Returns null if the user cancels. */
+  private async selectFolder(project: LinkedProject, picked?: string): Promise<Selection | null> {
+    const title = `Link a folder to ${project.name}`;
+    const window = this.scope.window ?? undefined;
+    const choose = () =>
+      this.services.dialogs.chooseFolder({ title, buttonLabel: 'Link Folder' }, window);
+    const chosen = picked ?? (await checked(choose(), this.checkScope));
+    if (!chosen) return null;
+    const root = readProjectRoot(chosen);
+    if (!root || !isFolder(root.path)) throw new Error('Choose a project folder.');
+    this.selection = { chosen, root };
+    const confirmation = confirmProgramsStartedByGit(root.path, this.services, this.origins);
+    const isAllowed = await checked(confirmation, this.checkSelection);
+    return isAllowed ? this.selection : null;
+  }
+
+  /** Links the project to the folder in the cloud service. */
+  private async bind(
+    projectId: string,
+    folder: string,
+    facts: CheckoutRegistrationFacts,
+  ): Promise<CheckoutBinding> {
+    const binding = await this.request<CheckoutBinding & { _id?: string }>(
+      apiPath`/chat/conversations/project-checkouts/${projectId}`,
+      { checkout: facts.checkout, repository: facts.repository },
+    );
+    await this.checkGit(facts);
+    const { deviceId, originRuntimeId } = this.scope.device;
+    const isBound =
+      binding.project_id === projectId &&
+      binding.device_id === deviceId &&
+      binding.origin_runtime_id === originRuntimeId &&
+      binding.local_path === folder &&
+      hasText(binding.id ?? binding._id);
+    if (!isBound) {
+      throw new Error('The linked checkout did not match the selected folder. Choose it again.');
+    }
+    return binding;
+  }
+
+  /** Updates the chats of a project whose folder has moved. */
+  private async moveChats(projectId: string, to: string): Promise<void> {
     const { chats } = this.services;
     const { deviceId } = this.scope.device;
     if (!chats) return;
@@ -177,9 +202,8 @@ class CheckoutLink {
   private checkSelection = (): void => {
     this.checkScope();
     const { chosen, root } = this.selection ?? {};
-    const now = chosen && readProjectRoot(chosen);
-    const isSame =
-      now && root && now.path === root.path && now.dev === root.dev && now.ino === root.ino;
+    const current = chosen && readProjectRoot(chosen);
+    const isSame = current && root && current.path === root.path && sameFileIdentity(current, root);
     if (!isSame) throw new Error('The selected folder changed. Choose it again.');
   };
 
@@ -208,10 +232,10 @@ class CheckoutLink {
    * user may have moved it.
    */
   private refuseSecondFolder({ id, name }: LinkedProject, listed: ListedCheckout[]): void {
-    const isThere = ({ project_id, local_path }: ListedCheckout) =>
-      project_id === id && isFolder(local_path);
-    if (!listed.some(isThere)) return;
-    throw new Error(`${name} already has a folder connected on this computer.`);
+    const hasFolder = listed.some(
+      ({ project_id, local_path }) => project_id === id && isFolder(local_path),
+    );
+    if (hasFolder) throw new Error(`${name} already has a folder connected on this computer.`);
   }
 
   private async refuseOtherProject(
@@ -297,23 +321,23 @@ class CheckoutLink {
   /** Throws if the folder's repository or origin has changed since it was inspected. */
   private async checkGit(facts: CheckoutRegistrationFacts): Promise<void> {
     this.checkSelection();
-    const now = await checked(
+    const current = await checked(
       resolveProjectCheckoutRegistration(facts.checkout.local_path, {
         ...this.scope.device,
         discoverRepositoryWithGh: false,
       }).catch(() => null),
       this.checkSelection,
     );
-    if (!now || !isSameCheckout(now, facts)) throw new Error(ORIGIN_CHANGED);
+    if (!current || !isSameCheckout(current, facts)) throw new Error(ORIGIN_CHANGED);
   }
 }
 
 const isSameRepository = (
-  one: GitHubRepositoryIdentity,
-  other: GitHubRepositoryIdentity | null,
+  first: GitHubRepositoryIdentity,
+  second: GitHubRepositoryIdentity | null,
 ): boolean =>
-  one.provider_host === other?.provider_host &&
-  one.provider_repository_id === other.provider_repository_id;
+  first.provider_host === second?.provider_host &&
+  first.provider_repository_id === second.provider_repository_id;
 
 /**
  * Returns a function that links a project to an existing folder. It accepts one request at a time, and returns failures

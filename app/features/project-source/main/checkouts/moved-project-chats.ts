@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { getWorktreesFolder, hasGitEntry, runGit } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
-import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import type { ConversationFolders } from '../workspace/conversation-folders';
 import type { ProjectConversationCalls } from '../workspace/git-context';
@@ -25,15 +24,15 @@ interface MovedProject {
  */
 function findMovedFolder(path: string, from: string, to: string): string {
   if (path === from) return to;
-  const places = [
+  const possiblePaths = [
     path,
     join(to, relative(from, path)),
     join(getWorktreesFolder(to), basename(path)),
   ];
-  return places.find((place) => existsSync(place)) ?? path;
+  return possiblePaths.find((possiblePath) => existsSync(possiblePath)) ?? path;
 }
 
-function movedBinding(git: ConversationGitMetadata, to: string): ConversationGitMetadata {
+function updateBinding(git: ConversationGitMetadata, to: string): ConversationGitMetadata {
   const { worktree_path, repo_root, resolved_project_path } = git;
   return {
     ...git,
@@ -44,31 +43,41 @@ function movedBinding(git: ConversationGitMetadata, to: string): ConversationGit
   };
 }
 
+/** Repairs the links between the moved repository and its worktrees, which contain absolute paths. */
+async function reconnectWorktrees(projectFolder: string, worktrees: readonly string[]) {
+  const warn = (error: unknown) =>
+    console.warn('Some worktrees could not be reconnected to the moved project:', error);
+  await runGit(['worktree', 'repair', ...worktrees], projectFolder).catch(warn);
+  for (const worktree of worktrees) {
+    await repairSubmoduleLinks(projectFolder, worktree).catch(warn);
+  }
+}
+
 /**
  * Updates the chats of a project whose folder was renamed or moved, so that they continue in the new folder. If this
  * fails midway, the next call updates the remaining chats.
  */
 export async function updateChatsOfMovedProject(
-  moved: MovedProject,
+  { projectId, deviceId, to }: MovedProject,
   { conversations, folders }: ProjectChats,
 ): Promise<void> {
-  const all = await conversations.fetchConversationsOfProject(moved.projectId);
-  const here = all.filter(({ host_runtime }) => host_runtime?.device_id === moved.deviceId);
-  for (const { id } of here) if (id) folders.forget(id);
-  const bound = here.flatMap(({ id, metadata }: ConversationRecord) => {
+  const chats = await conversations.fetchConversationsOfProject(projectId);
+  const movedChats: { id: string; git: ConversationGitMetadata }[] = [];
+  for (const { id, metadata, host_runtime } of chats) {
+    if (!id || host_runtime?.device_id !== deviceId) continue;
+    folders.forget(id);
     const git = metadata?.git;
-    return id && git && !isFolder(git.repo_root) ? [{ id, git: movedBinding(git, moved.to) }] : [];
-  });
-  const worktrees = bound.flatMap(({ git: { worktree_path } }) =>
-    worktree_path && existsSync(worktree_path) ? worktree_path : [],
-  );
-  if (hasGitEntry(moved.to)) {
-    const warn = (error: unknown) =>
-      console.warn('Some worktrees could not be reconnected to the moved project:', error);
-    await runGit(['worktree', 'repair', ...worktrees], moved.to).catch(warn);
-    for (const worktree of worktrees) await repairSubmoduleLinks(moved.to, worktree).catch(warn);
+    if (git && !isFolder(git.repo_root)) movedChats.push({ id, git: updateBinding(git, to) });
   }
-  for (const { id, git } of bound) {
+
+  if (hasGitEntry(to)) {
+    const worktrees = movedChats
+      .map(({ git }) => git.worktree_path)
+      .filter((path) => typeof path === 'string')
+      .filter((path) => path && existsSync(path));
+    await reconnectWorktrees(to, worktrees);
+  }
+  for (const { id, git } of movedChats) {
     await conversations.updateConversationGitMetadata(id, { metadata: { git } });
   }
 }

@@ -49,9 +49,10 @@ function resolveKnownFolder(
 }
 
 /** Returns the project folder if `folder` is a chat's worktree, or else `folder` itself. */
-function projectOf(folder: string): string {
-  const project = isChatWorktree(folder) && getProjectFolderOfWorktree(folder);
-  return project && isFolder(project) ? project : folder;
+function findProjectFolder(folder: string): string {
+  if (!isChatWorktree(folder)) return folder;
+  const projectFolder = getProjectFolderOfWorktree(folder);
+  return projectFolder && isFolder(projectFolder) ? projectFolder : folder;
 }
 
 const isBareRepository = (folder: string): boolean =>
@@ -76,11 +77,12 @@ export async function pickProjectFolder(
           window,
         );
     if (!chosen) return CANCELED;
-    const path = projectOf(chosen);
+    const path = findProjectFolder(chosen);
     const root = readProjectRoot(path);
     if (!root) throw new Error('The selected folder is no longer available. Choose it again.');
-    if (!isFolder(root.path)) throw new Error('This is a file. Choose the folder of a project.');
-    if (!(await confirmProgramsStartedByGit(root.path, services, origins))) return CANCELED;
+    if (!isFolder(root.path)) throw new Error('This is a file. Choose a project folder instead.');
+    const isAllowed = await confirmProgramsStartedByGit(root.path, services, origins);
+    if (!isAllowed) return CANCELED;
     origins.notePicked(root);
     const hasGit = await hasImportableGitRepository(root.path);
     if (!hasGit && isBareRepository(root.path)) {
@@ -90,11 +92,10 @@ export async function pickProjectFolder(
     }
     if (!isCurrent()) throw new Error(ACCESS_CHANGED);
     if (hasGit) {
-      const isTrusted =
-        (await roots.remember(path, { generation, approval: { root, isCurrent } })) &&
-        (await roots.authorize(root.path, generation)) &&
-        isCurrent();
-      if (!isTrusted) throw new Error('Project path is not authorized.');
+      const approval = { root, isCurrent };
+      const isRemembered = await roots.remember(path, { generation, approval });
+      const isAuthorized = isRemembered && (await roots.authorize(root.path, generation));
+      if (!isAuthorized || !isCurrent()) throw new Error('Project path is not authorized.');
     }
     return {
       success: true,

@@ -39,8 +39,9 @@ export async function initializeProjectGit(
     const isAllowed = await roots.authorize(folder, generation);
     if (!isAllowed || roots.registry.generation() !== generation) throw new Error(ACCESS_CHANGED);
     if (isNew && !hasGitEntry(folder)) await prepareStarterBaseline(folder);
-    const isMade = await ensureProjectGitRepository(folder);
-    if ((await ensureStarterBaseline(folder)) || isMade) {
+    const isRepositoryNew = await ensureProjectGitRepository(folder);
+    const firstCommit = await ensureStarterBaseline(folder);
+    if (isRepositoryNew || firstCommit) {
       await excludeLocalFilesFromGit(folder);
       origins.noteOurGit(folder);
     }

@@ -11,14 +11,14 @@ export interface ToolOptions {
 export class ToolFailure extends Error {
   override readonly name = 'ToolFailure';
   /** The program's error output, by which the kind of failure can be recognized. */
-  readonly said: string;
+  readonly errorOutput: string;
   readonly isMissing: boolean;
   readonly isTimeout: boolean;
 
   constructor(program: string, result: RunResult) {
     const said = result.stderr.trim();
     super(said || describeRunFailure(program, result));
-    this.said = said;
+    this.errorOutput = said;
     this.isMissing = result.reason === 'ENOENT';
     this.isTimeout = result.failure === 'timed-out' || result.failure === 'killed';
   }

@@ -141,7 +141,7 @@ const repositoryFailure = (words: string): KnownFailure | null => {
 };
 
 const textOfError = (error: unknown) =>
-  withoutNames(error instanceof ToolFailure ? error.said : messageOf(error));
+  withoutNames(error instanceof ToolFailure ? error.errorOutput : messageOf(error));
 const isMissing = (error: unknown) => error instanceof ToolFailure && error.isMissing;
 const isTimeout = (error: unknown, words: string) =>
   (error instanceof ToolFailure && error.isTimeout) || TIMEOUT.test(words);

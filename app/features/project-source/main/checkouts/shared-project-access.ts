@@ -43,7 +43,7 @@ export const createInvalidRepositoryFailure = () =>
     'This project is not connected to a valid GitHub repository. Ask the project owner to reconnect it, then try again.',
   );
 
-const granted = (repository: GitHubRepositoryIdentity): SharedRepositoryAccess => ({
+const createAccessResult = (repository: GitHubRepositoryIdentity): SharedRepositoryAccess => ({
   success: true,
   repository_full_name: repository.repository_full_name,
   repository,
@@ -59,7 +59,7 @@ const CODES: Record<GithubIdentityError['kind'], string> = {
 
 async function checkWithToken(fullName: string, token: string) {
   try {
-    return granted(await lookupGithubRepositoryIdentity(fullName, token));
+    return createAccessResult(await lookupGithubRepositoryIdentity(fullName, token));
   } catch (error) {
     const { kind, message } =
       error instanceof GithubIdentityError ? error : new GithubIdentityError('network');
@@ -109,16 +109,31 @@ async function checkSignIn(run: (args: string[]) => Promise<string>): Promise<vo
   }
 }
 
-type FailureOfStep = (error: unknown) => KnownFailure;
-
 /**
  * Determines why the sign-in check failed. The user may be signed in nevertheless, because `gh` needs a response from
  * GitHub for this check.
  */
-const signInFailure: FailureOfStep = (error) => {
+function classifySignInError(error: unknown): KnownFailure {
   const failure = classifyAccessError(error);
   return ['limited', 'slowAccess', 'noNetwork'].includes(failure) ? failure : 'signedOut';
-};
+}
+
+/** Returns a failure if `gh` isn't installed or isn't signed in, or else null. */
+async function findGhProblem(
+  runGh: (args: string[]) => Promise<string>,
+): Promise<SharedCheckoutFailure | null> {
+  try {
+    await runGh(['--version']);
+  } catch (error) {
+    return createSharedCheckoutFailure('noCli', joinErrorDetails(error));
+  }
+  try {
+    await checkSignIn(runGh);
+  } catch (error) {
+    return createSharedCheckoutFailure(classifySignInError(error), joinErrorDetails(error));
+  }
+  return null;
+}
 
 /**
  * Checks whether this computer can read the repository, and returns its details. Returns failures instead of throwing.
@@ -139,40 +154,28 @@ export async function checkSharedProjectRepositoryAccess(
       timeoutMs: COMMAND_TIMEOUT_MS,
       maxOutputBytes: MAX_COMMAND_OUTPUT,
     });
-  const step = async (operation: () => Promise<unknown>, failure: FailureOfStep) => {
-    try {
-      await operation();
-      return null;
-    } catch (error) {
-      return createSharedCheckoutFailure(failure(error), joinErrorDetails(error));
-    }
-  };
-
-  const noGit = await step(
-    () => run(resolvedGitPath, ['--version']),
-    () => 'noGit',
-  );
-  if (noGit) return noGit;
+  try {
+    await run(resolvedGitPath, ['--version']);
+  } catch (error) {
+    return createSharedCheckoutFailure('noGit', joinErrorDetails(error));
+  }
   try {
     env = await getRepositoryReadEnvironment(name.fullName, github);
   } catch (error) {
     return createCredentialFailure(error);
   }
   try {
-    if (hasGitHubAppCredential(env))
-      return granted(await managedGithubCheckoutIdentity(name.fullName, env));
-    const refused =
-      (await step(
-        () => run('gh', ['--version']),
-        () => 'noCli',
-      )) ?? (await step(() => checkSignIn((args) => run('gh', args)), signInFailure));
-    if (refused) return refused;
+    if (hasGitHubAppCredential(env)) {
+      return createAccessResult(await managedGithubCheckoutIdentity(name.fullName, env));
+    }
+    const ghProblem = await findGhProblem((args) => run('gh', args));
+    if (ghProblem) return ghProblem;
     const { host } = githubAddresses(process.env);
     const path = getRepositoryApiPath(name.fullName) ?? '';
     const answer = await run('gh', ['api', '--hostname', host, path]);
     const repository = repositoryIdentityFromGithubApi(answer, name.fullName);
     return repository
-      ? granted(repository)
+      ? createAccessResult(repository)
       : createSharedCheckoutFailure('unverified', joinErrorDetails(answer));
   } catch (error) {
     return createSharedCheckoutFailure(classifyAccessError(error), joinErrorDetails(error));

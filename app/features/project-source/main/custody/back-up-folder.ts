@@ -93,9 +93,9 @@ export interface Backup {
   unreadable: string[];
 }
 
-const MINT_WAITS_MS = [5000, 10_000];
+const TOKEN_WAITS_MS = [5000, 10_000];
 
-const failAs =
+const rethrowAs =
   (failure: BackupFailure) =>
   (cause: unknown): never => {
     throw new BackupAborted(failure, cause);
@@ -128,43 +128,52 @@ export async function backUpFolder(
     check();
     return answer;
   };
-  const mint = async (waits: readonly number[], forceRefresh = false): Promise<ForgeWriteToken> => {
+  /** Requests a token for the push. Tries again after each of the given waits if the service isn't available. */
+  const requestToken = async (
+    waitsMs: readonly number[],
+    forceRefresh = false,
+  ): Promise<ForgeWriteToken> => {
     const answer = await checked(() => client.mintWrite(projectId, forceRefresh));
     if (isWriteToken(answer)) {
-      return isValidLongEnoughForPush(answer, now()) ? answer : failAs('short-lived-token')(null);
+      if (isValidLongEnoughForPush(answer, now())) return answer;
+      throw new BackupAborted('short-lived-token', null);
     }
-    const [pause, ...later] = waits;
-    if (answer.kind !== 'unavailable' || !pause) throw new BackupAborted(`mint-${answer.kind}`);
-    await wait(pause);
-    return mint(later, forceRefresh);
+    const [nextWaitMs, ...laterWaitsMs] = waitsMs;
+    if (answer.kind !== 'unavailable' || !nextWaitMs) {
+      throw new BackupAborted(`mint-${answer.kind}`);
+    }
+    await wait(nextWaitMs);
+    return requestToken(laterWaitsMs, forceRefresh);
   };
 
-  const folder = await realpath(path).catch(failAs('checkpoint'));
+  const folder = await realpath(path).catch(rethrowAs('checkpoint'));
   const repositoryPath = await services
     .checkpointRepositoryPath(accountId, projectId)
-    .catch(failAs('checkpoint'));
+    .catch(rethrowAs('checkpoint'));
   const { commit, tree, excluded, conflicted, pruneError } = await checkpoint({
     projectPath: folder,
     repositoryPath,
     identity,
     ref,
-  }).catch(failAs('checkpoint'));
-  const isProject = ref === CHECKPOINT_REF;
+  }).catch(rethrowAs('checkpoint'));
+  const isProjectFolder = ref === CHECKPOINT_REF;
   // Only the project folder must have no conflicts. The checkpoints of a chat's worktree never become part of the
   // project's history.
-  if (pruneError || (conflicted && isProject)) {
+  if (pruneError || (conflicted && isProjectFolder)) {
     // The cause is logged, so that the user can find the files that prevent the backup.
     throw new BackupAborted('incomplete-checkpoint', pruneError ?? { conflicted });
   }
   const unreadable = excluded.flatMap(({ path, reason }) => (reason === 'unreadable' ? path : []));
   const saved = { tree, excluded: excluded.length - unreadable.length, unreadable };
-  if (isAlreadyOnHost(tree) && !(isProject && (await hasLostManagedRepository(folder)))) {
-    return { sha: null, ...saved };
+  if (isAlreadyOnHost(tree)) {
+    // If the project was removed and opened again, its new repository on the host is still empty.
+    const hasLostRepository = isProjectFolder && (await hasLostManagedRepository(folder));
+    if (!hasLostRepository) return { sha: null, ...saved };
   }
 
   const { enabled } = await checked(() => services.offer);
   if (!enabled) throw new BackupAborted('mint-disabled');
-  const token = await mint(MINT_WAITS_MS);
+  const token = await requestToken(TOKEN_WAITS_MS);
   const { pushBaseUrl, certificate } = token;
   const initialize = async () => {
     check();
@@ -177,19 +186,19 @@ export async function backUpFolder(
       certificate,
     });
   };
-  // Only the project folder is connected with Vostrel Git, because this changes branches. A chat's worktree has a
-  // branch of its own.
-  if (isProject) {
-    const setUp = async () => {
+  // Connects only the project folder with Vostrel Git, because this may create or move the main branch. A chat's
+  // worktree uses another branch.
+  if (isProjectFolder) {
+    try {
       const initialized = await withProjectGitLock(folder, initialize);
       check();
       // The lock is released by now, so that chats and the user aren't blocked while the branch is sent.
       await initialized?.sendMain();
-    };
-    await setUp().catch((error) => {
+    } catch (error) {
       if (error instanceof BackupAborted) throw error;
-      failAs(error instanceof UserHistoryError ? 'history-of-user' : 'setup')(error);
-    });
+      const failure = error instanceof UserHistoryError ? 'history-of-user' : 'setup';
+      throw new BackupAborted(failure, error);
+    }
   }
 
   const send = ({ token, pushBaseUrl, certificate }: ForgeWriteToken) => {
@@ -197,7 +206,10 @@ export async function backUpFolder(
     return push({ repositoryPath, projectId, pushBaseUrl, certificate, token, sha: commit, ref });
   };
   let outcome = await send(token);
-  if (outcome.status === 'unauthorized') outcome = await send(await mint([], true));
+  if (outcome.status === 'unauthorized') {
+    const newToken = await requestToken([], true);
+    outcome = await send(newToken);
+  }
   if (outcome.status !== 'pushed') throw new BackupAborted(`push-${outcome.status}`);
   return { sha: outcome.sha, ...saved };
 }

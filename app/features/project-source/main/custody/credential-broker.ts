@@ -29,9 +29,9 @@ export interface ForgeCredentialBrokerOptions {
 }
 
 const MAX_BODY_BYTES = 8192;
-const LEAST_LIFE_MS = 60_000;
+const MIN_LIFETIME_MS = 60_000;
 
-class Refusal extends Error {
+class CredentialRefusedError extends Error {
   constructor(readonly status: number) {
     super('credential unavailable');
   }
@@ -42,22 +42,24 @@ async function readBody(request: IncomingMessage): Promise<string> {
   let size = 0;
   for await (const chunk of request) {
     size += chunk.length;
-    if (size > MAX_BODY_BYTES) throw new Refusal(413);
+    if (size > MAX_BODY_BYTES) throw new CredentialRefusedError(413);
     chunks.push(chunk);
   }
   return Buffer.concat(chunks).toString();
 }
 
 /** Parses git's request for a credential, and returns the address and the project ID of the repository. */
-function readQuestion(body: string) {
+function parseCredentialRequest(body: string) {
   const fields = new URLSearchParams(body);
-  const [protocol, host] = [fields.get('protocol'), fields.get('host')];
+  const protocol = fields.get('protocol');
+  const host = fields.get('host');
   const path = (fields.get('path') ?? '').replace(/^\/+/, '');
   const projectId = path
     .replace(/\.git\/?$/, '')
     .split('/')
     .at(-1);
-  if (protocol !== 'https' || !host || !isProjectId(projectId)) throw new Refusal(400);
+  if (protocol !== 'https' || !host || !isProjectId(projectId))
+    throw new CredentialRefusedError(400);
   return { projectId, url: `https://${host}/${path}` };
 }
 
@@ -136,7 +138,7 @@ export class ForgeCredentialBroker {
       response.writeHead(200, { ...headers, pragma: 'no-cache' });
       response.end(`username=x-access-token\npassword=${token}\n\n`);
     } catch (error) {
-      const status = error instanceof Refusal ? error.status : 503;
+      const status = error instanceof CredentialRefusedError ? error.status : 503;
       response.writeHead(status, { ...headers, connection: 'close' });
       response.end('credential unavailable\n');
       request.resume();
@@ -145,24 +147,27 @@ export class ForgeCredentialBroker {
 
   private async findToken(request: IncomingMessage): Promise<string> {
     const { method, url, headers, socket } = request;
-    const isKnown =
-      this.nonce !== null && isSameSecret(headers.authorization ?? '', `Bearer ${this.nonce}`);
+    const isRightRequest = method === 'POST' && url === '/credential';
     const isLocal = socket.remoteAddress === '127.0.0.1';
-    if (method !== 'POST' || url !== '/credential' || !isKnown || !isLocal) throw new Refusal(403);
+    const knowsSecret =
+      this.nonce !== null && isSameSecret(headers.authorization ?? '', `Bearer ${this.nonce}`);
+    if (!isRightRequest || !isLocal || !knowsSecret) throw new CredentialRefusedError(403);
 
-    const question = readQuestion(await readBody(request));
+    const question = parseCredentialRequest(await readBody(request));
     await this.options.refreshAuth();
     const answer = await this.options.client.mintWrite(question.projectId);
     if (!isWriteToken(answer)) {
-      throw new Refusal(['forbidden', 'linked'].includes(answer.kind) ? 403 : 503);
+      const isForbidden = answer.kind === 'forbidden' || answer.kind === 'linked';
+      throw new CredentialRefusedError(isForbidden ? 403 : 503);
     }
     const { token, expiresAt, pushBaseUrl } = answer;
     const now = this.options.now?.() ?? Date.now();
-    if (expiresAt - now <= LEAST_LIFE_MS || /[\r\n]/.test(token)) throw new Refusal(503);
+    const expiresSoon = expiresAt - now <= MIN_LIFETIME_MS;
+    // A line break would end the password in the response, and let the rest be read as other fields.
+    if (expiresSoon || /[\r\n]/.test(token)) throw new CredentialRefusedError(503);
     // The token must not be sent to another host, whatever address the checkout's settings contain.
-    if (!sameRemote(question.url, forgeRemoteUrl(pushBaseUrl, question.projectId))) {
-      throw new Refusal(403);
-    }
+    const authorizedUrl = forgeRemoteUrl(pushBaseUrl, question.projectId);
+    if (!sameRemote(question.url, authorizedUrl)) throw new CredentialRefusedError(403);
     return token;
   }
 }

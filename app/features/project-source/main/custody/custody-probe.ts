@@ -55,20 +55,20 @@ export async function gatherCustodyProbe(
   const env = probeEnvironment();
   const run: Run = (program, ...args) => runCommand(program, args, folder, { env });
   const git = (...args: string[]) => run(resolvedGitPath, ...args);
-  const [listing, state] = await Promise.all([
+  const [configList, revision] = await Promise.all([
     git('config', '--list', '--null'),
     // Before the first commit, this command prints the git folder and then fails.
     git('rev-parse', '--git-dir', 'HEAD', '--symbolic-full-name', 'HEAD'),
   ]);
-  const settings = listing.code === 0 ? parseGitSettings(listing.stdout) : [];
+  const settings = configList.code === 0 ? parseGitSettings(configList.stdout) : [];
   const setting = (name: string) => findSettingValue(settings, name) || null;
 
-  const [gitDir = null, ...told] = state.stdout.split('\n').filter(Boolean);
-  const [head = null, ref = ''] = state.code === 0 ? told : [];
+  const [gitDir = null, ...headLines] = revision.stdout.split('\n').filter(Boolean);
+  const [head = null, ref = ''] = revision.code === 0 ? headLines : [];
   const branch = ref.startsWith('refs/heads/') ? getBranchName(ref) : null;
   const isPlainFolder =
-    state.code === 128 &&
-    state.stderr.startsWith('fatal: not a git repository') &&
+    revision.code === 128 &&
+    revision.stderr.startsWith('fatal: not a git repository') &&
     !hasGitEntry(folder);
   const originRemoteUrl = setting('remote.origin.url');
   const origin = await findOriginAddress(
@@ -87,7 +87,7 @@ export async function gatherCustodyProbe(
     sourceProvider === 'github' ||
     existingGitHubRepo !== null ||
     (gitDir !== null && !isManagedCheckout && !hasNoOwnHistory);
-  // Asks GitHub only if the answer makes a difference, because this runs for each chat that is opened.
+  // Asks GitHub only if the decision depends on it, because this function runs each time a chat is opened.
   const { hasApp, ghAccount } =
     mayBeOnGitHub && !isElsewhere
       ? await probeGitHub(run, facts)
@@ -96,7 +96,8 @@ export async function gatherCustodyProbe(
     ghAccount,
     gitIdentityConfigured: hasApp || Boolean(setting('user.name') && setting('user.email')),
     gitDir,
-    repositoryUnreadable: listing.spawnError !== undefined || (gitDir === null && !isPlainFolder),
+    repositoryUnreadable:
+      configList.spawnError !== undefined || (gitDir === null && !isPlainFolder),
     originRemoteUrl,
     existingGitHubRepo,
     isManagedCheckout,

@@ -110,7 +110,7 @@ describe('where a project is stored', () => {
     expect(getGitHubAppIdentity).not.toHaveBeenCalled();
   });
 
-  it('is only this computer for subfolders, worktrees and unreadable repositories', async () => {
+  it('is always this computer for subfolders, worktrees and unreadable repositories', async () => {
     const folder = await makeFolder(onTestFinished);
     await makeRepository(folder);
     await commitFile(folder, 'a.txt', 'a');

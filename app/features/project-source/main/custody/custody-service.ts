@@ -18,7 +18,7 @@ const IDLE: ManagedCustodyState = { kind: 'idle' };
 const DEBOUNCE_MS = 2000;
 
 /** The state of one project's backups for one account. Other accounts never see it. */
-interface Known {
+interface ProjectState {
   state: ManagedCustodyState;
   lastBackedUpAt?: number;
   folders: SavedFolders;
@@ -32,17 +32,21 @@ interface Queue {
   lastBegunAt: number;
 }
 
-const withChatsOf = (earlier: BackupInput | null, input: BackupInput): BackupInput => ({
-  ...input,
+/** Combines two requests for the same project: the later one, with the chats of both. */
+const combineRequests = (earlier: BackupInput | null, later: BackupInput): BackupInput => ({
+  ...later,
   async findChats() {
-    const found = await Promise.all([earlier?.findChats?.(), input.findChats?.()]);
-    return new Map(found.flatMap((chats) => [...(chats ?? [])]));
+    const [earlierChats, laterChats] = await Promise.all([
+      earlier?.findChats?.(),
+      later.findChats?.(),
+    ]);
+    return new Map([...(earlierChats ?? []), ...(laterChats ?? [])]);
   },
 });
 
 /** Backs up projects and the worktrees of their chats to Vostrel Git, and reports the state of the backups. */
 export class ForgeCustodyService {
-  private readonly known = new Map<string, Known>();
+  private readonly projectStates = new Map<string, ProjectState>();
   private readonly queues = new Map<string, Queue>();
   private readonly services: BackupServices;
 
@@ -52,7 +56,7 @@ export class ForgeCustodyService {
 
   stateFor(projectId: string): ManagedCustodyState {
     const account = this.options.getAuth();
-    return account ? this.knownOf(account.accountId, projectId).state : IDLE;
+    return account ? this.getProjectState(account.accountId, projectId).state : IDLE;
   }
 
   /**
@@ -61,25 +65,28 @@ export class ForgeCustodyService {
    */
   async requestBackup(input: BackupInput): Promise<void> {
     if (input.isCurrent && !input.isCurrent()) return;
-    const queue = this.queueOf(input.projectId);
-    if (queue.running) queue.next = withChatsOf(queue.next, input);
+    const queue = this.getQueue(input.projectId);
+    if (queue.running) queue.next = combineRequests(queue.next, input);
     else await this.begin(queue, input);
   }
 
   /** Waits until no backup of the project is running. */
   async isAtRest(projectId: string): Promise<void> {
-    const queue = this.queueOf(projectId);
+    const queue = this.getQueue(projectId);
     while (queue.running) await queue.running;
   }
 
-  private knownOf(accountId: string, projectId: string): Known {
+  private getProjectState(accountId: string, projectId: string): ProjectState {
     const key = `${accountId}\0${projectId}`;
-    const known = this.known.get(key) ?? { state: IDLE, folders: new SavedFolders() };
-    this.known.set(key, known);
-    return known;
+    const projectState = this.projectStates.get(key) ?? {
+      state: IDLE,
+      folders: new SavedFolders(),
+    };
+    this.projectStates.set(key, projectState);
+    return projectState;
   }
 
-  private queueOf(projectId: string): Queue {
+  private getQueue(projectId: string): Queue {
     const queue = this.queues.get(projectId) ?? {
       running: null,
       next: null,
@@ -118,16 +125,22 @@ export class ForgeCustodyService {
       this.options.onState(projectId, IDLE);
       return;
     }
-    const known = this.knownOf(accountId, projectId);
-    const before = known.state;
+    const projectState = this.getProjectState(accountId, projectId);
+    const stateBefore = projectState.state;
     const show = (state: ManagedCustodyState) => this.show(accountId, projectId, state);
     const isWanted = () =>
       (input.isCurrent?.() ?? true) && this.options.getAuth()?.accountId === accountId;
     show({ kind: 'working' });
     const services = { ...this.services, offer: this.services.client.refreshCapability() };
-    const sent = await known.folders.save({ input, accountId, isWanted, services });
-    const isOld = before.kind === 'backed-up' && sent?.every((sha) => sha === null);
-    show(sent ? known.folders.describe(isOld ? before.at : services.now()) : IDLE);
+    const sentCommits = await projectState.folders.save({ input, accountId, isWanted, services });
+    if (!sentCommits) {
+      show(IDLE);
+      return;
+    }
+    // If the host already had the current state of all folders, the time of the last backup stays the same.
+    const isUnchanged =
+      stateBefore.kind === 'backed-up' && sentCommits.every((commit) => commit === null);
+    show(projectState.folders.describe(isUnchanged ? stateBefore.at : services.now()));
   }
 
   /**
@@ -142,14 +155,14 @@ export class ForgeCustodyService {
   }
 
   private show(accountId: string, projectId: string, state: ManagedCustodyState): void {
-    const known = this.knownOf(accountId, projectId);
-    if (state.kind === 'backed-up') known.lastBackedUpAt = state.at;
-    const { lastBackedUpAt } = known;
+    const projectState = this.getProjectState(accountId, projectId);
+    if (state.kind === 'backed-up') projectState.lastBackedUpAt = state.at;
+    const { lastBackedUpAt } = projectState;
     const isOpen = state.kind === 'working' || state.kind === 'failed';
-    known.state = isOpen && lastBackedUpAt ? { ...state, lastBackedUpAt } : state;
+    projectState.state = isOpen && lastBackedUpAt ? { ...state, lastBackedUpAt } : state;
     // Doesn't report the state if another account has signed in since the backup began.
     if (this.options.getAuth()?.accountId === accountId) {
-      this.options.onState(projectId, known.state);
+      this.options.onState(projectId, projectState.state);
     }
   }
 }

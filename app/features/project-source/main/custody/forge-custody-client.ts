@@ -42,7 +42,7 @@ const OFF: ForgeCustodyCapability = { enabled: false, pushBaseUrl: null, certifi
 const VALID_MS = 30 * 24 * 60 * 60_000;
 const TIMEOUT_MS = 30_000;
 const USUAL_WAIT_MS = 2000;
-const LEAST_LIFE_MS = 120_000;
+const MIN_LIFETIME_MS = 120_000;
 
 export const isWriteToken = (
   result: ForgeWriteToken | ForgeMintFailure,
@@ -50,11 +50,11 @@ export const isWriteToken = (
 
 /** Checks whether a token stays valid long enough for a push. */
 export const isValidLongEnoughForPush = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>
-  expiresAt - now >= LEAST_LIFE_MS;
+  expiresAt - now >= MIN_LIFETIME_MS;
 
 const UNAVAILABLE: ForgeMintFailure = { kind: 'unavailable', retryable: true };
 
-function refusalOf(status: number, code: unknown): ForgeMintFailure {
+function parseRefusal(status: number, code: unknown): ForgeMintFailure {
   if (status === 503 && code === 'forge_token_mint_disabled') return { kind: 'disabled' };
   if (status === 503 && code === 'forge_repository_failed') return { kind: 'provisioning-failed' };
   if (status === 400 && code === 'forge_token_project_is_linked') return { kind: 'linked' };
@@ -92,7 +92,9 @@ export class ForgeCustodyClient {
     return this.known && this.isKnown ? this.known.capability : OFF;
   }
 
-  /** Whether the cloud service has answered within the last 30 days. If it hasn't, `enabled: false` may be wrong. */
+  /**
+   * Whether the cloud service has responded within the last 30 days. If it hasn't, `enabled: false` may be outdated.
+   */
   get isKnown(): boolean {
     return this.known !== null && this.now() - this.known.readAt <= VALID_MS;
   }
@@ -132,9 +134,12 @@ export class ForgeCustodyClient {
     const account = this.options.getAuth();
     if (!account) return UNAVAILABLE;
     const key = `${account.accountId}:${projectId}`;
+    // Keeps a reference to the current map. If `forgetTokens` replaces the map during the request, the new token isn't
+    // added to the next one.
     const { tokens } = this;
-    const known = tokens.get(key);
-    if (known && !forceRefresh && isValidLongEnoughForPush(known, this.now())) return known;
+    const cachedToken = tokens.get(key);
+    const isUsable = cachedToken && isValidLongEnoughForPush(cachedToken, this.now());
+    if (isUsable && !forceRefresh) return cachedToken;
     tokens.delete(key);
     return this.mints.run(key, async () => {
       const answer = await this.fetchWriteToken(projectId, account).catch(() => UNAVAILABLE);
@@ -178,7 +183,7 @@ export class ForgeCustodyClient {
       body: { project_id: projectId, scope: 'write' },
     });
     const { token, expires_at, error } = await readJson(response);
-    if (!response.ok) return refusalOf(response.status, isRecord(error) ? error.code : null);
+    if (!response.ok) return parseRefusal(response.status, isRecord(error) ? error.code : null);
     const expiresAt = Date.parse(String(expires_at));
     if (!hasText(token) || Number.isNaN(expiresAt)) return UNAVAILABLE;
     const known = this.capability();

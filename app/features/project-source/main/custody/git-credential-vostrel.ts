@@ -32,17 +32,18 @@ function ask(port: string, nonce: string, question: URLSearchParams): Promise<In
 }
 
 async function main(): Promise<void> {
-  const [operation, , descriptorPath = ''] = process.argv.slice(2);
-  const asked = readFields(await text(process.stdin));
+  // The arguments are the operation, the option `--broker` and its value.
+  const [operation, _brokerOption, descriptorPath = ''] = process.argv.slice(2);
+  const requested = readFields(await text(process.stdin));
   // Does nothing for the operations "store" and "erase".
   if (operation !== 'get') return;
   const broker = readFields(await readFile(descriptorPath, 'utf8'));
   const question = new URLSearchParams();
-  for (const name of ['protocol', 'host', 'path']) question.set(name, asked.get(name) ?? '');
-  const answer = await ask(broker.get('port') ?? '', broker.get('nonce') ?? '', question);
-  const lines = await text(answer);
-  if (answer.statusCode !== 200) throw new Error(lines);
-  process.stdout.write(lines);
+  for (const name of ['protocol', 'host', 'path']) question.set(name, requested.get(name) ?? '');
+  const response = await ask(broker.get('port') ?? '', broker.get('nonce') ?? '', question);
+  const credential = await text(response);
+  if (response.statusCode !== 200) throw new Error(credential);
+  process.stdout.write(credential);
 }
 
 main().catch(() => {

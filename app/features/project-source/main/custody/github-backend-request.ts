@@ -35,7 +35,7 @@ const TIMEOUT_MS = 25_000;
 /** A longer timeout, because the cloud service may first have to ask the agent runtime. */
 const TIMEOUT_WITH_PROOF_MS = 45_000;
 
-const SENTENCES = new Map([
+const MESSAGES = new Map([
   [
     'GITHUB_CONNECTION_REQUIRED',
     'Reconnect the Vostrel GitHub App in Settings > Code Backup, then retry.',
@@ -69,19 +69,18 @@ function secondsToWait(headers: Headers): number | undefined {
   return Number.isSafeInteger(seconds) && seconds > 0 ? seconds : undefined;
 }
 
-function refusalOf({ status, headers }: Response, body: unknown): Error {
+function createRefusedError({ status, headers }: Response, body: unknown): Error {
   const detail = isRecord(body) && isRecord(body.detail) ? body.detail : {};
   const code = typeof detail.code === 'string' ? detail.code : 'SERVICE_UNAVAILABLE';
-  const sentence = SENTENCES.get(code);
+  const sentence = MESSAGES.get(code);
   if (sentence) return new GitHubConnectionError(code, sentence);
   if (status === 401) return new Error('Sign in to Vostrel again to manage GitHub.');
-  return new GitHubConnectionError(
-    code,
+  const message =
     status === 404
       ? 'Update the Vostrel backend before connecting GitHub.'
-      : 'The backend GitHub connection could not be checked. Retry shortly.',
-    code === 'GITHUB_DEVICE_THROTTLED' ? secondsToWait(headers) : undefined,
-  );
+      : 'The backend GitHub connection could not be checked. Retry shortly.';
+  const retryAfter = code === 'GITHUB_DEVICE_THROTTLED' ? secondsToWait(headers) : undefined;
+  return new GitHubConnectionError(code, message, retryAfter);
 }
 
 /**
@@ -122,6 +121,6 @@ export async function githubBackendRequest(
   });
   const body: unknown = await response.json().catch(() => null);
   checkAccount();
-  if (!response.ok) throw refusalOf(response, body);
+  if (!response.ok) throw createRefusedError(response, body);
   return body;
 }

@@ -1,6 +1,7 @@
 import { isVostrelGitRepositoryName } from 'vostrel-sidecar-runtime/repository/managed/actions';
 import {
   findSettingValue,
+  type GitSetting,
   getBranchName,
   parseGitSettings,
   readCurrentBranch,
@@ -19,12 +20,10 @@ export interface ManagedCheckout {
 
 const SETTING_NAMES = '^(vostrel\\.(managed|repository|remote(url)?)|remote\\..*\\.url)$';
 
-const readSettings = async (root: string) =>
-  parseGitSettings(
-    await managedGit(root, ['config', '--null', '--get-regexp', SETTING_NAMES]).catch(
-      returnOnGitError(''),
-    ),
-  );
+async function readSettings(root: string): Promise<GitSetting[]> {
+  const read = managedGit(root, ['config', '--null', '--get-regexp', SETTING_NAMES]);
+  return parseGitSettings(await read.catch(returnOnGitError('')));
+}
 
 /**
  * Checks whether a checkout is marked as managed, but has no repository on Vostrel Git any more. This happens after its
@@ -44,7 +43,8 @@ export async function readManagedCheckout(
   const settings = await readSettings(root);
   const repository = findSettingValue(settings, 'vostrel.repository');
   // A checkout without the name of its repository counts as not managed, because it has to be connected again.
-  if (findSettingValue(settings, 'vostrel.managed') !== 'true' || !repository) return null;
+  const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
+  if (!isManaged || !repository) return null;
   if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');
   }
@@ -54,10 +54,11 @@ export async function readManagedCheckout(
 
 /** Returns the checked-out branch. Throws if it isn't the expected one. */
 export async function readAndVerifyBranch(root: string, expectedBranch?: string): Promise<string> {
-  const ref =
-    (await readCurrentBranch(root))?.ref ??
-    (await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
+  const currentBranch = await readCurrentBranch(root);
+  const ref = currentBranch?.ref ?? (await managedGit(root, ['symbolic-ref', '--quiet', 'HEAD']));
   const branch = getBranchName(ref);
-  if (!expectedBranch || branch === expectedBranch) return branch;
-  throw new Error('The checked-out branch changed. Refresh Git state and try again.');
+  if (expectedBranch && branch !== expectedBranch) {
+    throw new Error('The checked-out branch changed. Refresh Git state and try again.');
+  }
+  return branch;
 }

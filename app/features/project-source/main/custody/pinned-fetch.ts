@@ -42,21 +42,27 @@ export async function getRepositoryTransport(
   url: string,
   root: string,
 ): Promise<RepositoryTransport> {
-  const ofSession = async () =>
-    (await repositoryApplication(root))?.managedTransport(url, process.env);
-  const transport = await ofSession().catch(() => null);
-  if (transport) return transport;
-  return { url, env: await getEnvironmentForGitCommand([command, url], root, resolvedGitPath) };
+  const getSessionTransport = async () => {
+    const session = await repositoryApplication(root);
+    return session?.managedTransport(url, process.env);
+  };
+  const sessionTransport = await getSessionTransport().catch(() => null);
+  if (sessionTransport) return sessionTransport;
+  const env = await getEnvironmentForGitCommand([command, url], root, resolvedGitPath);
+  return { url, env };
 }
 
 /**
  * Checks that git's settings don't redirect an address to another repository. They may select another protocol for the
  * same repository on GitHub, such as SSH.
  */
-async function leadsToSame(git: Git, url: string): Promise<boolean> {
+async function leadsToSameRepository(git: Git, url: string): Promise<boolean> {
   const actualUrl = await git(['ls-remote', '--get-url', url]);
-  const [one, other] = [url, actualUrl].map((address) => parseGitHubRepositoryFullName(address));
-  return actualUrl === url || Boolean(one && other && isSameRepositoryName(one, other));
+  if (actualUrl === url) return true;
+  const repository = parseGitHubRepositoryFullName(url);
+  const actualRepository = parseGitHubRepositoryFullName(actualUrl);
+  if (!repository || !actualRepository) return false;
+  return isSameRepositoryName(repository, actualRepository);
 }
 
 /** Returns the checked-out branch, or null for a detached HEAD. */
@@ -73,17 +79,26 @@ async function readBranch(root: string, env: NodeJS.ProcessEnv): Promise<string 
  * Sets a remote-tracking branch to the fetched commit. Keeps a newer commit that another process has set in the
  * meantime.
  */
-async function updateTrackingBranch(root: string, ref: string, fetched: string, before: string) {
+async function updateTrackingBranch(
+  root: string,
+  ref: string,
+  fetchedCommit: string,
+  previousCommit: string,
+): Promise<void> {
   const git = (...args: string[]) => managedGit(root, args);
   const gitFolder = findGitFolder(root);
-  const known = gitFolder && (await readRefFile(await resolveCommonGitFolder(gitFolder), ref));
-  if (known === fetched) return;
+  if (gitFolder) {
+    const currentCommit = await readRefFile(await resolveCommonGitFolder(gitFolder), ref);
+    if (currentCommit === fetchedCommit) return;
+  }
   try {
-    await git('update-ref', ref, fetched, before);
+    await git('update-ref', ref, fetchedCommit, previousCommit);
   } catch (error) {
-    const now = await git('rev-parse', '--verify', ref).catch(() => '');
-    const isAhead = () => succeeds(git('merge-base', '--is-ancestor', fetched, now));
-    if (now !== fetched && !(now && (await isAhead()))) throw error;
+    const currentCommit = await git('rev-parse', '--verify', ref).catch(() => '');
+    if (!currentCommit) throw error;
+    if (currentCommit === fetchedCommit) return;
+    const isNewer = git('merge-base', '--is-ancestor', fetchedCommit, currentCommit);
+    if (!(await succeeds(isNewer))) throw error;
   }
 }
 
@@ -94,25 +109,26 @@ async function updateTrackingBranch(root: string, ref: string, fetched: string, 
 export const fetchPinnedGitBranch = (
   root: string,
   remote: PinnedRemote,
-  trunk: string,
+  branch: string,
   options: PinnedFetchOptions = {},
-): Promise<string> => withoutGitHooks(() => fetchBranch(root, remote, trunk, options));
+): Promise<string> => withoutGitHooks(() => fetchBranch(root, remote, branch, options));
 
 async function fetchBranch(
   root: string,
   remote: PinnedRemote,
-  trunk: string,
+  branch: string,
   { place = 'heads', returnCommit = false }: PinnedFetchOptions,
 ): Promise<string> {
-  const ref = `refs/remotes/${remote.name}/${trunk}`;
+  const ref = `refs/remotes/${remote.name}/${branch}`;
   await managedGit(root, ['check-ref-format', ref]);
   const transport = await getRepositoryTransport('fetch', remote.url, root);
   const git: Git = (args, options) => runGit(args, root, options);
-  const written = await readCurrentBranch(root);
-  const [before, localBranch, sha] = await Promise.all([
+  const currentBranch = await readCurrentBranch(root);
+  const [previousCommit, localBranch, sha] = await Promise.all([
     returnCommit ? '' : managedGit(root, ['rev-parse', '--verify', ref]).catch(() => ''),
-    written ? getBranchName(written.ref) : readBranch(root, transport.env),
-    written?.commit ?? git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
+    currentBranch ? getBranchName(currentBranch.ref) : readBranch(root, transport.env),
+    currentBranch?.commit ??
+      git(['rev-parse', '--verify', 'HEAD^{commit}'], { env: transport.env }),
   ]);
   const { frozen } = await copyCheckoutForPush(git, transport.env, { localBranch, sha });
   try {
@@ -124,21 +140,23 @@ async function fetchBranch(
         },
       );
     const addresses = [...new Set([remote.url, transport.url])];
-    const kept = await Promise.all(addresses.map((url) => leadsToSame(ask, url)));
-    if (kept.includes(false)) {
+    const areKept = await Promise.all(addresses.map((url) => leadsToSameRepository(ask, url)));
+    if (areKept.includes(false)) {
       throw new Error('The managed Git destination is redirected by local configuration.');
     }
     const flags = ['--progress', '--no-tags', '--no-recurse-submodules', '--refmap='];
-    const fetched = [...flags, transport.url, `+refs/${place}/${trunk}:${ref}`];
+    const refspec = `+refs/${place}/${branch}:${ref}`;
     // Follows a redirect only for GitHub, which redirects requests for a renamed repository.
     const redirects = parseGitHubRepositoryFullName(transport.url) ? 'initial' : 'false';
-    // `fetch.unpackLimit` keeps git from unpacking the objects immediately, because it wouldn't report any progress
-    // then.
+    // With `fetch.unpackLimit`, git doesn't unpack the objects while they arrive. Otherwise, it would report no
+    // progress.
     const settings = ['-c', `http.followRedirects=${redirects}`, '-c', 'fetch.unpackLimit=1'];
-    await ask([...settings, 'fetch', ...fetched]);
+    await ask([...settings, 'fetch', ...flags, transport.url, refspec]);
     const commit = await ask(['rev-parse', '--verify', ref]);
     if (returnCommit) return commit;
-    await updateTrackingBranch(root, ref, commit, before || '0'.repeat(sha.length));
+    // With zeros, git checks that the branch still doesn't exist.
+    const expectedCommit = previousCommit || '0'.repeat(sha.length);
+    await updateTrackingBranch(root, ref, commit, expectedCommit);
     return ref;
   } finally {
     await frozen.cleanup();

@@ -19,11 +19,11 @@ export async function managedGit(root: string, args: readonly string[]): Promise
     env: { ...process.env, GIT_TERMINAL_PROMPT: '0' },
   });
   if (code === 0) return stdout.trim();
-  const Failure = spawnError ? GitUnanswered : Error;
-  throw new Failure(stderr.trim() || 'Managed Git operation failed.');
+  const message = stderr.trim() || 'Managed Git operation failed.';
+  throw spawnError ? new GitUnanswered(message) : new Error(message);
 }
 
-const isSameUrl = (one: string, other: string) => sameRemote(one, other, { exactPath: true });
+const isSameUrl = (first: string, second: string) => sameRemote(first, second, { exactPath: true });
 
 function leadsTo(address: string, repository: string, isAuthorized: boolean): boolean {
   const { protocol, pathname } = new URL(address);

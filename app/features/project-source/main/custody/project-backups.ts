@@ -42,15 +42,16 @@ async function findWorktrees(
   projectPath: string,
   conversations: readonly ConversationRecord[],
 ): Promise<Map<string, string>> {
-  const listed = new Set((await listWorktrees(projectPath)).map(({ path }) => path));
-  return new Map(
-    conversations.flatMap(({ id = '', metadata }) => {
-      const { mode, resolved_project_path: folder = '' } = metadata?.git ?? {};
-      const isHere =
-        mode === 'worktree' && listed.has(folder) && !findCheckoutProblem(folder, true);
-      return isHere && /^[\w-]+$/.test(id) ? [[id, folder] as const] : [];
-    }),
-  );
+  const listedWorktrees = await listWorktrees(projectPath);
+  const paths = new Set(listedWorktrees.map(({ path }) => path));
+  const worktrees = new Map<string, string>();
+  for (const { id = '', metadata } of conversations) {
+    const { mode, resolved_project_path: folder = '' } = metadata?.git ?? {};
+    const isHere = mode === 'worktree' && paths.has(folder) && !findCheckoutProblem(folder, true);
+    const isValidId = /^[\w-]+$/.test(id);
+    if (isHere && isValidId) worktrees.set(id, folder);
+  }
+  return worktrees;
 }
 
 /** Decides which folders of a project are backed up, and when. */
@@ -86,15 +87,18 @@ export class ProjectBackups {
   async turnEnded(conversationId: string): Promise<void> {
     try {
       const { getConversations, readProjectSource, service } = this.options;
-      const calls = getConversations();
-      const projectId = (await calls.fetchConversationForPromptContext(conversationId))?.project_id;
+      const conversation =
+        await getConversations().fetchConversationForPromptContext(conversationId);
+      const projectId = conversation?.project_id;
       if (!isProjectId(projectId)) return;
-      const path = (await readProjectSource(projectId))?.path;
+      const project = await readProjectSource(projectId);
+      const path = project?.path;
       if (!path) return;
       // Waits for the project's first backup, which the window has requested.
       await service.isAtRest(projectId);
-      const isBackedUp = ['config', '--bool', '--get', 'vostrel.managed'];
-      if ((await runGit(isBackedUp, path).catch(returnOnGitError(''))) !== 'true') return;
+      const readIsManaged = runGit(['config', '--bool', '--get', 'vostrel.managed'], path);
+      const isManaged = await readIsManaged.catch(returnOnGitError(''));
+      if (isManaged !== 'true') return;
       await this.backUp(projectId, path, conversationId);
       // Waits until the requested backup has ended. It may have been postponed because another one was running.
       await service.isAtRest(projectId);
@@ -114,7 +118,8 @@ export class ProjectBackups {
   ): Promise<boolean> {
     const { authorizeProjectRoot, getProjectRootGeneration, readProjectSource } = this.options;
     const isCurrent = createFence(getProjectRootGeneration);
-    if (!(await authorizeProjectRoot(projectPath)) || !isCurrent()) return false;
+    const isAuthorized = await authorizeProjectRoot(projectPath);
+    if (!isAuthorized || !isCurrent()) return false;
     const source = await readProjectSource(projectId).catch(() => null);
     if (source?.provider === 'github' || !isCurrent()) return false;
     await this.options.service.requestBackup({
@@ -123,22 +128,23 @@ export class ProjectBackups {
       identity: CHECKPOINT_IDENTITY,
       isCurrent,
       findChats: async () =>
-        findWorktrees(projectPath, await this.findNews(projectId, conversationId)),
+        findWorktrees(projectPath, await this.findChangedChats(projectId, conversationId)),
     });
     return true;
   }
 
   /** Returns this conversation, and all others that have changed since their last backup. */
-  private async findNews(
+  private async findChangedChats(
     projectId: string,
     conversationId: unknown,
   ): Promise<ConversationRecord[]> {
     const { getConversations, service } = this.options;
-    const saved = await service.savedChats(projectId);
-    const all = await getConversations().fetchConversationsOfProject(projectId);
-    return all.filter(({ id = '', updated_at }) => {
-      const isSaved = (saved.get(id) ?? 0) > Date.parse(String(updated_at));
-      return id === conversationId || !isSaved;
+    const backupTimes = await service.savedChats(projectId);
+    const conversations = await getConversations().fetchConversationsOfProject(projectId);
+    return conversations.filter(({ id = '', updated_at }) => {
+      const backupTime = backupTimes.get(id) ?? 0;
+      const isBackedUp = backupTime > Date.parse(String(updated_at));
+      return id === conversationId || !isBackedUp;
     });
   }
 }

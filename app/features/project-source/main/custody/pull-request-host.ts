@@ -25,13 +25,14 @@ export async function findPullRequestHost(checkout: string): Promise<PullRequest
   const settings = parseGitSettings(listing);
   const setting = (key: string) => findSettingValue(settings, key);
   const origin = setting('remote.origin.url');
-  const own = setting('vostrel.remoteurl');
+  const vostrelGitUrl = setting('vostrel.remoteurl');
   // A missing origin means that the checkout is being connected with Vostrel Git, or that this was interrupted.
-  if (!origin || (own && sameRemote(origin, own))) return 'vostrel';
+  if (!origin || (vostrelGitUrl && sameRemote(origin, vostrelGitUrl))) return 'vostrel';
   const address = await findOriginAddress(
     settings,
     async () => (await readGitHubOrigin(checkout)).url,
   );
   if (!parseGitHubRepositoryFullName(address)) return 'elsewhere';
-  return own && setting('vostrel.managed') === 'true' ? 'vostrel' : 'github';
+  const isManaged = vostrelGitUrl && setting('vostrel.managed') === 'true';
+  return isManaged ? 'vostrel' : 'github';
 }

@@ -25,22 +25,21 @@ export async function pushBaseBranch(
   isSecondTry = false,
 ): Promise<boolean> {
   const ref = `refs/heads/${baseBranch}`;
-  const local = await managedGit(root, ['rev-parse', '--verify', '--quiet', ref]).catch(
-    returnOnGitError(''),
-  );
-  if (!local) return true;
   const ask = (args: readonly string[]) => managedGit(root, args);
+  const readLocalCommit = ask(['rev-parse', '--verify', '--quiet', ref]);
+  const localCommit = await readLocalCommit.catch(returnOnGitError(''));
+  if (!localCommit) return true;
   await setUpstreamIfMissing(ask, remote.name, baseBranch);
   const remoteCommit = await readRemoteHead(ask, remote.url, baseBranch);
-  if (remoteCommit === local) return true;
+  if (remoteCommit === localCommit) return true;
   if (remoteCommit) {
     const fetchedCommit = await fetchPinnedGitBranch(root, remote, baseBranch, {
       returnCommit: true,
     });
-    const contains = (whole: string, part: string) =>
-      hasGitCommandSucceeded(managedGit(root, ['merge-base', '--is-ancestor', part, whole]));
-    if (await contains(fetchedCommit, local)) return true;
-    if (!(await contains(local, fetchedCommit))) return false;
+    const contains = (commit: string, ancestor: string) =>
+      hasGitCommandSucceeded(ask(['merge-base', '--is-ancestor', ancestor, commit]));
+    if (await contains(fetchedCommit, localCommit)) return true;
+    if (!(await contains(localCommit, fetchedCommit))) return false;
   }
   const git = (args: readonly string[]) =>
     runGit(args, root, { env: process.env, timeoutMs: GIT_HOOK_TIMEOUT_MS });
@@ -48,7 +47,7 @@ export async function pushBaseBranch(
     throw new Error('The managed Git destination is redirected by local configuration.');
   }
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];
-  const push = ['push', ...flags, '--', remote.url, `${local}:${ref}`];
+  const push = ['push', ...flags, '--', remote.url, `${localCommit}:${ref}`];
   try {
     await withoutGitHooks(() => git(push));
     return true;

@@ -37,16 +37,16 @@ export type PushFailure =
 
 export type CheckpointPushOutcome = { status: 'pushed'; sha: string } | { status: PushFailure };
 
-const PUSHED = 'refs/vostrel/pushed/';
+const PUSHED_REF_PREFIX = 'refs/vostrel/pushed/';
 /** Returns the local ref for the last checkpoint under `ref` that the host has accepted. */
-const pushedRefOf = (ref: string): string =>
-  PUSHED + (ref === CHECKPOINT_REF ? 'forge' : ref.replace('refs/vostrel/', ''));
+const getPushedRef = (ref: string): string =>
+  PUSHED_REF_PREFIX + (ref === CHECKPOINT_REF ? 'forge' : ref.replace('refs/vostrel/', ''));
 const TIMEOUT_MS = 60_000;
 /** The first push is slower, because it contains the whole project. */
 const FIRST_TIMEOUT_MS = 10 * 60_000;
 
 /** Patterns in git's error output, with the failures that they indicate. The first match counts. */
-const SIGNS: readonly [RegExp, PushFailure][] = [
+const FAILURE_PATTERNS: readonly [RegExp, PushFailure][] = [
   [/\[rejected\]|non-fast-forward/i, 'diverged'],
   [/authentication failed/i, 'unauthorized'],
   [/\b403\b/, 'refused'],
@@ -56,7 +56,7 @@ const SIGNS: readonly [RegExp, PushFailure][] = [
 ];
 
 export const classifyPushFailure = (errorOutput: string): PushFailure =>
-  SIGNS.find(([sign]) => sign.test(errorOutput))?.[1] ?? 'unreachable';
+  FAILURE_PATTERNS.find(([sign]) => sign.test(errorOutput))?.[1] ?? 'unreachable';
 
 /** A program that gives git the credentials from environment variables, so that the file itself contains no secret. */
 const ASKPASS = `#!/bin/sh
@@ -66,7 +66,10 @@ case "$1" in
 esac
 `;
 
-/** The name of a remote that only exists during this push. It makes git record what the host has accepted. */
+/**
+ * The name of a remote that only exists during this push. For a named remote, git records which commits the host has
+ * accepted.
+ */
 const HOST = 'vostrel-backup-host';
 const USER = 'x-access-token';
 
@@ -86,7 +89,7 @@ function forgePushEnvironment(
       // twice.
       { key: `http.${base}/.extraHeader`, value: `Authorization: Basic ${login}` },
       { key: `remote.${HOST}.url`, value: forgeRemoteUrl(pushBaseUrl, projectId) },
-      { key: `remote.${HOST}.fetch`, value: `+${ref}:${pushedRefOf(ref)}` },
+      { key: `remote.${HOST}.fetch`, value: `+${ref}:${getPushedRef(ref)}` },
       ...ofOwnHost,
     ]),
     GIT_TERMINAL_PROMPT: '0',
@@ -111,15 +114,20 @@ async function createSuccessor(
   { sha, ref }: CheckpointPushRequest,
   signedIn: CheckpointGitOptions,
 ): Promise<string | null> {
-  const read = async (...args: string[]) => (await git(args)).stdout.trim();
-  const fetched = await git(['fetch', '--quiet', '--no-tags', '--refmap=', HOST, ref], signedIn);
-  if (fetched.code !== 0) return null;
-  const parents = ['-p', await read('rev-parse', 'FETCH_HEAD'), '-p', sha];
-  const nobody = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
+  const read = async (...args: string[]) => {
+    const { stdout } = await git(args);
+    return stdout.trim();
+  };
+  const fetch = await git(['fetch', '--quiet', '--no-tags', '--refmap=', HOST, ref], signedIn);
+  if (fetch.code !== 0) return null;
+  const hostCommit = await read('rev-parse', 'FETCH_HEAD');
+  const author = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
+  const parents = ['-p', hostCommit, '-p', sha];
   const message = ['-m', 'Vostrel checkpoint'];
-  const successor = await read(...nobody, 'commit-tree', `${sha}^{tree}`, ...parents, ...message);
-  const moved = successor && (await git(['update-ref', ref, successor, sha]));
-  return moved && moved.code === 0 ? successor : null;
+  const successor = await read(...author, 'commit-tree', `${sha}^{tree}`, ...parents, ...message);
+  if (!successor) return null;
+  const update = await git(['update-ref', ref, successor, sha]);
+  return update.code === 0 ? successor : null;
 }
 
 /** Sends a checkpoint to Vostrel Git, which only accepts successors of the latest checkpoint that it has. */
@@ -137,7 +145,7 @@ export async function pushCheckpoint(
   try {
     const askpass = join(folder, 'askpass.sh');
     await writeFile(askpass, ASKPASS, { mode: 0o700 });
-    const hasPushed = await pathExists(join(repositoryPath, pushedRefOf(ref)));
+    const hasPushed = await pathExists(join(repositoryPath, getPushedRef(ref)));
     const signedIn = {
       env: forgePushEnvironment(request, askpass),
       timeoutMs: hasPushed ? TIMEOUT_MS : FIRST_TIMEOUT_MS,
@@ -170,18 +178,22 @@ export async function pushCheckpoint(
  */
 export async function readBackupTimesOfChats(repositoryPath: string): Promise<Map<string, number>> {
   const format = '--format=%(refname) %(tree) %(committerdate:unix)';
-  const refs = [getChatCheckpointRef(''), pushedRefOf(getChatCheckpointRef(''))];
-  const list = ['--git-dir', repositoryPath, 'for-each-ref', format, ...refs];
-  const lines = (await getGitOutput(runCheckpointGit(list, repositoryPath))).split('\n');
-  const states = new Map(
-    lines.map((line) => {
-      const [ref = '', tree = '', seconds = ''] = line.split(' ');
-      return [ref, { tree, time: Number(seconds) * 1000 }];
-    }),
+  const chatRefs = getChatCheckpointRef('');
+  const list = ['for-each-ref', format, chatRefs, getPushedRef(chatRefs)];
+  const output = await getGitOutput(
+    runCheckpointGit(['--git-dir', repositoryPath, ...list], repositoryPath),
   );
-  return new Map(
-    [...states].flatMap(([ref, { tree, time }]) =>
-      states.get(pushedRefOf(ref))?.tree === tree ? [[basename(ref), time] as const] : [],
-    ),
-  );
+  const checkpoints = output.split('\n').map((line) => {
+    const [ref = '', tree = '', seconds = ''] = line.split(' ');
+    return { ref, tree, time: Number(seconds) * 1000 };
+  });
+
+  const treesByRef = new Map(checkpoints.map(({ ref, tree }) => [ref, tree]));
+  const times = new Map<string, number>();
+  for (const { ref, tree, time } of checkpoints) {
+    const isPushed = treesByRef.get(getPushedRef(ref)) === tree;
+    const chatId = basename(ref);
+    if (isPushed) times.set(chatId, time);
+  }
+  return times;
 }

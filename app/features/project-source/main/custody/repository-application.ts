@@ -103,14 +103,16 @@ const withoutClose = (session: RepositoryClient | null): RepositoryClient | null
  * out.
  */
 function getSharedSession(root: string): PendingSession {
-  const known = sharedSessions.get(root);
-  if (known && Date.now() < known.until) return known.session;
+  const sharedSession = sharedSessions.get(root);
+  if (sharedSession && Date.now() < sharedSession.until) return sharedSession.session;
   const session = resolver?.(root) ?? Promise.resolve(null);
   sharedSessions.set(root, { session, until: Date.now() + REUSED_FOR_MS });
   const forget = () => {
     if (sharedSessions.get(root)?.session === session) sharedSessions.delete(root);
   };
-  session.then((found) => found ?? forget(), forget);
+  session.then((client) => {
+    if (!client) forget();
+  }, forget);
   return session;
 }
 

@@ -29,7 +29,7 @@ export interface RepositorySessionOptions extends GitHubBackend {
 const SESSION_LIFETIME_MS = 300_000;
 
 /** Creates a function that runs git within the time that is left for the host action. */
-const gitWithin =
+const createTimedGit =
   (scope: RepositoryApplicationScope | undefined): RunGit =>
   async (folder, args) => {
     const signal = scope?.read?.signal;
@@ -39,15 +39,17 @@ const gitWithin =
     const { code, stdout, stderr, spawnError } = await runGitCommand(args, folder, { timeoutMs });
     signal?.throwIfAborted();
     if (code === 0) return stdout;
-    const Failure = spawnError ? GitUnanswered : Error;
-    throw new Failure(stderr.trim() || 'Git did not complete.');
+    const message = stderr.trim() || 'Git did not complete.';
+    throw spawnError ? new GitUnanswered(message) : new Error(message);
   };
 
 /**
  * Returns null instead of a session if there is no GitHub App, or if the App can't access the repository. Git then
  * signs in in another way.
  */
-const orNone = (session: Promise<RepositoryClient>): Promise<RepositoryClient | null> =>
+const returnNullIfUnavailable = (
+  session: Promise<RepositoryClient>,
+): Promise<RepositoryClient | null> =>
   session.catch((error) => {
     const { code } = error as { code?: unknown };
     if (code === 'CONNECTION_REQUIRED' || code === 'REPOSITORY_UNAVAILABLE') return null;
@@ -55,7 +57,7 @@ const orNone = (session: Promise<RepositoryClient>): Promise<RepositoryClient | 
   });
 
 /** Closes the session after a maximum lifetime, even if it is still in use. */
-function withLifetime(session: RepositoryClient): RepositoryClient {
+function closeAfterLifetime(session: RepositoryClient): RepositoryClient {
   const close = async () => {
     clearTimeout(timer);
     openRepositoryApplications.delete(limited);
@@ -92,17 +94,18 @@ export function desktopRepositoryApplicationResolver(
     const signal = scope?.read?.signal;
     signal?.throwIfAborted();
     const proof = await getRuntimeProof();
-    if (!proof?.proof || !(scope || proof.repositoryClientAvailable)) return null;
+    const canOpenSession = scope !== undefined || proof?.repositoryClientAvailable;
+    if (!proof?.proof || !canOpenSession) return null;
     if (!account) throw new Error('Sign in to Vostrel before using a repository.');
     const target = await targetOf(root, scope);
     if (!target) return null;
 
-    const session = await orNone(
+    const session = await returnNullIfUnavailable(
       connectRepositoryApplication({
         root,
         target,
         request: { ...scope, signal },
-        host: { ...options.host, runGit: gitWithin(scope) },
+        host: { ...options.host, runGit: createTimedGit(scope) },
         backend: (phase, fields) =>
           githubBackendRequest(options, '/agents/sidecar/runtimes/repository-session', {
             method: 'POST',
@@ -120,6 +123,6 @@ export function desktopRepositoryApplicationResolver(
       await session.close();
       throw new Error('Your Vostrel account changed. Retry the repository operation.');
     }
-    return withLifetime(session);
+    return closeAfterLifetime(session);
   };
 }

@@ -47,32 +47,36 @@ export class SavedFolders {
    */
   async save(round: BackupRound): Promise<SentCommits | null> {
     const { projectPath, findChats } = round.input;
-    const sent: SentCommits = [];
+    const sentCommits: SentCommits = [];
     try {
-      sent.push(await this.saveOne({ path: projectPath, ref: CHECKPOINT_REF }, round));
+      sentCommits.push(await this.saveOne({ path: projectPath, ref: CHECKPOINT_REF }, round));
       this.areChatsKnown = false;
       const chats = (await findChats?.()) ?? new Map<string, string>();
       this.areChatsKnown = true;
       const folders = [...chats].map(([id, path]) => ({ path, ref: getChatCheckpointRef(id) }));
       this.forgetOthers(folders);
-      for (const folder of folders) sent.push(await this.saveOne(folder, round));
+      for (const folder of folders) sentCommits.push(await this.saveOne(folder, round));
     } catch (error) {
       const failure = failureOf(error);
       if (!failure || !SHOWN_FAILURES[failure]) return null;
       if (!this.areChatsKnown)
         console.error('[custody] the chats to back up could not be listed:', error);
     }
-    return sent;
+    return sentCommits;
   }
 
   /** Returns the state of the whole project. It only counts as backed up if all its folders are. */
   describe(at: number): ManagedCustodyState {
     const folders = [...this.known.values()];
-    const ofFolders = folders.flatMap(({ failure }) => failure ?? []);
-    const ofAll = this.areChatsKnown ? [] : (['mint-unavailable'] as const);
-    const failures = [...ofFolders, ...ofAll].flatMap((failure) => SHOWN_FAILURES[failure] ?? []);
-    const failure = failures.find(({ willRetry }) => willRetry) ?? failures[0];
-    if (failure) return { kind: 'failed', ...failure };
+    const failures = folders.map(({ failure }) => failure).filter((failure) => failure !== null);
+    if (!this.areChatsKnown) failures.push('mint-unavailable');
+    const shownFailures = failures
+      .map((failure) => SHOWN_FAILURES[failure])
+      .filter((shown) => shown !== null);
+    // Prefers a failure that may go away by itself, because the window then says that Vostrel tries again.
+    const shownFailure = shownFailures.find(({ willRetry }) => willRetry) ?? shownFailures[0];
+    if (shownFailure) return { kind: 'failed', ...shownFailure };
+
     const unreadable = [...new Set(folders.flatMap((folder) => folder.unreadable))];
     // Uses the largest number instead of the sum, because the worktrees leave out the same files as the project folder.
     const excluded = Math.max(...folders.map((folder) => folder.excluded));
@@ -87,20 +91,31 @@ export class SavedFolders {
     }
   }
 
+  /** Backs up one folder, and remembers the result. Throws only if the other folders can't be backed up either. */
   private async saveOne(
     folder: SavedFolder,
     { input, accountId, isWanted, services }: BackupRound,
   ): Promise<string | null> {
-    const { pushedTree } = this.known.get(folder.ref) ?? {};
-    const isAlreadyOnHost = (tree: string) => tree === pushedTree;
+    const pushedTree = this.known.get(folder.ref)?.pushedTree;
     try {
       const { sha, tree, excluded, unreadable } = await backUpFolder(
-        ...([input, folder, accountId, isWanted, isAlreadyOnHost, services] as const),
+        input,
+        folder,
+        accountId,
+        isWanted,
+        (currentTree) => currentTree === pushedTree,
+        services,
       );
-      if (unreadable.length > 0)
+      if (unreadable.length > 0) {
         console.warn('[custody] these files could not be read for a backup:', unreadable);
-      const leftOut = { excluded, unreadable };
-      this.known.set(folder.ref, { ...folder, ...leftOut, failure: null, pushedTree: tree });
+      }
+      this.known.set(folder.ref, {
+        ...folder,
+        failure: null,
+        pushedTree: tree,
+        excluded,
+        unreadable,
+      });
       return sha;
     } catch (error) {
       const failure = failureOf(error);

@@ -37,17 +37,19 @@ export function createCertificateInstaller(
   env: NodeJS.ProcessEnv = process.env,
 ) {
   const folder = join(homeFolder, '.vostrel');
-  const own = join(folder, 'vostrel-git.pem');
+  const hostsFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
-  const chosen = env[GIT_VARIABLE];
-  const usersFile = chosen && basename(chosen) === COMBINED_FILENAME ? env[USERS_VARIABLE] : chosen;
+  const currentFile = env[GIT_VARIABLE];
+  // This application may have been started by another one that had already replaced the variable.
+  const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
+  const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 
   /** Updates the copy synchronously, because the next program may be started right away. */
   const updateCombinedFile = () => {
     if (!usersFile) return;
     try {
       claimPrivateFolder(folder);
-      const text = `${readOrNothing(usersFile)}\n${readOrNothing(own)}`;
+      const text = `${readOrNothing(usersFile)}\n${readOrNothing(hostsFile)}`;
       if (readOrNothing(combinedFile) !== text) writeFileAtomicallySync(combinedFile, text, 0o600);
       env[USERS_VARIABLE] = usersFile;
       env[GIT_VARIABLE] = combinedFile;
@@ -60,11 +62,12 @@ export function createCertificateInstaller(
   /** Returns the path of the certificate file, or null for a host with a public certificate. */
   return async (certificate: string | null): Promise<string | null> => {
     if (!certificate) return null;
-    if ((await readFileIfPresent(own)) !== certificate) {
+    const savedCertificate = await readFileIfPresent(hostsFile);
+    if (savedCertificate !== certificate) {
       await ensurePrivateDirectory(folder);
-      await writePrivateFileAtomically(own, certificate);
+      await writePrivateFileAtomically(hostsFile, certificate);
     }
     updateCombinedFile();
-    return own;
+    return hostsFile;
   };
 }

@@ -30,8 +30,8 @@ interface PublishedSource {
   /** The branch into which the published commit was merged. */
   branch: string;
   /**
-   * The deployment service's response. The request was sent while the repository was locked, so the published branch
-   * couldn't change before.
+   * The deployment service's response. The request is sent while the repository is still locked, so that nobody can
+   * change the published branch before.
    */
   deployment: Promise<ServiceRecord>;
 }

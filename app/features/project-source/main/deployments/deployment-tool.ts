@@ -51,12 +51,12 @@ const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
   errorMessage,
 });
 
-const MOST_NAMES = 8;
+const MAX_NAMES = 8;
 const USER_CAN_PUBLISH = 'The user can still publish it with the “Publish” button.';
 
 /**
  * Returns why an agent must not publish to GitHub: this would also push the user's own commits, or uncommitted changes
- * in his project folder. Returns an empty text if there are none.
+ * in the user's project folder. Returns an empty text if there are none.
  */
 async function describeSentWork(workspace: string): Promise<string> {
   const userCommits = await findCommitsToAskAbout(workspace, async () => true);
@@ -72,7 +72,7 @@ async function describeSentWork(workspace: string): Promise<string> {
   if (isChatWorktree(workspace) || !hasGitEntry(workspace)) return '';
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
   if (changedFiles.length === 0) return '';
-  return `Nothing was published, because that would push the user's uncommitted changes in the project folder: ${changedFiles.slice(0, MOST_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
+  return `Nothing was published, because that would push the user's uncommitted changes in the project folder: ${changedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
 }
 
 /**
@@ -83,15 +83,24 @@ async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Prom
   const sentWork = isSentToGitHub ? await describeSentWork(workspace) : '';
   if (sentWork) return sentWork;
   const isSent = async () => isSentToGitHub || hasExternalRemote(workspace);
-  const own = [...(await findFilesToAskAbout(workspace, isSent))];
-  const listNames = (isReworked: boolean) =>
-    own.flatMap(([name, file]) => (file.isReworked === isReworked ? [name] : [])).join(', ');
-  const [untouched, reworked] = [listNames(false), listNames(true)];
-  const parts = [
-    untouched && `uncommitted files of the user that this chat hasn't changed: ${untouched}`,
-    reworked &&
-      `files that the user has never committed, but this chat has changed or moved: ${reworked}`,
-  ].filter(Boolean);
+  const unchanged: string[] = [];
+  const reworked: string[] = [];
+  for (const [name, file] of await findFilesToAskAbout(workspace, isSent)) {
+    if (file.isReworked) reworked.push(name);
+    else unchanged.push(name);
+  }
+
+  const parts: string[] = [];
+  if (unchanged.length > 0) {
+    parts.push(
+      `uncommitted files of the user that this chat hasn't changed: ${unchanged.join(', ')}`,
+    );
+  }
+  if (reworked.length > 0) {
+    parts.push(
+      `files that the user has never committed, but this chat has changed or moved: ${reworked.join(', ')}`,
+    );
+  }
   if (parts.length === 0) return '';
   return `Nothing was published, because that would push ${parts.join('; and ')}. Ask the user to select “Commit changes” in “Changes”, and to include or leave out these files there. Then publish again.`;
 }
@@ -124,10 +133,13 @@ export class DeploymentToolAdapter {
     const projectId = conversation?.project_id;
     if (!projectId) return refuse('The current chat is not attached to a project.');
     if (signal.aborted) return refuse(CANCELLED);
-    const refusal = await isSentToGitHub(projectId, projectPath)
-      .then((isSent) => describeOwnWork(projectPath, isSent))
-      .catch(messageOf);
-    if (refusal) return refuse(refusal);
+    try {
+      const isSent = await isSentToGitHub(projectId, projectPath);
+      const refusal = await describeOwnWork(projectPath, isSent);
+      if (refusal) return refuse(refusal);
+    } catch (error) {
+      return refuse(messageOf(error));
+    }
     if (signal.aborted) return refuse(CANCELLED);
     const result = await publish({ projectId, projectPath }, signal);
     if (!result.success) return refuse(result.error);

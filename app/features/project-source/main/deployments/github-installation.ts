@@ -23,7 +23,7 @@ interface Source {
 }
 
 const POLL_INTERVAL_MS = 3000;
-const LONGEST_INSTALLATION_MS = 600_000;
+const INSTALLATION_TIMEOUT_MS = 600_000;
 
 async function preflightGithubInstallation(
   { projectId, repositoryFullName }: Source,
@@ -55,7 +55,7 @@ export async function ensureGithubDeploymentInstallation(
   signal?: AbortSignal,
 ): Promise<void> {
   const { installationPollIntervalMs = POLL_INTERVAL_MS, openExternal } = options;
-  const { installationTimeoutMs = LONGEST_INSTALLATION_MS } = options;
+  const { installationTimeoutMs = INSTALLATION_TIMEOUT_MS } = options;
   if (!hasText(source.projectId) || !isRepositoryName(source.repositoryFullName)) {
     throw new PublishPreparationError(
       'INVALID_GITHUB_SOURCE',
@@ -78,8 +78,8 @@ export async function ensureGithubDeploymentInstallation(
       'Could not open GitHub App setup in the browser.',
     );
   });
-  const end = performance.now() + installationTimeoutMs;
-  while (!state.isInstalled && performance.now() < end) {
+  const deadline = performance.now() + installationTimeoutMs;
+  while (!state.isInstalled && performance.now() < deadline) {
     await wait(installationPollIntervalMs, undefined, { signal });
     state = await check();
   }

@@ -46,14 +46,14 @@ export interface DeploymentMerge {
 const NO_COMMIT = '';
 
 /** Creates the commits that publishing needs, without changing any checked-out files. */
-class Merging {
+class CommitMerger {
   constructor(private readonly promotion: DeploymentMerge) {}
 
   ask = (...args: string[]) => runGit(args, this.promotion.root).catch(returnOnGitError(NO_COMMIT));
 
-  contains = (commit: string, other: string) =>
+  contains = (commit: string, ancestor: string) =>
     hasGitCommandSucceeded(
-      runGit(['merge-base', '--is-ancestor', other, commit], this.promotion.root),
+      runGit(['merge-base', '--is-ancestor', ancestor, commit], this.promotion.root),
     );
 
   /** Returns a commit that merges `theirs` into `ours`, or null if they conflict. */
@@ -63,8 +63,11 @@ class Merging {
     message: string,
     known: string | null = null,
   ): Promise<string | null> {
-    if (!ours || (theirs && (await this.contains(theirs, ours)))) return theirs;
-    if (!theirs || theirs === known || (await this.contains(ours, theirs))) return ours;
+    if (!ours) return theirs;
+    if (theirs && (await this.contains(theirs, ours))) return theirs;
+    if (!theirs || theirs === known) return ours;
+    if (await this.contains(ours, theirs)) return ours;
+
     const { root, identity } = this.promotion;
     const { name, email } = await identity();
     const env = {
@@ -74,18 +77,20 @@ class Merging {
       GIT_COMMITTER_NAME: name,
       GIT_COMMITTER_EMAIL: email,
     };
-    const commits = { base: ours, head: theirs, known };
-    const merged = await mergeTrees(await getMergeRepository(root, env), commits);
+    const repository = await getMergeRepository(root, env);
+    const merged = await mergeTrees(repository, { base: ours, head: theirs, known });
     if ('conflicts' in merged) return null;
     const parents = ['-p', ours, '-p', theirs];
     return runGit(['commit-tree', merged.tree, ...parents, '-m', message], root, { env });
   }
 }
 
-const readRemoteBranch = async ({ root, remote, branch, env, signal }: DeploymentMerge) => {
+/** Returns the branch's commit on the remote, or an empty text if the remote doesn't have the branch. */
+async function readRemoteBranch({ root, remote, branch, env, signal }: DeploymentMerge) {
   const list = ['ls-remote', '--heads', '--', remote.url, `refs/heads/${branch}`];
-  return (await runGit(list, root, { env, signal })).split(/\s/)[0] ?? NO_COMMIT;
-};
+  const output = await runGit(list, root, { env, signal });
+  return output.split(/\s/)[0] ?? NO_COMMIT;
+}
 
 async function fetchBranch(promotion: DeploymentMerge): Promise<string> {
   const { root, remote, branch, host, env, signal } = promotion;
@@ -119,19 +124,28 @@ async function createDivergedError(
 }
 
 /**
- * Fails if the user's own main branch has commits that GitHub lacks: publishing must not push them without asking him.
- * Ignores commits that the published branch contains as well, even with other IDs.
+ * Fails if the user's own main branch has commits that GitHub lacks, because publishing must not push them without the
+ * user's consent. Ignores commits whose changes are also in the published branch.
  */
-async function assertNoUnpushedCommits(merging: Merging, promotion: DeploymentMerge, own: string) {
+async function assertNoUnpushedCommits(
+  merging: CommitMerger,
+  promotion: DeploymentMerge,
+  localCommit: string,
+): Promise<void> {
+  if (!localCommit) return;
   const { root, branch, commit, remote } = promotion;
   const remoteRef = `refs/remotes/${remote.name}/${branch}`;
-  if (!own || (await merging.contains(remoteRef, own))) return;
-  if (!(await merging.contains(own, remoteRef))) {
+  const isPushed = await merging.contains(remoteRef, localCommit);
+  if (isPushed) return;
+  const hasRemoteCommits = await merging.contains(localCommit, remoteRef);
+  if (!hasRemoteCommits) {
     throw await createDivergedError(promotion, await merging.ask('rev-parse', remoteRef));
   }
-  const list = await merging.ask('rev-list', '--no-merges', own, '--not', remoteRef, commit);
-  const ids = list.split('\n').filter(Boolean);
-  if ((await findCommitsMissingFrom(root, ids, [commit])).length > 0) {
+
+  const listUnpushed = ['rev-list', '--no-merges', localCommit, '--not', remoteRef, commit];
+  const unpushedCommits = (await merging.ask(...listUnpushed)).split('\n').filter(Boolean);
+  const missingCommits = await findCommitsMissingFrom(root, unpushedCommits, [commit]);
+  if (missingCommits.length > 0) {
     throw new WorktreePromotionError(
       'DEPLOYMENT_BRANCH_AHEAD',
       `Local ${branch} has commits that are not on GitHub. Reconcile that branch before publishing.`,
@@ -139,20 +153,21 @@ async function assertNoUnpushedCommits(merging: Merging, promotion: DeploymentMe
   }
 }
 
-async function push(promotion: DeploymentMerge, merged: string): Promise<void> {
+async function push(promotion: DeploymentMerge, mergeCommit: string): Promise<void> {
   const { root, remote, branch, env, signal } = promotion;
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];
-  const args = ['push', ...flags, '--', remote.url, `${merged}:refs/heads/${branch}`];
-  await runGit(args, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS }).catch(async (error) => {
+  const args = ['push', ...flags, '--', remote.url, `${mergeCommit}:refs/heads/${branch}`];
+  try {
+    await runGit(args, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS });
+  } catch (error) {
     // The push may have succeeded although the response was lost.
-    const remoteCommit = await readRemoteBranch({ ...promotion, signal: undefined }).catch(
-      (failure) => {
-        throw new GitBranchSyncError('verify', failure);
-      },
-    );
-    if (remoteCommit !== merged) throw new GitBranchSyncError('push', error);
-  });
-  await runGit(['update-ref', `refs/remotes/${remote.name}/${branch}`, merged], root);
+    const readCommit = readRemoteBranch({ ...promotion, signal: undefined });
+    const remoteCommit = await readCommit.catch((readError) => {
+      throw new GitBranchSyncError('verify', readError);
+    });
+    if (remoteCommit !== mergeCommit) throw new GitBranchSyncError('push', error);
+  }
+  await runGit(['update-ref', `refs/remotes/${remote.name}/${branch}`, mergeCommit], root);
 }
 
 /**
@@ -161,28 +176,28 @@ async function push(promotion: DeploymentMerge, merged: string): Promise<void> {
  */
 export async function mergeIntoDeployedBranch(promotion: DeploymentMerge): Promise<string> {
   const { branch, commit, mergedHead, host, signal } = promotion;
-  const merging = new Merging(promotion);
+  const merging = new CommitMerger(promotion);
   const remoteCommit = await fetchBranch(promotion);
   const localCommit = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
-  if (host === 'GitHub' && remoteCommit)
+  if (host === 'GitHub' && remoteCommit) {
     await assertNoUnpushedCommits(merging, promotion, localCommit);
-  const trunk = await merging.combine(remoteCommit, localCommit, `Merge ${branch} of ${host}`);
-  if (trunk === null) {
-    throw await createDivergedError(promotion, remoteCommit);
   }
-  const merged = await merging.combine(trunk, commit, `Publish into ${branch}`, mergedHead);
-  if (merged === null) {
+  const baseCommit = await merging.combine(remoteCommit, localCommit, `Merge ${branch} of ${host}`);
+  if (baseCommit === null) throw await createDivergedError(promotion, remoteCommit);
+  const mergeMessage = `Publish into ${branch}`;
+  const mergeCommit = await merging.combine(baseCommit, commit, mergeMessage, mergedHead);
+  if (mergeCommit === null) {
     throw new WorktreePromotionError(
       'WORKTREE_MERGE_CONFLICT',
       `The current worktree conflicts with ${branch}. The automatic merge was aborted and no deployment was started. Merge ${branch} into its branch, then publish again.`,
     );
   }
   signal?.throwIfAborted();
-  if (merged !== remoteCommit) {
+  if (mergeCommit !== remoteCommit) {
     await recordPendingUpdate(promotion.root, branch);
-    await push(promotion, merged);
+    await push(promotion, mergeCommit);
   }
-  return merged;
+  return mergeCommit;
 }
 
 /** Fails if the deployed branch has changed on the remote since the merge. */
@@ -190,9 +205,11 @@ export async function assertDeployedBranchUnchanged(
   promotion: DeploymentMerge,
   mergeCommit: string,
 ): Promise<void> {
-  if ((await readRemoteBranch(promotion)) === mergeCommit) return;
-  throw new WorktreePromotionError(
-    'GITHUB_SOURCE_CHANGED',
-    `${promotion.host} ${promotion.branch} changed while preparing the deployment. Click Publish again.`,
-  );
+  const remoteCommit = await readRemoteBranch(promotion);
+  if (remoteCommit !== mergeCommit) {
+    throw new WorktreePromotionError(
+      'GITHUB_SOURCE_CHANGED',
+      `${promotion.host} ${promotion.branch} changed while preparing the deployment. Click Publish again.`,
+    );
+  }
 }

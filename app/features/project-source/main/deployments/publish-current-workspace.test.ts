@@ -133,7 +133,7 @@ it("publishing a chat's changes also updates the project folder", async () => {
     runId: expect.stringMatching(/^dep_/),
     deployment: expect.objectContaining({ status: 'queued' }),
     notice: expect.stringMatching(
-      /^The merge replaced your uncommitted changes in index\.html\. Run git restore --source=\w{10} index\.html to restore them\. “\.env” was left out, as secrets may be in it\. To commit such a file yourself, use git add -f\.$/,
+      /^The merge replaced your uncommitted changes in index\.html\. Run git restore --source=\w{10} index\.html to restore them\. “\.env” was left out because it may contain secrets\. To commit such a file yourself, use git add -f\.$/,
     ),
   });
   expect(await shop.livePage()).toBe('Two');
@@ -433,7 +433,7 @@ it('publishing is refused with a reason, for example if the folder is already be
   expect(await shop.publish(shop.folder)).toMatchObject({ code: 'PROJECT_LOOKUP_FAILED' });
 });
 
-it("a collaborator can't publish, and nothing is committed if he tries", async () => {
+it("a collaborator's attempt to publish is refused, and commits nothing", async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');

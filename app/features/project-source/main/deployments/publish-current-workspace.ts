@@ -78,14 +78,16 @@ async function publish(
     assertCurrent();
     await checkForApp(workspace);
     assertCurrent();
-    const isManaged = (await chooseSourceProvider(project, options)) === 'vostrel';
-    // When the user confirmed publishing, he agreed to push his own commits as well.
+    const sourceProvider = await chooseSourceProvider(project, options);
+    const isManaged = sourceProvider === 'vostrel';
+    // By confirming the publishing, the user has also agreed to push their own commits.
     const consent = { isSent: async () => !isManaged, sendsOwnCommits: true };
     const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
-    const leaveOut = () => removeLeftOutFiles(workspace, consent.isSent);
-    const leftOut = await withProjectGitLock(workspace, leaveOut);
-    const send = (source: DeploymentSource) =>
+    const excludedFilesNote = await withProjectGitLock(workspace, () =>
+      removeLeftOutFiles(workspace, consent.isSent),
+    );
+    const requestDeployment = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
         method: 'POST',
         accessToken,
@@ -94,23 +96,24 @@ async function publish(
         redirect: isManaged ? 'error' : 'follow',
       });
     const publishSource = isManaged ? publishFromVostrelGit : publishFromGitHub;
-    const publishing = { projectId, workspace, project, accessToken, options, signal };
-    const sent = await publishSource({ ...publishing, assertCurrent }, send);
+    const context = { projectId, workspace, project, accessToken, options, signal, assertCurrent };
+    const published = await publishSource(context, requestDeployment);
     // The commits are already merged, so the project folder is updated even if the service refuses the deployment.
-    const [deployment, folder, submodules] = await Promise.all([
-      sent.deployment,
-      updateProjectFolder(workspace, sent.branch),
+    const [deployment, folderUpdate, submoduleWarning] = await Promise.all([
+      published.deployment,
+      updateProjectFolder(workspace, published.branch),
       describeUnavailableSubmodules(workspace),
     ]);
     if (typeof deployment.id !== 'string') {
       throw new Error('The deployment service did not create a run.');
     }
+    const isProjectFolder = workspace === project.root;
     const notices = [
-      leftOut,
-      workspace !== project.root && describeProjectFolderUpdate('', folder).trim(),
+      excludedFilesNote,
+      isProjectFolder ? '' : describeProjectFolderUpdate('', folderUpdate).trim(),
       takeExcludedFilesMessage(workspace),
       takeHookChangesNotice(workspace),
-      submodules,
+      submoduleWarning,
     ];
     const notice = notices.filter(Boolean).join(' ');
     return {
@@ -131,9 +134,10 @@ async function checkWorkspace(
     return createIpcFailure(LOST_WORKTREE, 'WORKTREE_MISSING');
   }
   const workspace = await realpath(projectPath).catch(() => null);
-  return workspace && isProjectRootRegistered(workspace)
-    ? { success: true as const, workspace }
-    : createIpcFailure('Workspace is not a registered project.', 'UNREGISTERED_WORKSPACE');
+  if (!workspace || !isProjectRootRegistered(workspace)) {
+    return createIpcFailure('Workspace is not a registered project.', 'UNREGISTERED_WORKSPACE');
+  }
+  return { success: true as const, workspace };
 }
 
 function createErrorResponse(error: unknown) {
@@ -153,10 +157,12 @@ export async function tryReadPublishPlan(
 ): Promise<IpcResult<PublishPlan>> {
   const check = await checkWorkspace(hasText(projectPath) ? projectPath : '', options);
   if (!check.success) return check;
-  return readPublishPlan(check.workspace, baseBranch, options.isSent).then(
-    (outlook) => ({ success: true, ...outlook }),
-    createErrorResponse,
-  );
+  try {
+    const plan = await readPublishPlan(check.workspace, baseBranch, options.isSent);
+    return { success: true, ...plan };
+  } catch (error) {
+    return createErrorResponse(error);
+  }
 }
 
 /** Publishes a project folder or a chat's worktree. Never throws, but returns an error response. */

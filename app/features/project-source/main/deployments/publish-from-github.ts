@@ -39,16 +39,24 @@ async function findDeploymentBranch(
   { remoteUrl, remoteName }: GithubPublishState,
   env: NodeJS.ProcessEnv,
 ): Promise<string> {
-  const read = (...args: string[]) => runGit(args, root, { env }).catch(returnOnGitError(''));
+  const readOrNothing = (...args: string[]) =>
+    runGit(args, root, { env }).catch(returnOnGitError(''));
   const refs = TRUNKS.map((name) => `refs/heads/${name}`);
-  const lines = (await read('ls-remote', '--symref', '--', remoteUrl, 'HEAD', ...refs)).split('\n');
+  const remoteRefs = await readOrNothing('ls-remote', '--symref', '--', remoteUrl, 'HEAD', ...refs);
+  const lines = remoteRefs.split('\n');
   const isListed = (pattern: RegExp) => lines.some((line) => pattern.test(line));
-  for (const name of TRUNKS)
-    if (isListed(new RegExp(`^ref:\\s+refs/heads/${name}\\s+HEAD$`))) return name;
-  for (const name of TRUNKS) if (isListed(new RegExp(`^\\w+\\s+refs/heads/${name}$`))) return name;
+
+  const defaultBranch = TRUNKS.find((name) =>
+    isListed(new RegExp(`^ref:\\s+refs/heads/${name}\\s+HEAD$`)),
+  );
+  if (defaultBranch) return defaultBranch;
+  const remoteBranch = TRUNKS.find((name) => isListed(new RegExp(`^\\w+\\s+refs/heads/${name}$`)));
+  if (remoteBranch) return remoteBranch;
+  // The remote may be empty, so looks for a local branch as well.
   for (const name of TRUNKS) {
     for (const ref of [`refs/heads/${name}`, `refs/remotes/${remoteName}/${name}`]) {
-      if (await read('rev-parse', '--verify', '--quiet', ref)) return name;
+      const commit = await readOrNothing('rev-parse', '--verify', '--quiet', ref);
+      if (commit) return name;
     }
   }
   throw new WorktreePromotionError(
@@ -60,10 +68,12 @@ async function findDeploymentBranch(
 const sourceChanged = (message: string) =>
   new PublishPreparationError('GITHUB_SOURCE_CHANGED', message);
 
-const isSameState = (one: GithubPublishState, other: GithubPublishState) =>
-  (['repositoryFullName', 'branch', 'expectedSha', 'remoteName', 'localBranch'] as const).every(
-    (part) => one[part] === other[part],
-  );
+const isSameState = (first: GithubPublishState, second: GithubPublishState) =>
+  first.repositoryFullName === second.repositoryFullName &&
+  first.branch === second.branch &&
+  first.expectedSha === second.expectedSha &&
+  first.remoteName === second.remoteName &&
+  first.localBranch === second.localBranch;
 
 async function push(
   workspace: string,
@@ -73,15 +83,48 @@ async function push(
   await pushToGitHub(workspace, state, access).catch((error) => {
     throw publishSyncError(error);
   });
-  if (isSameState(state, await resolveGithubPublishState(workspace))) return;
-  throw sourceChanged('The GitHub source changed during upload. Click Publish again.');
+  const currentState = await resolveGithubPublishState(workspace);
+  if (!isSameState(state, currentState)) {
+    throw sourceChanged('The GitHub source changed during upload. Click Publish again.');
+  }
+}
+
+/**
+ * Returns the last commit of the branch that a pull request has merged. If pull requests can't be listed, fails unless
+ * git shows that the branch never had one.
+ */
+async function findMergedHead(
+  { workspace, options }: PublishContext,
+  { branch, expectedSha, remoteName, remoteUrl }: GithubPublishState,
+  deployedBranch: string,
+  env: NodeJS.ProcessEnv,
+): Promise<string | null> {
+  const remote = { name: remoteName, url: remoteUrl };
+  const branches = { branch, trunk: deployedBranch };
+  try {
+    return await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
+  } catch (error) {
+    // Without a sign-in to GitHub's API, pull requests can't be listed. The commits are then compared by git, which may
+    // still have access.
+    const commits = { commit: expectedSha, trunk: deployedBranch };
+    const hadPullRequest = await wasInPullRequest(workspace, remote, commits, env).catch(
+      (gitError) => {
+        throw publishSyncError(gitError);
+      },
+    );
+    if (!hadPullRequest) return null;
+    throw new PublishPreparationError(
+      'GITHUB_PULL_REQUESTS_UNKNOWN',
+      `This branch had a pull request on GitHub, but Vostrel can’t check whether it was merged. Publishing now could bring back changes that others have removed. ${messageOf(error)}`,
+    );
+  }
 }
 
 /** Pushes the folder's commit to its own branch on GitHub, and merges it into the branch that is deployed. */
 async function prepare(
-  publishing: PublishContext,
+  context: PublishContext,
 ): Promise<{ promotion: DeploymentMerge; merged: string; state: GithubPublishState }> {
-  const { projectId, workspace, project, options, signal, assertCurrent } = publishing;
+  const { projectId, workspace, project, options, signal, assertCurrent } = context;
   const { commands } = options;
   assertCurrent();
   const { env, resolveIdentity } = await getCommitter(workspace, { commands });
@@ -109,49 +152,30 @@ async function prepare(
   await push(workspace, state, { commands, repositoryId: repository?.id });
   if (!project.repository) {
     const { name, root: path } = project;
-    const registered = { fullName: state.repositoryFullName, id: repository?.id };
+    const newRepository = { fullName: state.repositoryFullName, id: repository?.id };
     // Ignores a failure, because the next sync with GitHub registers the repository, too.
     await options
-      .registerRepository({ id: projectId, name, path }, registered, assertCurrent)
+      .registerRepository({ id: projectId, name, path }, newRepository, assertCurrent)
       .catch((error) => console.warn('The new repository could not be registered:', error));
   }
 
-  const { remoteUrl: url, remoteName: name, expectedSha: commit } = state;
-  const writeAccess = await getGitHubPushEnvironment(workspace, url, {
+  const writeAccess = await getGitHubPushEnvironment(workspace, state.remoteUrl, {
     commands,
     repositoryId: repository?.id,
   });
-  const branch = TRUNKS.includes(state.branch)
+  const deployedBranch = TRUNKS.includes(state.branch)
     ? state.branch
     : await findDeploymentBranch(workspace, state, writeAccess);
-  const remote = { name, url };
-  const sides = { branch: state.branch, trunk: branch };
-  const known = findLastMergedCommit(workspace, remote, sides, options.pullRequests);
-  // Without a sign-in to GitHub's API, pull requests can't be listed. The commits are then compared by git, which may
-  // still have access.
-  const mergedHead = await known.catch(async (error) => {
-    const work = { commit, trunk: branch };
-    const isProposed = await wasInPullRequest(workspace, remote, work, writeAccess).catch(
-      (failure) => {
-        throw publishSyncError(failure);
-      },
-    );
-    if (!isProposed) return null;
-    throw new PublishPreparationError(
-      'GITHUB_PULL_REQUESTS_UNKNOWN',
-      `This branch had a pull request on GitHub, but Vostrel can’t check whether it was merged. Publishing now could bring back changes that others have removed. ${messageOf(error)}`,
-    );
-  });
   const promotion: DeploymentMerge = {
     root: workspace,
-    commit,
+    commit: state.expectedSha,
     signal,
     host: 'GitHub',
     env: writeAccess,
-    remote,
+    remote: { name: state.remoteName, url: state.remoteUrl },
     identity,
-    branch,
-    mergedHead,
+    branch: deployedBranch,
+    mergedHead: await findMergedHead(context, state, deployedBranch, writeAccess),
   };
   const merged = await mergeIntoDeployedBranch(promotion).catch((error) => {
     throw error instanceof GitBranchSyncError ? publishSyncError(error) : error;

@@ -61,11 +61,11 @@ async function prepare(publishing: PublishContext) {
     (await readCheckedOutBranch(projectFolder)) ??
     'main';
   const remote = { name, url: connection.remoteUrl };
-  const sides = { branch: await readCheckedOutBranch(workspace), trunk: branch };
-  const mergedHead = await findLastMergedCommit(workspace, remote, sides, options.pullRequests);
+  const branches = { branch: await readCheckedOutBranch(workspace), trunk: branch };
+  const mergedHead = await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
-    // Skips the project's hooks, which may only work with its other remotes.
+    // Skips the project's hooks, because they may expect a push to another remote.
     const expected_sha = await withoutGitHooks(() =>
       promoteWithRetries({
         root: workspace,
@@ -85,9 +85,11 @@ async function prepare(publishing: PublishContext) {
 export const publishFromVostrelGit: PublishFromGitHost = async (context, requestDeployment) => {
   const { signal, assertCurrent } = context;
   const source = await prepare(context).catch((error) => {
-    if (signal?.aborted || error instanceof PublishPreparationError) throw error;
-    if (error instanceof WorktreePromotionError || reportsFullLocalDisk(messageOf(error)))
-      throw error;
+    const hasMessageForUser =
+      error instanceof PublishPreparationError ||
+      error instanceof WorktreePromotionError ||
+      reportsFullLocalDisk(messageOf(error));
+    if (signal?.aborted || hasMessageForUser) throw error;
     if (error instanceof GitBranchSyncError) throw publishSyncError(error, 'Vostrel Git');
     console.error('Could not publish to Vostrel Git:', error);
     throw unreachable('to');

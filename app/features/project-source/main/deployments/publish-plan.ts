@@ -29,13 +29,18 @@ import {
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
-const MOST_NAMES = 8;
+const MAX_NAMES = 8;
 
 /** Returns the files of a folder, without those that git ignores. */
 function filesOfWorkspace(folder: string): ProjectFiles {
   const files = getProjectFiles(folder);
-  const isTaken = async (path: string) => !(await isIgnoredByGit(folder, path));
-  return { ...files, has: async (path) => (await files.has(path)) && isTaken(path) };
+  return {
+    ...files,
+    has: async (path) => {
+      const exists = await files.has(path);
+      return exists && !(await isIgnoredByGit(folder, path));
+    },
+  };
 }
 
 function filesOfBranch(folder: string, branch: string): ProjectFiles {
@@ -54,25 +59,42 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
   };
 }
 
+interface AppFiles {
+  files: ProjectFiles;
+  /** Null if these files contain no app. */
+  kind: Awaited<ReturnType<typeof checkPublishability>>;
+}
+
+/**
+ * Finds the app in the folder, or in the main branch, with which the folder's commits will be merged. Prefers a version
+ * whose files show that it is an app.
+ */
+async function findAppFiles(workspace: string): Promise<AppFiles> {
+  const files = filesOfWorkspace(workspace);
+  const kind = await checkPublishability(files);
+  if (kind === 'files' || !hasGitEntry(workspace)) return { files, kind };
+  const mainBranch = await detectDefaultBranch(workspace);
+  const currentBranch = await readCheckedOutBranch(workspace);
+  if (!mainBranch || mainBranch === currentBranch) return { files, kind };
+
+  const mainFiles = filesOfBranch(workspace, mainBranch);
+  const mainKind = await checkPublishability(mainFiles);
+  return !kind || mainKind === 'files' ? { files: mainFiles, kind: mainKind } : { files, kind };
+}
+
 /**
  * Checks that the folder contains an app, or will contain one after the merge into the main branch. Otherwise throws an
  * error that tells the user what to do. Returns false if only the build can show whether there is an app.
  */
 export async function checkForApp(workspace: string): Promise<boolean> {
-  const work = filesOfWorkspace(workspace);
-  let files = work;
-  let kind = await checkPublishability(files);
-  if (kind !== 'files' && hasGitEntry(workspace)) {
-    const trunk = await detectDefaultBranch(workspace);
-    if (trunk && trunk !== (await readCheckedOutBranch(workspace))) {
-      const merged = filesOfBranch(workspace, trunk);
-      const mergedKind = await checkPublishability(merged);
-      if (!kind || mergedKind === 'files') [files, kind] = [merged, mergedKind];
-    }
+  const { files, kind } = await findAppFiles(workspace);
+  if (!kind) {
+    const explanation = await explainHowToPublish(filesOfWorkspace(workspace));
+    throw new PublishPreparationError('NO_APP', explanation);
   }
-  if (!kind) throw new PublishPreparationError('NO_APP', await explainHowToPublish(work));
   const { install, build, prepare } = await readProjectCommands(files);
-  if ((install ?? build ?? prepare) && !findProgram('npm')) {
+  const needsNpm = Boolean(install ?? build ?? prepare);
+  if (needsNpm && !findProgram('npm')) {
     throw new PublishPreparationError(
       'NPM_MISSING',
       'This project is built with npm, which is not installed. Install Node.js, then publish again.',
@@ -84,7 +106,8 @@ export async function checkForApp(workspace: string): Promise<boolean> {
 /** Lists the changes that publishing will commit, or returns null for a folder without git. */
 async function listUncommittedChanges(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
-  return (await readStateForCommit(workspace, { withoutSubmoduleFiles: true })).changedFiles;
+  const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
+  return changedFiles;
 }
 
 /**
@@ -92,27 +115,36 @@ async function listUncommittedChanges(workspace: string): Promise<string[] | nul
  * change.
  */
 function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<string>> {
-  const own = new Set<string>();
+  const names = new Set<string>();
   for (const file of files) {
     yield;
     const name = decodeGitPath(file);
-    own.add(name);
+    names.add(name);
     for (let end = name.indexOf('/'); end >= 0; end = name.indexOf('/', end + 1)) {
-      own.add(name.slice(0, end + 1));
+      const folder = name.slice(0, end + 1);
+      names.add(folder);
     }
   }
-  return own;
+  return names;
 }
 
 /**
- * Moves the user's own files to the beginning of the list, because he may not want to publish them. Removes those that
- * he has already excluded.
+ * Moves the user's own files to the beginning of the list, because the user may not want to publish them. Removes files
+ * that the user has already excluded.
  */
-async function sortOwnFilesFirst(workspace: string, all: readonly string[], isSent: IsSent) {
-  const own = await runWithPauses(namesWithFolders((await findUserFiles(workspace)).keys()));
-  const leftOut = await listLeftOutFiles(workspace, isSent);
-  const changes = all.filter((path) => !leftOut.has(path));
-  return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
+async function sortOwnFilesFirst(
+  workspace: string,
+  changedFiles: readonly string[],
+  isSent: IsSent,
+): Promise<string[]> {
+  const userFiles = await findUserFiles(workspace);
+  const userNames = await runWithPauses(namesWithFolders(userFiles.keys()));
+  const excluded = await listLeftOutFiles(workspace, isSent);
+  const included = changedFiles.filter((path) => !excluded.has(path));
+  return [
+    ...included.filter((path) => userNames.has(path)),
+    ...included.filter((path) => !userNames.has(path)),
+  ];
 }
 
 /**
@@ -121,16 +153,16 @@ async function sortOwnFilesFirst(workspace: string, all: readonly string[], isSe
 async function findTakenAlong(
   workspace: string,
   branch: string,
-  trunk: string,
+  mainBranch: string,
 ): Promise<PublishPlan['takesAlong']> {
-  const git = (...args: string[]) => runGit(args, workspace);
-  const start = await git('merge-base', 'HEAD', `refs/heads/${branch}`).catch(returnOnGitError(''));
-  if (!start) return null;
-  const known = ['--not', `refs/heads/${trunk}`, `--remotes=*/${trunk}`, '--'];
-  const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', start, ...known];
-  const subjects = await listWithGit(list, workspace);
+  const findCommonCommit = runGit(['merge-base', 'HEAD', `refs/heads/${branch}`], workspace);
+  const commonCommit = await findCommonCommit.catch(returnOnGitError(''));
+  if (!commonCommit) return null;
+  const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', commonCommit];
+  const alreadyMerged = ['--not', `refs/heads/${mainBranch}`, `--remotes=*/${mainBranch}`, '--'];
+  const subjects = await listWithGit([...list, ...alreadyMerged], workspace);
   if (subjects.length === 0) return null;
-  return { branch, subjects: subjects.slice(0, MOST_NAMES), count: subjects.length };
+  return { branch, subjects: subjects.slice(0, MAX_NAMES), count: subjects.length };
 }
 
 /**
@@ -142,22 +174,24 @@ async function readMergeOutlook(
 ): Promise<Pick<PublishPlan, 'mergesInto' | 'takesAlong'>> {
   const nowhere = { mergesInto: null, takesAlong: null };
   if (!hasGitEntry(workspace)) return nowhere;
-  const [trunk, branch] = await Promise.all([
+  const [mainBranch, branch] = await Promise.all([
     detectDefaultBranch(workspace),
     readCheckedOutBranch(workspace),
   ]);
-  if (!trunk || trunk === branch) return nowhere;
+  if (!mainBranch || mainBranch === branch) return nowhere;
   const userBranch = isChatWorktree(workspace) ? baseBranch : branch;
   const takesAlong =
-    userBranch && userBranch !== trunk ? await findTakenAlong(workspace, userBranch, trunk) : null;
-  return { mergesInto: trunk, takesAlong };
+    userBranch && userBranch !== mainBranch
+      ? await findTakenAlong(workspace, userBranch, mainBranch)
+      : null;
+  return { mergesInto: mainBranch, takesAlong };
 }
 
 type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
 
 /**
- * Returns the user's own commits that would be pushed together with the chat's. Fails if he has since removed some of
- * them from his own branch.
+ * Returns the user's own commits that would be pushed together with the chat's. Fails if the user has since removed
+ * some of these commits from their own branch.
  */
 async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
@@ -169,44 +203,48 @@ async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentC
 
 /**
  * Combines both lists of commits for the question to the user. Commits of the chat that contain the user's own files
- * come first, because he may not know about them.
+ * come first, because the user may not know about them.
  */
 function combineCommits(
   { branch, commits }: SentCommits,
-  merged: PublishPlan['takesAlong'],
+  takenAlong: PublishPlan['takesAlong'],
 ): PublishPlan['takesAlong'] {
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
-  const withFiles = subjectsOf(commits.filter(({ files }) => files));
-  const own = subjectsOf(commits.filter(({ files }) => !files));
-  // `merged` includes the commits in `own`, because the host's main branch lacks every commit that was never pushed.
-  const rest = merged && merged.count >= own.length ? merged : null;
-  const count = withFiles.length + (rest?.count ?? own.length);
+  const chatCommits = subjectsOf(commits.filter(({ files }) => files));
+  const userCommits = subjectsOf(commits.filter(({ files }) => !files));
+  // `takenAlong` includes all user commits, because the host's main branch lacks every commit that was never pushed.
+  const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
+  const others = includesUserCommits
+    ? takenAlong
+    : { branch, subjects: userCommits, count: userCommits.length };
+  const count = chatCommits.length + others.count;
   if (count === 0) return null;
-  const subjects = [...withFiles, ...(rest?.subjects ?? own)].slice(0, MOST_NAMES);
-  return { branch: rest?.branch ?? branch, subjects, count };
+  const subjects = [...chatCommits, ...others.subjects].slice(0, MAX_NAMES);
+  return { branch: others.branch, subjects, count };
 }
 
-/** Returns a preview of publishing, which the user sees before he confirms. Changes nothing. */
+/** Returns the preview that the user sees before confirming the publishing. Changes nothing. */
 export async function readPublishPlan(
   workspace: string,
   baseBranch: string | null,
   isSent: IsSent,
 ): Promise<PublishPlan> {
-  const sending = isSent(workspace);
-  const [isApp, uncommitted, merge, sent, isSentThere] = await Promise.all([
+  // Checks this only once, although several functions need the result.
+  const isSentElsewhere = isSent(workspace);
+  const [isApp, changedFiles, mergeOutlook, sentCommits] = await Promise.all([
     checkForApp(workspace),
     listUncommittedChanges(workspace),
     readMergeOutlook(workspace, baseBranch),
-    findSentCommits(workspace, () => sending),
-    sending,
+    findSentCommits(workspace, () => isSentElsewhere),
+    isSentElsewhere,
   ]);
   const changes =
-    uncommitted && (await sortOwnFilesFirst(workspace, uncommitted, async () => isSentThere));
+    changedFiles && (await sortOwnFilesFirst(workspace, changedFiles, () => isSentElsewhere));
   return {
     isApp,
-    changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },
-    isSent: isSentThere,
-    ...merge,
-    takesAlong: combineCommits(sent, merge.takesAlong),
+    changes: changes && { names: changes.slice(0, MAX_NAMES), count: changes.length },
+    isSent: await isSentElsewhere,
+    ...mergeOutlook,
+    takesAlong: combineCommits(sentCommits, mergeOutlook.takesAlong),
   };
 }

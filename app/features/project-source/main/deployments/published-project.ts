@@ -19,6 +19,16 @@ export interface PublishedProject {
   provider: 'vostrel' | 'github' | null;
 }
 
+/** Fails unless the workspace is the project folder or one of its worktrees. */
+async function assertBelongsToProject(workspace: string, projectFolder: string): Promise<void> {
+  if (workspace === projectFolder) return;
+  const listedPaths = await listGitWorktrees(projectFolder).catch(returnOnGitError([]));
+  const worktrees = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
+  if (!worktrees.includes(workspace)) {
+    throw new Error('The selected project does not match this workspace.');
+  }
+}
+
 async function readProject(
   projectId: string,
   workspace: string,
@@ -34,19 +44,17 @@ async function readProject(
     headers: { 'X-Vostrel-Device-Id': getDeviceId() },
   });
   if (record.access_role === 'member') {
-    throw new PublishPreparationError('OWNER_ONLY', 'Only the project owner can publish it.');
+    throw new PublishPreparationError(
+      'OWNER_ONLY',
+      'Only the owner of this project can publish it.',
+    );
   }
   if (typeof record.path !== 'string') throw new Error('Project has no publishable workspace.');
   const root = await realpath(record.path).catch(() => {
     throw new Error('The project workspace is unavailable.');
   });
-  if (root !== workspace) {
-    const listed = await listGitWorktrees(root).catch(returnOnGitError([]));
-    const worktrees = await Promise.all(listed.map((path) => realpath(path).catch(() => null)));
-    if (!worktrees.includes(workspace)) {
-      throw new Error('The selected project does not match this workspace.');
-    }
-  }
+  await assertBelongsToProject(workspace, root);
+
   const { repository_full_name: repository, source_provider: provider } = record;
   return {
     root,
@@ -61,17 +69,24 @@ async function readProject(
 const isExplained = (error: unknown) =>
   error instanceof PublishApiError || error instanceof PublishPreparationError;
 
-export const readPublishedProject = (
-  ...[projectId, workspace, accessToken, options, signal]: Parameters<typeof readProject>
-): Promise<PublishedProject> =>
-  readProject(projectId, workspace, accessToken, options, signal).catch((error) => {
+export async function readPublishedProject(
+  projectId: string,
+  workspace: string,
+  accessToken: string,
+  options: DeploymentPublisherOptions,
+  signal?: AbortSignal,
+): Promise<PublishedProject> {
+  try {
+    return await readProject(projectId, workspace, accessToken, options, signal);
+  } catch (error) {
     if (signal?.aborted || isExplained(error)) throw error;
     console.error('The project to publish could not be read:', error);
     throw new PublishPreparationError(
       'PROJECT_LOOKUP_FAILED',
       'Could not load the project for publishing. Check your connection and click Publish again.',
     );
-  });
+  }
+}
 
 /** Returns the git host on which the project's code is stored, or will be. */
 export async function chooseSourceProvider(
@@ -81,7 +96,8 @@ export async function chooseSourceProvider(
   if (provider) return provider;
   if (isLinked) return 'github';
   // Checks the origin first. Otherwise, a project that was ever pushed to Vostrel Git would stay there forever.
-  if ((await readGitHubOrigin(root)).repository) return 'github';
+  const origin = await readGitHubOrigin(root);
+  if (origin.repository) return 'github';
   if (isManaged) return 'vostrel';
   return hasGitEntry(root) ? 'github' : getSourceStorageProvider();
 }
@@ -95,5 +111,6 @@ export async function isPublishedToGitHub(
   const accessToken = await options.getAccessToken();
   if (!accessToken) throw new Error('Sign in before publishing.');
   const project = await readPublishedProject(projectId, workspace, accessToken, options);
-  return (await chooseSourceProvider(project, options)) === 'github';
+  const provider = await chooseSourceProvider(project, options);
+  return provider === 'github';
 }

@@ -44,8 +44,8 @@ async function findMatchingRoots(
 ): Promise<AllowedRoot[]> {
   const matching: AllowedRoot[] = [];
   for (const root of allowedRoots) {
-    const live = await resolveLiveTrustedRoot(root);
-    const status = live === null ? null : await stat(live).catch(() => null);
+    const realPath = await resolveLiveTrustedRoot(root);
+    const status = realPath === null ? null : await stat(realPath).catch(() => null);
     if (status && sameFileIdentity(status, directory)) matching.push(root);
   }
   return matching;
@@ -62,25 +62,25 @@ export function withRevalidatedAllowedProjectDirectory<Result>(
 ): Promise<Result> {
   const roots = [...allowedRoots];
   return withOpenDirectory(rawDirectory, async ({ handle, path, stat: opened }) => {
-    const checkPlace = async () => {
-      const [realPath, status] = await Promise.all([
+    const assertUnchanged = async () => {
+      const [realPath, openStatus] = await Promise.all([
         realpath(resolve(rawDirectory)).catch(() => null),
         handle.stat(),
       ]);
-      const currentStatus = realPath === path ? await stat(path).catch(() => null) : null;
-      if (
-        !currentStatus ||
-        !sameFileIdentity(currentStatus, opened) ||
-        !sameFileIdentity(status, opened)
-      ) {
+      const pathStatus = realPath === path ? await stat(path).catch(() => null) : null;
+      const isUnchanged =
+        pathStatus !== null &&
+        sameFileIdentity(pathStatus, opened) &&
+        sameFileIdentity(openStatus, opened);
+      if (!isUnchanged) {
         throw new Error('Project directory changed while the operation was running');
       }
     };
     const revalidate = async (): Promise<VerifiedDirectory> => {
-      await checkPlace();
+      await assertUnchanged();
       const matchingRoots = await findMatchingRoots(opened, roots);
       if (matchingRoots.length === 0) throw new Error('Project path is not registered');
-      await checkPlace();
+      await assertUnchanged();
       return { path, stat: opened, matchingRoots };
     };
 

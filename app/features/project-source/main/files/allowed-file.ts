@@ -48,27 +48,27 @@ export async function openAllowedProjectFile(
   { writable = false, maxBytes = Number.POSITIVE_INFINITY }: OpenFileOptions = {},
 ): Promise<AllowedProjectFile> {
   if (typeof rawPath !== 'string' || !rawPath.trim()) throw new Error('File path is required');
-  const written = resolve(rawPath);
+  const requestedPath = resolve(rawPath);
   const access = writable ? constants.O_RDWR : constants.O_RDONLY;
-  const handle = await open(written, access | NO_FOLLOW_FLAGS);
+  const handle = await open(requestedPath, access | NO_FOLLOW_FLAGS);
   try {
-    const [opened, path] = await Promise.all([handle.stat(), realpath(written)]);
+    const [opened, path] = await Promise.all([handle.stat(), realpath(requestedPath)]);
     if (!opened.isFile()) {
       const code = opened.isDirectory() ? 'EISDIR' : undefined;
       throw Object.assign(new Error('Path is not a file'), { code });
     }
     if (opened.size > maxBytes) throw tooLarge();
     const changed = () => new Error('File changed while it was being authorized');
-    const [found, isAllowed] = await Promise.all([
+    const [statusBefore, isAllowed] = await Promise.all([
       stat(path),
       isDirectoryAllowedByLiveRoot(path, allowedRoots),
     ]);
-    if (!sameFileIdentity(found, opened)) throw changed();
+    if (!sameFileIdentity(statusBefore, opened)) throw changed();
     if (!isAllowed) throw new Error('File is outside the registered project roots');
-    const [still, latest] = await Promise.all([realpath(written), stat(path)]);
-    if (still !== path || !sameFileIdentity(latest, opened)) throw changed();
-    if (latest.size > maxBytes) throw tooLarge();
-    return { path, stat: latest, handle };
+    const [currentPath, status] = await Promise.all([realpath(requestedPath), stat(path)]);
+    if (currentPath !== path || !sameFileIdentity(status, opened)) throw changed();
+    if (status.size > maxBytes) throw tooLarge();
+    return { path, stat: status, handle };
   } catch (error) {
     await handle.close().catch(() => {});
     throw error;
@@ -127,16 +127,17 @@ async function readWithRetry(
   length: number,
   position: number,
 ): Promise<number> {
-  for (const delay of [...PREVIEW_READ_RETRY_DELAYS_MS, null]) {
+  for (let attempt = 0; ; attempt += 1) {
+    const delay = PREVIEW_READ_RETRY_DELAYS_MS[attempt];
+    const isLastAttempt = delay === undefined;
     try {
       const { bytesRead } = await handle.read(buffer, 0, length, position);
-      if (bytesRead > 0) return bytesRead;
+      if (bytesRead > 0 || isLastAttempt) return bytesRead;
     } catch (error) {
-      if (delay === null || !isTransientCode(getErrorCode(error))) throw error;
+      if (isLastAttempt || !isTransientCode(getErrorCode(error))) throw error;
     }
-    if (delay !== null) await setTimeout(delay);
+    await setTimeout(delay);
   }
-  return 0;
 }
 
 async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promise<void> {
@@ -158,17 +159,18 @@ async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promis
 }
 
 async function assertDifferentFile(source: Stats, destination: string): Promise<void> {
-  const probe = await open(destination, constants.O_WRONLY | NO_FOLLOW_FLAGS).catch((error) => {
-    if (error.code === 'ENOENT') return null;
-    throw error;
-  });
-  if (!probe) return;
+  const existingFile = await open(destination, constants.O_WRONLY | NO_FOLLOW_FLAGS).catch(
+    (error) => {
+      if (error.code === 'ENOENT') return null;
+      throw error;
+    },
+  );
+  if (!existingFile) return;
   try {
-    if (sameFileIdentity(await probe.stat(), source)) {
-      throw new Error('Cannot save a file over itself');
-    }
+    const status = await existingFile.stat();
+    if (sameFileIdentity(status, source)) throw new Error('Cannot save a file over itself');
   } finally {
-    await probe.close();
+    await existingFile.close();
   }
 }
 

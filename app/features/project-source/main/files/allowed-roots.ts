@@ -32,13 +32,16 @@ export async function isDirectoryAllowedByLiveRoot(
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<boolean> {
   const roots = [...allowedRoots];
-  // Roots whose paths contain the directory's real path needn't be resolved, because every parent of a real path is a
-  // real path, too.
-  const above = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
-  for (const root of above) if (await readLiveRoot(root)) return true;
+  // Roots above the directory's real path needn't be resolved, because all parents of a real path are real paths as
+  // well.
+  const rootsAbove = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
+  for (const root of rootsAbove) {
+    const status = await readLiveRoot(root);
+    if (status) return true;
+  }
   for (const root of roots) {
-    const live = await resolveLiveTrustedRoot(root);
-    if (live !== null && isPathInsideRoot(live, realDirectory)) return true;
+    const realPath = await resolveLiveTrustedRoot(root);
+    if (realPath !== null && isPathInsideRoot(realPath, realDirectory)) return true;
   }
   return false;
 }

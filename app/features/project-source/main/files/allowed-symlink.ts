@@ -24,6 +24,9 @@ const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 const READ_LINK = `own() { stat -c '%d %i' -- "$1" 2>/dev/null || stat -f '%d %i' -- "$1"; }
 [ -L "$0" ] && own "$0" && readlink -n -- "$0" && echo && own "$0"`;
 
+/** Matches the output of `READ_LINK` if the link's identity was the same before and after reading its target. */
+const LINK_OUTPUT = /^(?<identity>(?<dev>\d+) (?<ino>\d+))\n(?<target>.*)\n\k<identity>\n$/s;
+
 const changed = () => new Error('Symbolic link changed while it was being authorized');
 
 /** Reads a link by its name, from inside the verified folder. Replaced parent folders can't lead it elsewhere. */
@@ -41,14 +44,14 @@ export async function readSymlinkFromVerifiedParent(
     ['/bin/sh', '-c', READ_LINK, entryName],
     { timeoutMs: VERIFIED_READLINK_TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES },
   );
-  const start = stdout.indexOf('\n');
-  const end = stdout.lastIndexOf('\n', -2);
-  const identity = stdout.subarray(0, start).toString();
-  if (code !== 0 || end <= start || stdout.subarray(end + 1, -1).toString() !== identity) {
-    throw changed();
-  }
-  const [dev, ino] = identity.split(' ').map(Number);
-  return { target: stdout.subarray(start + 1, end), dev: dev ?? 0, ino: ino ?? 0 };
+  // Latin-1 keeps each byte of the target, whose encoding is unknown.
+  const link = code === 0 ? LINK_OUTPUT.exec(stdout.toString('latin1'))?.groups : undefined;
+  if (!link) throw changed();
+  return {
+    target: Buffer.from(link.target ?? '', 'latin1'),
+    dev: Number(link.dev),
+    ino: Number(link.ino),
+  };
 }
 
 /** Returns where a symbolic link in an allowed root points to, without following the link. */
@@ -58,41 +61,42 @@ export async function readAllowedProjectSymlink(
 ): Promise<VerifiedSymlink> {
   const roots = [...allowedRoots];
   if (typeof rawPath !== 'string' || !rawPath.trim()) throw new Error('File path is required');
-  const written = resolve(rawPath);
-  if (!(await lstat(written)).isSymbolicLink()) throw new Error('Path is not a symbolic link');
+  const linkPath = resolve(rawPath);
+  const statusBefore = await lstat(linkPath);
+  if (!statusBefore.isSymbolicLink()) throw new Error('Path is not a symbolic link');
 
-  const handle = await open(dirname(written), constants.O_RDONLY | NO_FOLLOW_FLAGS);
+  const handle = await open(dirname(linkPath), constants.O_RDONLY | NO_FOLLOW_FLAGS);
   try {
-    const opened = await handle.stat();
-    if (!opened.isDirectory()) throw new Error('Parent path is not a directory');
-    const parent = await realpath(dirname(written));
-    if (!sameFileIdentity(await stat(parent), opened)) {
+    const openedParent = await handle.stat();
+    if (!openedParent.isDirectory()) throw new Error('Parent path is not a directory');
+    const parent = await realpath(dirname(linkPath));
+    if (!sameFileIdentity(await stat(parent), openedParent)) {
       throw new Error('Parent directory changed while it was being authorized');
     }
-    if (!(await isDirectoryAllowedByLiveRoot(parent, roots))) {
-      throw new Error('File is outside the registered project roots');
-    }
-    const name = basename(written);
-    const link = await readSymlinkFromVerifiedParent(parent, name, opened);
+    const isAllowed = await isDirectoryAllowedByLiveRoot(parent, roots);
+    if (!isAllowed) throw new Error('File is outside the registered project roots');
+    const name = basename(linkPath);
+    const link = await readSymlinkFromVerifiedParent(parent, name, openedParent);
 
-    const [own, realParent, latest] = await Promise.all([
-      lstat(written),
-      realpath(dirname(written)),
+    // Checks everything once more, because the link or its parent folder may have been replaced in the meantime.
+    const [linkStatus, currentParent, openParentStatus] = await Promise.all([
+      lstat(linkPath),
+      realpath(dirname(linkPath)),
       handle.stat(),
     ]).catch(() => {
       throw changed();
     });
-    const parentStatus = await stat(realParent).catch(() => null);
-    const isSame =
-      own.isSymbolicLink() &&
-      sameFileIdentity(own, link) &&
-      realParent === parent &&
+    const parentStatus = await stat(currentParent).catch(() => null);
+    const isSameLink = linkStatus.isSymbolicLink() && sameFileIdentity(linkStatus, link);
+    const isSameParent =
+      currentParent === parent &&
       parentStatus !== null &&
-      sameFileIdentity(parentStatus, opened) &&
-      sameFileIdentity(latest, opened) &&
-      (await isDirectoryAllowedByLiveRoot(parent, roots));
-    if (!isSame) throw changed();
-    return { path: join(parent, name), stat: own, target: link.target };
+      sameFileIdentity(parentStatus, openedParent) &&
+      sameFileIdentity(openParentStatus, openedParent);
+    if (!isSameLink || !isSameParent) throw changed();
+    const isStillAllowed = await isDirectoryAllowedByLiveRoot(parent, roots);
+    if (!isStillAllowed) throw changed();
+    return { path: join(parent, name), stat: linkStatus, target: link.target };
   } finally {
     await handle.close();
   }

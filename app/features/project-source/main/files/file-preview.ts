@@ -107,7 +107,7 @@ export function setupFilePreviewIpc({
     }
   }
 
-  /** Opens a file in its default program if it can't run by itself. All others are only shown in the file manager. */
+  /** Opens a file in its default program. An executable file is only shown in the file manager. */
   async function openOrReveal(path: string, opensByDefault: boolean): Promise<IpcResult> {
     if (!opensByDefault) return reveal(path);
     try {

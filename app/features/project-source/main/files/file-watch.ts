@@ -20,12 +20,13 @@ export function setupFileWatchIpc(
     channels.handle(fileWatchChannels.subscribe, async ({ contents }, path) => {
       try {
         const file = await realpath(resolve(path));
-        if (!(await isDirectoryAllowedByLiveRoot(file, getAllowedProjectRoots()))) {
+        const isAllowed = await isDirectoryAllowedByLiveRoot(file, getAllowedProjectRoots());
+        if (!isAllowed) {
           const error = `File watch path is outside registered project roots: ${path}`;
           return { success: false as const, error };
         }
-        // Watches the file's folder, because editors often replace a file instead of changing it. This would end a
-        // watch on the file itself.
+        // Watches the file's folder. A watch on the file itself would end as soon as an editor replaces the file with a
+        // new version.
         const folder = dirname(file);
         const subscriptionId = await subscriptions.open(contents, (subscription) =>
           watchFolder(folder, {

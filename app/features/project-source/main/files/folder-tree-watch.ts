@@ -24,7 +24,7 @@ export interface FolderTreeWatch {
 }
 
 /** The number of folders that are read at the same time: enough to keep the disk busy without blocking other work. */
-const READERS = 8;
+const FOLDERS_AT_ONCE = 8;
 
 interface Watched {
   close: Unsubscribe;
@@ -107,7 +107,7 @@ export async function watchFolderTree(
         }
       };
       const next = () => {
-        while (!isClosed && reading < READERS && waiting.length > 0) {
+        while (!isClosed && reading < FOLDERS_AT_ONCE && waiting.length > 0) {
           reading += 1;
           void read(waiting.pop() ?? '').finally(() => {
             reading -= 1;

@@ -11,13 +11,8 @@ export interface FolderListener {
   onStopped(error: Error): void;
 }
 
-interface FolderWatch {
-  watcher: FSWatcher;
-  listeners: Set<FolderListener>;
-}
-
-/** One watch for each folder, shared by all its listeners, because the system limits their number. */
-const watches = new Map<string, FolderWatch>();
+/** Maps folders to their watches. Recursive watches have keys of their own. */
+const watches = new Map<string, SharedFolderWatch>();
 
 /**
  * Returns a text that identifies a folder. It includes the creation time, because the inode number of a deleted folder
@@ -41,36 +36,64 @@ function scheduleCheck(check: () => void): void {
   pendingChecks.add(check);
 }
 
-function open(folder: string, key: string, recursive: boolean): FolderWatch {
-  const listeners = new Set<FolderListener>();
-  const identity = identityOf(statSync(folder));
-  const watcher = watch(folder, { persistent: false, recursive });
-  const opened: FolderWatch = { watcher, listeners };
+/** The watch for one folder. All listeners share it, because the system limits the number of watches. */
+class SharedFolderWatch {
+  private readonly listeners = new Set<FolderListener>();
+  private readonly identity: string;
+  private readonly watcher: FSWatcher;
 
-  const stop = (error: Error) => {
-    if (watches.get(key) === opened) watches.delete(key);
-    watcher.close();
-    for (const listener of Array.from(listeners)) listener.onStopped(error);
-    listeners.clear();
-  };
-  const stopWhenGone = async () => {
-    const currentIdentity = await stat(folder).then(identityOf, () => null);
-    if (currentIdentity !== identity) stop(new Error(`The folder no longer exists: ${folder}`));
-  };
-  watcher.on('change', (type, name) => {
+  constructor(
+    private readonly folder: string,
+    private readonly key: string,
+    recursive: boolean,
+  ) {
+    this.identity = identityOf(statSync(folder));
+    this.watcher = watch(folder, { persistent: false, recursive });
+    this.watcher.on('change', this.handleChange);
+    this.watcher.on('error', this.stop);
+    watches.set(key, this);
+  }
+
+  /** Returns a function that removes the listener. The watch is closed after its last listener was removed. */
+  addListener(listener: FolderListener): Unsubscribe {
+    this.listeners.add(listener);
+    return () => {
+      this.listeners.delete(listener);
+      if (this.listeners.size > 0) return;
+      this.watcher.close();
+      this.makeWayForNewWatch();
+    };
+  }
+
+  private makeWayForNewWatch(): void {
+    if (watches.get(this.key) === this) watches.delete(this.key);
+  }
+
+  private handleChange = (type: string, name: string | Buffer | null): void => {
     const isRename = type === 'rename';
     const text = name === null ? null : String(name);
     // If the system reports the folder's own name, the folder was deleted or moved away. This watch doesn't cover a new
     // folder at the same path.
-    if (isRename && text === basename(folder)) {
-      if (watches.get(key) === opened) watches.delete(key);
-      scheduleCheck(stopWhenGone);
+    if (isRename && text === basename(this.folder)) {
+      this.makeWayForNewWatch();
+      scheduleCheck(this.stopIfFolderIsGone);
     }
-    for (const listener of Array.from(listeners)) listener.onChange(text, isRename);
-  });
-  watcher.on('error', stop);
-  watches.set(key, opened);
-  return opened;
+    for (const listener of Array.from(this.listeners)) listener.onChange(text, isRename);
+  };
+
+  private stopIfFolderIsGone = async (): Promise<void> => {
+    const currentIdentity = await stat(this.folder).then(identityOf, () => null);
+    if (currentIdentity !== this.identity) {
+      this.stop(new Error(`The folder no longer exists: ${this.folder}`));
+    }
+  };
+
+  private stop = (error: Error): void => {
+    this.makeWayForNewWatch();
+    this.watcher.close();
+    for (const listener of Array.from(this.listeners)) listener.onStopped(error);
+    this.listeners.clear();
+  };
 }
 
 /**
@@ -83,12 +106,6 @@ export function watchFolder(
   { recursive = false } = {},
 ): Unsubscribe {
   const key = recursive ? join(folder, '**') : folder;
-  const shared = watches.get(key) ?? open(folder, key, recursive);
-  shared.listeners.add(listener);
-  return () => {
-    shared.listeners.delete(listener);
-    if (shared.listeners.size > 0) return;
-    shared.watcher.close();
-    if (watches.get(key) === shared) watches.delete(key);
-  };
+  const folderWatch = watches.get(key) ?? new SharedFolderWatch(folder, key, recursive);
+  return folderWatch.addListener(listener);
 }

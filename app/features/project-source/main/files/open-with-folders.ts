@@ -50,13 +50,13 @@ export class OpenWithFolders {
       .map((name) => join(this.tempRoot, name));
     const oldest = Date.now() - OPEN_FILE_TEMP_MAX_AGE_MS;
     const uid = process.getuid?.() ?? 0;
-    const stale = await Promise.all(
+    const areStale = await Promise.all(
       folders.map(async (folder) => {
         const status = await lstat(folder).catch(() => null);
         return status?.isDirectory() && status.uid === uid && status.mtimeMs <= oldest;
       }),
     );
-    await this.remove(folders.filter((_folder, place) => stale[place]));
+    await this.remove(folders.filter((_folder, index) => areStale[index]));
   }
 
   private async remove(folders: readonly string[]): Promise<void> {

@@ -13,7 +13,10 @@ const OTHER_FOLDER: RunResult = {
   reason: null,
 };
 
-/** Runs a program in a folder that is held open, so that it is the right one even if its path now leads elsewhere. */
+/**
+ * Runs a program in a folder that this process keeps open. The program runs there even if the path now leads to another
+ * folder.
+ */
 async function runInOpenFolder(
   folder: string,
   identity: FileIdentity,

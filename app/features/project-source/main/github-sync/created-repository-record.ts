@@ -10,8 +10,8 @@ export interface GitHubRepositoryTarget {
 
 type Git = (...args: string[]) => Promise<string>;
 
-const KEY = 'vostrel.publish-created-repository';
-const ORDER_KEY = 'vostrel.publish-ordered-repository';
+const CREATED_REPOSITORY_KEY = 'vostrel.publish-created-repository';
+const REQUESTED_NAME_KEY = 'vostrel.publish-ordered-repository';
 export const REPOSITORY_NAME = /^[A-Za-z0-9][\w-]{0,99}\/[\w.-]+$/;
 
 function parse(text: string): GitHubRepositoryTarget {
@@ -32,7 +32,9 @@ function parse(text: string): GitHubRepositoryTarget {
 export async function readCreatedRepositoryRecord(
   git: Git,
 ): Promise<GitHubRepositoryTarget | null> {
-  const text = await git('config', '--local', '--get', KEY).catch(returnOnGitError(''));
+  const text = await git('config', '--local', '--get', CREATED_REPOSITORY_KEY).catch(
+    returnOnGitError(''),
+  );
   return text ? parse(text) : null;
 }
 
@@ -40,22 +42,27 @@ export async function writeCreatedRepositoryRecord(
   git: Git,
   { fullName, id }: GitHubRepositoryTarget,
 ) {
-  await git('config', '--local', KEY, id ? JSON.stringify({ fullName, id }) : fullName);
+  await git(
+    'config',
+    '--local',
+    CREATED_REPOSITORY_KEY,
+    id ? JSON.stringify({ fullName, id }) : fullName,
+  );
 }
 
 export const clearCreatedRepositoryRecord = (git: Git) =>
-  git('config', '--local', '--unset', KEY).catch(() => '');
+  git('config', '--local', '--unset', CREATED_REPOSITORY_KEY).catch(() => '');
 
 /**
  * Returns the name of the repository that GitHub was last asked to create, or an empty text if GitHub has already
  * responded.
  */
 export const readRequestedRepositoryName = (git: Git) =>
-  git('config', '--local', '--get', ORDER_KEY).catch(returnOnGitError(''));
+  git('config', '--local', '--get', REQUESTED_NAME_KEY).catch(returnOnGitError(''));
 export const writeRequestedRepositoryName = (git: Git, fullName: string) =>
-  git('config', '--local', ORDER_KEY, fullName);
+  git('config', '--local', REQUESTED_NAME_KEY, fullName);
 export const clearRequestedRepositoryName = (git: Git) =>
-  git('config', '--local', '--unset', ORDER_KEY).catch(() => '');
+  git('config', '--local', '--unset', REQUESTED_NAME_KEY).catch(() => '');
 
 /** Returns the repository's ID from GitHub's response, or undefined if there is none. */
 export const getRepositoryId = (response: unknown): string | undefined => {

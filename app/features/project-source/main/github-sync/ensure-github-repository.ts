@@ -65,11 +65,13 @@ const refuse = (code: string, message: string, fullName?: string, cause?: unknow
   new GithubRepositoryCreationError(code, message, fullName ? { fullName } : undefined, cause);
 
 /** Returns whether GitHub has refused the creation. After any other error, the repository may exist. */
-const isRefusal = (error: unknown): boolean =>
-  error instanceof GithubRepositoryCreationError &&
-  (error.cause instanceof GhError
-    ? /^GraphQL:|already exists|HTTP 4\d\d|scope/im.test(error.cause.message)
-    : !/_UNCONFIRMED$|^GITHUB_REMOTE_LINK_FAILED$/.test(error.code));
+function isRefusal(error: unknown): boolean {
+  if (!(error instanceof GithubRepositoryCreationError)) return false;
+  if (error.cause instanceof GhError) {
+    return /^GraphQL:|already exists|HTTP 4\d\d|scope/im.test(error.cause.message);
+  }
+  return !/_UNCONFIRMED$|^GITHUB_REMOTE_LINK_FAILED$/.test(error.code);
+}
 
 /** Connects one checkout to a repository on GitHub. */
 class RepositorySetup {
@@ -113,15 +115,17 @@ class RepositorySetup {
 
     const owner = await this.findOwner();
     assertCurrent();
-    const receipt = await readCreatedRepositoryRecord(this.git);
-    if (receipt && !this.isOf(owner, receipt)) {
+    const recordedRepository = await readCreatedRepositoryRecord(this.git);
+    if (recordedRepository && !this.isOf(owner, recordedRepository)) {
       throw refuse(
         'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
         'A repository was created using another GitHub account. Reconnect that account before retrying.',
       );
     }
     const created =
-      receipt ?? (await this.findOrdered(owner)) ?? (await this.create(`${owner}/${name}`));
+      recordedRepository ??
+      (await this.findRequested(owner)) ??
+      (await this.create(`${owner}/${name}`));
     const target = await this.verifyAccess(created);
     // Keeps an origin that someone else has added in the meantime. The new repository remains recorded for a later
     // attempt.
@@ -145,17 +149,16 @@ class RepositorySetup {
   /** Returns the account for which a new repository would be created. */
   private async findOwner(): Promise<string> {
     const { expectedAccount, signal } = this.options;
-    const owner = await (hasGitHubAppCredential(this.env)
-      ? readGitHubLogin(this.env, signal)
-      : this.loginOfGh());
+    const usesApp = hasGitHubAppCredential(this.env);
+    const owner = usesApp ? await readGitHubLogin(this.env, signal) : await this.loginOfGh();
     if (typeof owner !== 'string' || !GITHUB_OWNER.test(owner)) {
       throw refuse(
         'GITHUB_AUTH_REQUIRED',
         'GitHub returned an invalid account. Reconnect the Vostrel GitHub App.',
       );
     }
-    const confirmed = (hasGitHubAppCredential(this.env) && this.env.GIT_AUTHOR_NAME) || owner;
-    if (expectedAccount && !isSameRepositoryName(expectedAccount, confirmed)) {
+    const currentAccount = (usesApp && this.env.GIT_AUTHOR_NAME) || owner;
+    if (expectedAccount && !isSameRepositoryName(expectedAccount, currentAccount)) {
       throw refuse(
         'GITHUB_REPOSITORY_ACCOUNT_CHANGED',
         'The GitHub authorization identity changed. Review repository setup before retrying.',
@@ -188,17 +191,20 @@ class RepositorySetup {
    * Finds the repository that GitHub has created if its response never arrived, for example because the application was
    * closed. Ignores a repository with content, because someone must have used it since.
    */
-  private async findOrdered(owner: string): Promise<GitHubRepositoryTarget | null> {
+  private async findRequested(owner: string): Promise<GitHubRepositoryTarget | null> {
     const fullName = await readRequestedRepositoryName(this.git);
     if (!fullName || !this.isOf(owner, { fullName })) return null;
-    const read = async (): Promise<unknown> =>
-      hasGitHubAppCredential(this.env)
-        ? readGitHubRepository(fullName, this.env, this.options.signal)
-        : JSON.parse(await this.gh('api', ...getGitHubHostArguments(), `repos/${fullName}`));
-    const repository = await read().catch(() => null);
-    if (!isRecord(repository) || repository.visibility !== 'private' || repository.size)
-      return null;
-    return this.note({ fullName, id: getRepositoryId(repository) });
+    const readRepository = async (): Promise<unknown> => {
+      if (hasGitHubAppCredential(this.env)) {
+        return readGitHubRepository(fullName, this.env, this.options.signal);
+      }
+      const output = await this.gh('api', ...getGitHubHostArguments(), `repos/${fullName}`);
+      return JSON.parse(output);
+    };
+    const repository = await readRepository().catch(() => null);
+    if (!isRecord(repository)) return null;
+    const isUnused = repository.visibility === 'private' && !repository.size;
+    return isUnused ? this.note({ fullName, id: getRepositoryId(repository) }) : null;
   }
 
   private async note(created: GitHubRepositoryTarget): Promise<GitHubRepositoryTarget> {
@@ -217,38 +223,49 @@ class RepositorySetup {
 
   private async create(fullName: string): Promise<GitHubRepositoryTarget> {
     this.options.assertCurrent();
-    const byApi = async (env: NodeJS.ProcessEnv): Promise<GitHubRepositoryTarget> => {
-      const answer = await createGitHubRepository(fullName.split('/')[1] ?? '', env);
-      const id = getRepositoryId(answer);
-      if (answer.full_name === fullName && (id || !hasGitHubAppCredential(env)))
-        return { fullName, id };
-      throw refuse(
-        'GITHUB_REPOSITORY_CREATE_FAILED',
-        'GitHub created an unexpected repository. Connect the intended repository before retrying.',
-      );
-    };
-    const byGh = () =>
-      runGithubCommand(['repo', 'create', fullName, '--private'], this.root, {
-        env: this.env,
-      }).then(
-        () => ({ fullName }),
-        (error) => {
-          if (error instanceof GhError && error.isMissing) return this.withoutGh(byApi);
-          if (NAME_TAKEN.test(messageOf(error))) throw createNameTakenError(error);
-          throw refuse(
-            'GITHUB_REPOSITORY_CREATE_FAILED',
-            `${SAVED} Could not create ${fullName}. Check GitHub permissions and whether that name already exists. If it was created, connect its remote before retrying.`,
-            undefined,
-            error,
-          );
-        },
-      );
     await writeRequestedRepositoryName(this.git, fullName);
     try {
-      return await this.note(await (hasGitHubAppCredential(this.env) ? byApi(this.env) : byGh()));
+      const created = hasGitHubAppCredential(this.env)
+        ? await this.createWithApi(fullName, this.env)
+        : await this.createWithGh(fullName);
+      return await this.note(created);
     } catch (error) {
       if (isRefusal(error)) await clearRequestedRepositoryName(this.git);
       throw error;
+    }
+  }
+
+  private async createWithApi(
+    fullName: string,
+    env: NodeJS.ProcessEnv,
+  ): Promise<GitHubRepositoryTarget> {
+    const answer = await createGitHubRepository(fullName.split('/')[1] ?? '', env);
+    const id = getRepositoryId(answer);
+    const isComplete = id !== undefined || !hasGitHubAppCredential(env);
+    if (answer.full_name === fullName && isComplete) return { fullName, id };
+    throw refuse(
+      'GITHUB_REPOSITORY_CREATE_FAILED',
+      'GitHub created an unexpected repository. Connect the intended repository before retrying.',
+    );
+  }
+
+  private async createWithGh(fullName: string): Promise<GitHubRepositoryTarget> {
+    try {
+      // Doesn't use the signal, because the creation must not be canceled.
+      const create = ['repo', 'create', fullName, '--private'];
+      await runGithubCommand(create, this.root, { env: this.env });
+      return { fullName };
+    } catch (error) {
+      if (error instanceof GhError && error.isMissing) {
+        return this.withoutGh((env) => this.createWithApi(fullName, env));
+      }
+      if (NAME_TAKEN.test(messageOf(error))) throw createNameTakenError(error);
+      throw refuse(
+        'GITHUB_REPOSITORY_CREATE_FAILED',
+        `${SAVED} Could not create ${fullName}. Check GitHub permissions and whether that name already exists. If it was created, connect its remote before retrying.`,
+        undefined,
+        error,
+      );
     }
   }
 
@@ -273,33 +290,28 @@ class RepositorySetup {
       );
     } catch (error) {
       assertCurrent();
-      const [code, reason] =
-        error instanceof GitHubConnectionError
-          ? [error.code, error.message]
-          : [
-              'GITHUB_ACCESS_UNAVAILABLE',
-              'Repository access could not be verified. Check your connection and retry.',
-            ];
+      let code = 'GITHUB_ACCESS_UNAVAILABLE';
+      let reason = 'Repository access could not be verified. Check your connection and retry.';
+      if (error instanceof GitHubConnectionError) {
+        code = error.code;
+        reason = error.message;
+      }
       const message = `Created ${webAddress(fullName)}, but setup is incomplete. ${reason}`;
       throw refuse(code, message, fullName, error);
     }
   }
 
   private async addOrigin(fullName: string): Promise<void> {
-    const asksGh = !hasGitHubAppCredential(this.env);
-    const protocol = asksGh
-      ? await this.gh(
-          'config',
-          'get',
-          'git_protocol',
-          '--host',
-          getGitHubHostArguments()[1] ?? '',
-        ).catch(() => '')
-      : 'https';
-    this.options.assertCurrent();
     const { host } = githubAddresses(process.env);
-    const start = protocol === 'ssh' ? `git@${host}:` : `https://${host}/`;
-    await this.git('remote', 'add', 'origin', `${start}${fullName}.git`);
+    let protocol = 'https';
+    if (!hasGitHubAppCredential(this.env)) {
+      // The user may have chosen SSH when signing in with `gh`.
+      const readProtocol = this.gh('config', 'get', 'git_protocol', '--host', host);
+      protocol = await readProtocol.catch(() => 'https');
+    }
+    this.options.assertCurrent();
+    const baseAddress = protocol === 'ssh' ? `git@${host}:` : `https://${host}/`;
+    await this.git('remote', 'add', 'origin', `${baseAddress}${fullName}.git`);
   }
 }
 

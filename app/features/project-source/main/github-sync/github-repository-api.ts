@@ -53,9 +53,10 @@ function createResponseError(
   { status, headers }: Response,
   answer: unknown,
 ): GithubRepositoryCreationError {
-  const isLimited =
-    status === 403 && (headers.has('retry-after') || headers.get('x-ratelimit-remaining') === '0');
-  if (status >= 500 || status === 429 || isLimited) return createUnavailableError('Retry shortly.');
+  const hasReachedLimit =
+    headers.has('retry-after') || headers.get('x-ratelimit-remaining') === '0';
+  const isLimited = status === 429 || (status === 403 && hasReachedLimit);
+  if (status >= 500 || isLimited) return createUnavailableError('Retry shortly.');
   if (status === 401 || status === 403) {
     return new GithubRepositoryCreationError(
       'GITHUB_AUTH_REQUIRED',
@@ -92,9 +93,10 @@ async function sendRequest(
     throw body ? unconfirmed() : createUnavailableError('Check your connection and retry.');
   });
   const answer: unknown = await response.json().catch(() => null);
-  const isRead = isRecord(answer);
-  if (body && (response.status >= 500 || (response.ok && !isRead))) throw unconfirmed();
-  if (!response.ok || !isRead) throw createResponseError(response, answer);
+  const isReadable = isRecord(answer);
+  const mayHaveSucceeded = response.status >= 500 || (response.ok && !isReadable);
+  if (body && mayHaveSucceeded) throw unconfirmed();
+  if (!response.ok || !isReadable) throw createResponseError(response, answer);
   return answer;
 }
 

@@ -142,7 +142,7 @@ it("“Sync GitHub” pushes the main branch to a new repository before a chat's
   expect(refs).toBe('chat\nmain');
 });
 
-it("“Sync GitHub” commits and pushes the user's own files only if he agrees", async () => {
+it("“Sync GitHub” commits and pushes the user's own files only with the user's consent", async () => {
   const project = await newProject();
   expect(await sync(project)).toMatchObject({ success: true });
   const name = `ada/${basename(folder)}`;
@@ -167,7 +167,7 @@ it("“Sync GitHub” commits and pushes the user's own files only if he agrees"
   const ownFiles = { names: ['todo.txt'], takesAlong: false };
   const wish = { sendsOwnCommits, ownFiles };
   expect(await clickSync(project, worktree, wish)).toMatchObject({ success: true });
-  // GitHub has the user's commit by now, so he isn't asked again.
+  // GitHub has the user's commit by now, so the user isn't asked again.
   expect(await clickSync(project, worktree)).toMatchObject({ success: true });
   expect(await github.read(name, 'ls-tree', '--name-only', 'chat')).toBe('a.txt\nc.txt');
   expect(await git('status', '--porcelain')).toBe('?? todo.txt');

@@ -11,8 +11,8 @@ import { registerProjectRepository } from './register-project-repository';
 import { repositorySyncIpcError } from './sync-failure';
 import {
   GitHubSyncError,
+  MissingConsentError,
   syncGithubRepository,
-  UnaskedFilesError,
   UnmergedCommitsError,
 } from './sync-github-repository';
 
@@ -38,11 +38,13 @@ interface GitHubSyncServices
     | 'roots'
   > {}
 
-const isWorktreeOf = async (project: string, workspace: string): Promise<boolean> =>
-  (await listWorktrees(project).catch(() => [])).some(({ path }) => isSameFolder(path, workspace));
+async function isWorktreeOf(project: string, workspace: string): Promise<boolean> {
+  const worktrees = await listWorktrees(project).catch(() => []);
+  return worktrees.some(({ path }) => isSameFolder(path, workspace));
+}
 
 /** Returns the next name to try, such as “shop-2” after “shop”. */
-function nextName(name: string): string {
+function createNextName(name: string): string {
   const [, start = name, number = '1'] = /^(.+)-(\d{1,4})$/.exec(name) ?? [];
   return `${start}-${Number(number) + 1}`;
 }
@@ -84,13 +86,15 @@ async function syncProject(
     );
   }
   const { path, repository: knownRepository } = project;
-  if (!(await roots.authorize(path, generation))) {
+  const isAuthorized = await roots.authorize(path, generation);
+  if (!isAuthorized) {
     throw new GitHubSyncError(
       'PROJECT_ACCESS_CHANGED',
       'The selected project workspace is unavailable.',
     );
   }
-  if (!isSameFolder(path, workspace) && !(await isWorktreeOf(path, workspace))) {
+  const isOfProject = isSameFolder(path, workspace) || (await isWorktreeOf(path, workspace));
+  if (!isOfProject) {
     throw new GitHubSyncError(
       'PROJECT_ACCESS_CHANGED',
       'The selected project does not match this workspace.',
@@ -125,10 +129,10 @@ async function syncProject(
     }),
   }).catch((error) => {
     const failure = repositorySyncIpcError(error);
-    if (error instanceof UnaskedFilesError) return { ...failure, ...error.question };
+    if (error instanceof MissingConsentError) return { ...failure, ...error.question };
     if (error instanceof UnmergedCommitsError) return { ...failure, unmerged: error.branch };
     if (failure.code !== 'GITHUB_REPOSITORY_NAME_TAKEN') throw error;
-    return { ...failure, otherName: nextName(name) };
+    return { ...failure, otherName: createNextName(name) };
   });
   return 'success' in result ? result : { success: true, ...result, at: Date.now() };
 }

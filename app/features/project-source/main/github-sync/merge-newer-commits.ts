@@ -27,7 +27,7 @@ export async function mergeNewerCommits(
   const { env = process.env } = committer;
   const run = { gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, { ...run, env });
-  // Fetches into a remote-tracking branch, so that the user can merge the commits himself if the merge fails.
+  // Fetches into a remote-tracking branch, so that the user can run `git merge` if this merge fails.
   const trackingRef = `refs/remotes/${remoteName}/${branch}`;
   const refspec = `+refs/heads/${branch}:${trackingRef}`;
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];

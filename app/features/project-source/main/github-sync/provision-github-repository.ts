@@ -54,8 +54,8 @@ const REFUSALS: [pattern: RegExp, sentence: string][] = [
 function describeCreationFailure(error: unknown): string {
   if (!(error instanceof GithubRepositoryCreationError)) return NOT_CREATED;
   const output = error.cause === undefined ? '' : messageOf(error.cause);
-  const [, sentence] = REFUSALS.find(([pattern]) => pattern.test(output)) ?? [];
-  return sentence ?? error.message;
+  const refusal = REFUSALS.find(([pattern]) => pattern.test(output));
+  return refusal?.[1] ?? error.message;
 }
 
 /** Pushes the branch that is checked out. Returns the error message if that fails, otherwise null. */
@@ -65,13 +65,13 @@ async function pushInitialBranch(
   isCurrent: () => boolean,
   { commands }: Pick<GitHubAccess, 'commands'>,
 ): Promise<string | null> {
-  const git = (...args: string[]) => runGit(args, folder);
-  const reading = git('remote', 'get-url', '--push', '--all', 'origin').catch(returnOnGitError(''));
-  const urls = await reading.catch(() => null);
-  if (urls === null) return NOT_PUSHED;
-  const isThere = (url: string) =>
+  const readUrls = runGit(['remote', 'get-url', '--push', '--all', 'origin'], folder);
+  // Null means that git couldn't run, and an empty text that there is no origin.
+  const pushUrls = await readUrls.catch(returnOnGitError('')).catch(() => null);
+  if (pushUrls === null) return NOT_PUSHED;
+  const leadsToRepository = (url: string) =>
     isSameRepositoryName(parseGitHubRepositoryFullName(url) ?? '', fullName);
-  if (!urls.split('\n').every(isThere)) {
+  if (!pushUrls.split('\n').every(leadsToRepository)) {
     return "The repository was created, but your commits were not pushed because this folder's Git settings send pushes somewhere else.";
   }
   if (!isCurrent()) {
@@ -105,7 +105,8 @@ async function provision(
   }
   if (probe.ghAccount !== expectedAccount) return refuse(OTHER_ACCOUNT);
   if (!isCurrent()) return refuse(CHANGED);
-  if ((await initializeGitRepository(folder)).code !== 0) {
+  const initialization = await initializeGitRepository(folder);
+  if (initialization.code !== 0) {
     return refuse('Could not initialize a Git repository for this project.');
   }
 
@@ -130,10 +131,10 @@ async function provision(
     };
   }
   if (!created) return refuse(NOT_CREATED);
-  const done = { provisioned: true, route, repositoryFullName: created.fullName };
-  if (!allowPush || !probe.pushEligible) return { ...done, pushed: false };
+  const result = { provisioned: true, route, repositoryFullName: created.fullName };
+  if (!allowPush || !probe.pushEligible) return { ...result, pushed: false };
   const error = await pushInitialBranch(folder, created, isCurrent, options.github);
-  return error ? { ...done, pushed: false, error } : { ...done, pushed: true };
+  return error ? { ...result, pushed: false, error } : { ...result, pushed: true };
 }
 
 /** Creates a private repository on GitHub for a project. Never throws, but returns an error message. */

@@ -47,19 +47,20 @@ export async function registerProjectRepositoryAgain(
 ): Promise<void> {
   const project = await services.readProjectSource(projectId);
   if (!project?.path || project.provider === 'vostrel') return;
-  const { name, path, repository: known } = project;
-  const { repository: fullName } = await readGitHubOrigin(path);
-  if (!fullName) return;
-  if (known) {
-    const token = (await services.github.repositoryToken(known)) ?? (await readGhToken(path));
-    const currentIdentity = token && (await lookupGithubRepositoryIdentity(known, token));
+  const { name, path, repository: registeredName } = project;
+  const { repository: originName } = await readGitHubOrigin(path);
+  if (!originName) return;
+  if (registeredName) {
+    const appToken = await services.github.repositoryToken(registeredName);
+    const token = appToken ?? (await readGhToken(path));
+    if (!token) return;
     // Keeps the project's repository if the checkout's remote leads to a different one.
-    if (!currentIdentity || !isSameRepositoryName(currentIdentity.repository_full_name, fullName))
-      return;
+    const { repository_full_name } = await lookupGithubRepositoryIdentity(registeredName, token);
+    if (!isSameRepositoryName(repository_full_name, originName)) return;
   }
-  const registered = { id: projectId, name, path };
-  await registerProjectRepository({ fullName }, registered, {
-    ...services,
-    assertCurrent: () => {},
-  });
+  await registerProjectRepository(
+    { fullName: originName },
+    { id: projectId, name, path },
+    { ...services, assertCurrent: () => {} },
+  );
 }

@@ -58,14 +58,14 @@ export async function registerGithubSyncRepository(
     timeoutMs: REQUEST_TIMEOUT_MS,
     body: { name: project.name, checkout, repository },
   }).catch(() => null);
-  const linked: unknown = await response?.json().catch(() => null);
+  const registeredProject: unknown = await response?.json().catch(() => null);
   assertCurrent();
+  if (!response?.ok || !isRecord(registeredProject)) throw notLinked();
+  const { id: registeredId, checkout_binding_id, repository_full_name } = registeredProject;
   const isLinked =
-    response?.ok &&
-    isRecord(linked) &&
-    linked.id === project.id &&
-    linked.checkout_binding_id &&
-    typeof linked.repository_full_name === 'string' &&
-    isSameRepositoryName(linked.repository_full_name, fullName);
+    registeredId === project.id &&
+    checkout_binding_id &&
+    typeof repository_full_name === 'string' &&
+    isSameRepositoryName(repository_full_name, fullName);
   if (!isLinked) throw notLinked();
 }

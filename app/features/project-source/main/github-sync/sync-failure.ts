@@ -33,7 +33,7 @@ const SAFE_REPOSITORY_SYNC_CODES = [
 ];
 
 /** Git's errors with their codes and messages for the user. The first match counts. */
-const KNOWN: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
+const KNOWN_FAILURES: [pattern: RegExp, answer: Omit<IpcFailure, 'success'>][] = [
   [
     /connect (?:the )?Vostrel GitHub App|GitHub authorization|authentication failed|permission denied|permission to .*denied to|write access|repository not found|could not read username|terminal prompts disabled|requested URL returned error:\s*403|HTTP (?:\w+ )?403|403 Forbidden/i,
     {
@@ -80,6 +80,6 @@ export function repositorySyncIpcError(error: unknown): IpcFailure {
   if (SAFE_REPOSITORY_SYNC_CODES.includes(failure.code ?? '')) return failure;
   const refusal = explainHookRefusal(error);
   if (refusal) return createIpcFailure(refusal, 'PUSH_REFUSED');
-  const [, answer = OTHER] = KNOWN.find(([pattern]) => pattern.test(failure.error)) ?? [];
-  return { success: false, ...answer };
+  const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(failure.error));
+  return { success: false, ...(known?.[1] ?? OTHER) };
 }

@@ -11,14 +11,13 @@ import {
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
-import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { OwnFilesAnswer, OwnFilesQuestion } from '../../contract/git-actions';
 import type { FolderQuestion } from '../../contract/github';
 import type { GitPublishState } from '../../contract/publish-state';
 import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { addGhCredentialHelper } from '../custody/github/token-environment';
-import { createGitCommit } from '../publishing/commit';
+import { createGitCommit, type GitCommitResult } from '../publishing/commit';
 import { matchCommitMessageStyle } from '../publishing/commit-message-style';
 import { commitWithDraft } from '../publishing/commit-with-draft';
 import { type CommitErrors, readCommittableState } from '../publishing/committable-state';
@@ -94,8 +93,8 @@ export class UnmergedCommitsError extends GitHubSyncError {
   }
 }
 
-/** The error if the user first has to decide whether to commit and push his own files and commits. */
-export class UnaskedFilesError extends GitHubSyncError {
+/** The error if the user first has to decide whether to commit their own files and push their own commits. */
+export class MissingConsentError extends GitHubSyncError {
   constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
     super('OWN_FILES', createOwnFilesFailure(question).error);
   }
@@ -121,44 +120,61 @@ export async function getCommitter(
 
 const isSent = async () => true;
 
-/**
- * Checks that the user has agreed to push his own files and commits, and throws the question to him otherwise. In the
- * project folder, all changes are his own. Returns a note about files that he has excluded.
- */
-async function settleOwnWork(
+/** Throws if the user hasn't agreed to push their own commits. */
+async function assertUserCommitsMayBeSent(
   root: string,
-  { hasChanges }: GitPublishState,
-  { gitPath, ownFiles: answer, sendsOwnCommits }: GitHubSyncOptions,
-): Promise<string> {
-  const isOfChat = isChatWorktree(root);
-  const settleCommits = async () => {
-    const refusal = await checkUserCommitsBeforePush(root, { isSent, sendsOwnCommits });
-    if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
-  };
-  if (isOfChat || !hasChanges) await settleCommits();
-  if (!hasChanges) return '';
-  if (isOfChat) {
-    const { question, note } = await prepareUserFilesForCommit(root, answer, { isSent });
-    if (question) throw new UnaskedFilesError({ ...question, isProjectFolder: false });
-    return note ?? '';
-  }
+  { sendsOwnCommits }: GitHubSyncOptions,
+): Promise<void> {
+  const refusal = await checkUserCommitsBeforePush(root, { isSent, sendsOwnCommits });
+  if (refusal) throw new GitHubSyncError(refusal.code ?? '', refusal.error);
+}
+
+/**
+ * Throws the question to the user unless they have confirmed all changes in the project folder, which are their own.
+ */
+async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
+  const { gitPath, ownFiles: answer, sendsOwnCommits } = options;
   // Makes git ignore nested worktrees of this repository. Any other nested repository prevents the commit.
   const nestedRepositoryError = await findNestedRepositoryError(root, { gitPath });
   if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
-  const read = { gitPath, withoutSubmoduleFiles: true };
-  const { changedFiles } = await readStateForCommit(root, read);
-  const knownNames = new Set(answer?.names);
+
+  const { changedFiles } = await readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
+  const confirmedFiles = new Set(answer?.names);
+  const areFilesConfirmed = changedFiles.every((name) => confirmedFiles.has(name));
   const { branch, commits, wasAsked } = await findCommitsToAskAbout(root, isSent);
-  const isAsked = (sendsOwnCommits && wasAsked) || commits.length === 0;
-  if (!isAsked || !changedFiles.every((name) => knownNames.has(name))) {
-    const subjects = commits.map(({ subject }) => subject);
-    throw new UnaskedFilesError({
-      ownFiles: changedFiles,
-      isProjectFolder: true,
-      ...(subjects.length > 0 && { ownCommits: { branch, subjects } }),
-    });
+  const areCommitsConfirmed = commits.length === 0 || (sendsOwnCommits && wasAsked);
+  if (areFilesConfirmed && areCommitsConfirmed) return;
+
+  const subjects = commits.map(({ subject }) => subject);
+  throw new MissingConsentError({
+    ownFiles: changedFiles,
+    isProjectFolder: true,
+    ...(subjects.length > 0 && { ownCommits: { branch, subjects } }),
+  });
+}
+
+/**
+ * Checks that the user has agreed to push their own files and commits. Otherwise, throws the question to the user.
+ * Returns a note about files that the user has excluded.
+ */
+async function assertUsersWorkMayBeSent(
+  root: string,
+  { hasChanges }: GitPublishState,
+  options: GitHubSyncOptions,
+): Promise<string> {
+  if (!hasChanges) {
+    await assertUserCommitsMayBeSent(root, options);
+    return '';
   }
-  await settleCommits();
+  if (isChatWorktree(root)) {
+    await assertUserCommitsMayBeSent(root, options);
+    const { question, note } = await prepareUserFilesForCommit(root, options.ownFiles, { isSent });
+    if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
+    return note ?? '';
+  }
+  // Asks about files and commits together before the commits are checked again.
+  await assertFolderWasConfirmed(root, options);
+  await assertUserCommitsMayBeSent(root, options);
   return '';
 }
 
@@ -166,29 +182,33 @@ async function settleOwnWork(
 async function commitChanges(
   root: string,
   state: GitPublishState,
-  syncOptions: GitHubSyncOptions,
+  options: GitHubSyncOptions,
 ): Promise<boolean> {
-  const { gitPath = resolvedGitPath } = syncOptions;
-  const { hasHead } = state;
+  const { gitPath = resolvedGitPath, draftMessage } = options;
   const readState = () => readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
   const hasChanges = state.hasChanges && (await readState()).hasChanges;
-  if (!hasChanges && hasHead) return false;
-  const committer = await getCommitter(root, syncOptions);
-  const options = { ...committer, gitPath, allowEmpty: !hasChanges };
-  const commit = (message: string) => createGitCommit(root, message, options);
+  if (!hasChanges && state.hasHead) return false;
+
+  const committer = await getCommitter(root, options);
+  const commit = (message: string) =>
+    createGitCommit(root, message, { ...committer, gitPath, allowEmpty: !hasChanges });
   // Uses a standard message if no model is available.
   const draft = () =>
-    syncOptions
-      .draftMessage(root, state.branch)
-      .catch(() => matchCommitMessageStyle(root, 'Back up latest changes'));
-  const result = await (hasHead
-    ? commitWithDraft(root, state, draft, commit)
-    : commit('Initial backup')
-  ).catch((error) => {
+    draftMessage(root, state.branch).catch(() =>
+      matchCommitMessageStyle(root, 'Back up latest changes'),
+    );
+  let result: GitCommitResult;
+  try {
+    result = state.hasHead
+      ? await commitWithDraft(root, state, draft, commit)
+      : await commit('Initial backup');
+  } catch (error) {
+    // An error with a code already has a message for the user.
     if (error instanceof Error && 'code' in error) throw error;
-    return createIpcFailure(messageOf(error));
-  });
+    result = { success: false, error: messageOf(error) };
+  }
   if (result.success) return true;
+
   // The commit may have failed only because someone else has already committed the changes.
   const currentState = await readState();
   if (currentState.hasHead && !currentState.hasChanges) return false;
@@ -217,7 +237,7 @@ const REFUSALS: CommitErrors = {
  * Pushes the project's main branch to an empty repository before a chat's branch. GitHub makes the first branch that it
  * gets the default one.
  */
-async function pushTrunkFirst(
+async function pushMainBranchFirst(
   root: string,
   { localBranch, remoteUrl }: GithubPublishState,
   env: NodeJS.ProcessEnv,
@@ -226,18 +246,14 @@ async function pushTrunkFirst(
   if (TRUNKS.includes(localBranch)) return;
   const run = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
   const git = (...args: string[]) => runGit(args, root, run);
-  const find = (name: string) =>
-    git('rev-parse', '--verify', '--quiet', `refs/heads/${name}`).catch(returnOnGitError(''));
-  for (const trunk of TRUNKS) {
-    if (!(await find(trunk))) continue;
-    if (await git('ls-remote', '--heads', remoteUrl)) return;
-    await git(
-      'push',
-      '--no-follow-tags',
-      '--',
-      remoteUrl,
-      `refs/heads/${trunk}:refs/heads/${trunk}`,
-    );
+  for (const mainBranch of TRUNKS) {
+    const ref = `refs/heads/${mainBranch}`;
+    const readCommit = git('rev-parse', '--verify', '--quiet', ref);
+    const commit = await readCommit.catch(returnOnGitError(''));
+    if (!commit) continue;
+    const remoteBranches = await git('ls-remote', '--heads', remoteUrl);
+    const isEmpty = !remoteBranches;
+    if (isEmpty) await git('push', '--no-follow-tags', '--', remoteUrl, `${ref}:${ref}`);
     return;
   }
 }
@@ -261,21 +277,24 @@ export async function pushToGitHub(
     gitPath,
     repositoryId,
     hasTrunk,
-    isSeenLater,
+    isVerifiedByCaller,
   }: Pick<GitHubSyncOptions, 'commands' | 'gitPath'> & {
     repositoryId?: string;
     /** Whether the repository on GitHub already has the project's main branch. */
     hasTrunk?: boolean;
-    isSeenLater?: boolean;
+    isVerifiedByCaller?: boolean;
   },
 ): Promise<void> {
   const { remoteUrl: url, remoteName: remote, branch, expectedSha: sha, localBranch } = state;
   const env = await getGitHubPushEnvironment(root, url, { commands, repositoryId });
-  if (!hasTrunk) await pushTrunkFirst(root, state, env, gitPath);
+  if (!hasTrunk) await pushMainBranchFirst(root, state, env, gitPath);
   const target = { url, remote, branch, sha, localBranch, replaces: state.replaces };
-  const result = await pushGitBranch(root, { env, gitPath, target, isSeenLater }).catch(
-    createRefusedPushErrorHandler(root, localBranch, { remote, env }),
-  );
+  const result = await pushGitBranch(root, {
+    env,
+    gitPath,
+    target,
+    isVerifiedByCaller,
+  }).catch(createRefusedPushErrorHandler(root, localBranch, { remote, env }));
   if (!result.success) throw new Error(result.error || 'Could not push the project to GitHub.');
 }
 
@@ -283,9 +302,9 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   const { assertCurrent, commands, gitPath, knownRepository, registerRepository } = options;
   assertCurrent();
   const state = await readCommittableState(root, REFUSALS, gitPath);
-  const leftOut = await settleOwnWork(root, state, options);
+  const excludedFilesNote = await assertUsersWorkMayBeSent(root, state, options);
   const createdCommit = await commitChanges(root, state, options);
-  // Remembers that the user has agreed to push this commit, so that he isn't asked again if the push fails.
+  // Remembers that the user has agreed to push this commit, so that the user isn't asked again if the push fails.
   if (createdCommit) approveCommits(await runGit(['rev-parse', 'HEAD'], root, { gitPath }));
   assertCurrent();
   const repository = await ensureGithubRepository(root, {
@@ -297,8 +316,10 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
     signal: AbortSignal.timeout(GITHUB_REQUEST_TIMEOUT_MS),
   });
   const { repository: origin } = await readGitHubOrigin(root, { gitPath });
-  const expected = knownRepository ?? repository?.fullName;
-  if (!origin || (expected && !isSameRepositoryName(expected, origin))) {
+  const expectedRepository = knownRepository ?? repository?.fullName;
+  const isExpected =
+    origin && (!expectedRepository || isSameRepositoryName(expectedRepository, origin));
+  if (!isExpected) {
     throw new GitHubSyncError(
       'GITHUB_SOURCE_CHANGED',
       'The workspace remote does not match this project’s GitHub repository.',
@@ -319,9 +340,8 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
       repositoryId: repository?.id,
     });
     const committer = await getCommitter(root, options);
-    if (!(await mergeNewerCommits(root, target, { network, committer, gitPath }))) {
-      throw new UnmergedCommitsError(`${target.remoteName}/${target.branch}`);
-    }
+    const isMerged = await mergeNewerCommits(root, target, { network, committer, gitPath });
+    if (!isMerged) throw new UnmergedCommitsError(`${target.remoteName}/${target.branch}`);
     assertCurrent();
     target = await resolveTarget();
   }
@@ -332,8 +352,8 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
   const commitNotices = [takeExcludedFilesMessage(root), takeHookChangesNotice(root)];
-  const notices = [leftOut, ...commitNotices, await describeUnavailableSubmodules(root)];
-  const notice = notices.filter(Boolean).join(' ');
+  const submoduleWarning = await describeUnavailableSubmodules(root);
+  const notice = [excludedFilesNote, ...commitNotices, submoduleWarning].filter(Boolean).join(' ');
   return {
     repositoryFullName,
     branch,

@@ -8,7 +8,8 @@ import { getText, getTrimmedText, type HostPayload } from './host-operation';
 
 /**
  * Returns the only address and branch to which git may push for this request of the cloud service. Fails if the
- * checkout belongs to a different repository. Returns null if the user pushes himself: git's own settings then decide.
+ * checkout belongs to a different repository. Returns null for a push by the user of this computer, whose git settings
+ * determine the address.
  */
 export async function authorizedGitTarget(
   root: string,
@@ -17,7 +18,8 @@ export async function authorizedGitTarget(
 ): Promise<GitPushTarget | null> {
   const { sourceStorageProvider, postCodeAction, authorizedRepository } = payload;
   if (sourceStorageProvider === undefined && postCodeAction !== true) return null;
-  const isNamed = sha && branch !== 'HEAD' && getTrimmedText(payload, 'expectedBranch');
+  const hasKnownBranch =
+    sha !== null && branch !== 'HEAD' && getTrimmedText(payload, 'expectedBranch') !== '';
   const authorizedUrl =
     sourceStorageProvider === 'vostrel' ? getTrimmedText(payload, 'managedRemoteUrl') : '';
   const managed = await readManagedCheckout(root, authorizedUrl || undefined);
@@ -31,7 +33,7 @@ export async function authorizedGitTarget(
     if (!authorizedUrl) {
       throw new Error('The managed checkout has no authorized Forge destination.');
     }
-    if (!isNamed) {
+    if (!hasKnownBranch) {
       throw new Error('A pinned managed branch and head are required before pushing.');
     }
     const { name: remote, url } = managed.remote;
@@ -41,7 +43,7 @@ export async function authorizedGitTarget(
     throw new Error('The authorized Vostrel source has no verified managed checkout.');
   }
   if (postCodeAction !== true) return null;
-  if (sourceStorageProvider !== 'github' || !isNamed) {
+  if (sourceStorageProvider !== 'github' || !hasKnownBranch) {
     throw new Error('A verified GitHub branch and head are required before recovery push.');
   }
   const { url, repository } = await readGitHubOrigin(root);
@@ -60,13 +62,13 @@ export async function getAuthorizedPullSource(
   payload: HostPayload,
 ): Promise<GitPushTarget> {
   const { postCodeAction, sourceStorageProvider: provider } = payload;
-  const expected = getText(payload, 'expectedBranch');
-  const isBound = postCodeAction === true && expected;
-  if (!isBound || (provider !== 'github' && provider !== 'vostrel')) {
+  const expectedBranch = getText(payload, 'expectedBranch');
+  const isKnownProvider = provider === 'github' || provider === 'vostrel';
+  if (postCodeAction !== true || !expectedBranch || !isKnownProvider) {
     throw new Error('A conversation-bound Git destination and branch are required.');
   }
   const state = await readStateForCommit(root);
-  if (state.branch !== expected) throw new Error('The checked-out branch changed.');
+  if (state.branch !== expectedBranch) throw new Error('The checked-out branch changed.');
   const target = await authorizedGitTarget(root, payload, state);
   if (!target) throw new Error('The selected Git destination is unavailable.');
   return target;

@@ -71,8 +71,8 @@ export function isPushingBranch({ operationName, payload = {} }: HostActionReque
 
 /**
  * Returns the ID of the collaborator who requests an operation, or null if it is the host. An agent's requests come
- * from the host's computer. They also name the author of the agent's turn, and get the collaborator's permissions if he
- * is one.
+ * from the host's computer. They also name the author of the prompt. If the author is a collaborator, the agent has
+ * only the collaborator's permissions.
  */
 export function getRequestingCollaborator({
   actorRole,

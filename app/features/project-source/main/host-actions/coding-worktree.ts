@@ -19,7 +19,10 @@ import {
   fetchConversationForWorktreeReconciliation,
 } from '../workspace/git-context';
 import type { GitContextService } from '../workspace/observation/git-context-service';
-import { activateConversationWorktree } from '../workspace/worktrees/activate-worktree';
+import {
+  activateConversationWorktree,
+  type WorktreeActivation,
+} from '../workspace/worktrees/activate-worktree';
 import {
   assignWorktreeToConversation,
   type BoundWorktree,
@@ -56,9 +59,10 @@ async function repositoryFolder(
   conversation: ConversationRecord,
   { authorizeProjectRoot }: WorktreeOperationServices,
 ): Promise<string> {
-  const { repo_root: saved, mode } = conversation.metadata?.git ?? {};
-  const isLost = findCheckoutProblem(root, mode === 'worktree');
-  return isLost && saved && (await authorizeProjectRoot(saved)) ? saved : root;
+  const { repo_root: projectFolder, mode } = conversation.metadata?.git ?? {};
+  const isUsable = !findCheckoutProblem(root, mode === 'worktree');
+  if (isUsable || !projectFolder) return root;
+  return (await authorizeProjectRoot(projectFolder)) ? projectFolder : root;
 }
 
 async function readConversation(
@@ -70,7 +74,7 @@ async function readConversation(
   throw new Error('Conversation checkout could not be confirmed.');
 }
 
-const bindingTo = (
+const createGitMetadata = (
   { path, mode, branch, repoRoot }: Checkout,
   baseBranch: string | null | undefined,
 ): ConversationGitMetadata => ({
@@ -97,14 +101,18 @@ async function selectCheckout(
   const id = conversation.id ?? '';
   const saved = conversation.metadata?.git;
   const { path, branch } = checkout;
-  const git = bindingTo(checkout, baseBranch ?? saved?.base_branch);
-  const isOther = saved?.resolved_project_path !== path || saved.branch !== branch;
-  const worktrees = isOther ? rememberLeftCheckout(conversation) : null;
-  const patch = { git, ...(isOther && { pull_request: null }), ...(worktrees && { worktrees }) };
+  const git = createGitMetadata(checkout, baseBranch ?? saved?.base_branch);
+  const isOtherCheckout = saved?.resolved_project_path !== path || saved.branch !== branch;
+  const worktrees = isOtherCheckout ? rememberLeftCheckout(conversation) : null;
+  const patch = {
+    git,
+    ...(isOtherCheckout && { pull_request: null }),
+    ...(worktrees && { worktrees }),
+  };
   if (worktrees) assertMetadataSize(conversation, patch);
 
   if (!isProjectRootRegistered(path)) await registerProjectRoot(path);
-  const before = folders.find(id);
+  const previousFolder = folders.find(id);
   folders.bind(id, path);
   const isStored = ({ metadata }: ConversationRecord) =>
     metadata?.git?.resolved_project_path === path && metadata.git.branch === branch;
@@ -125,7 +133,7 @@ async function selectCheckout(
       },
     );
     if (isStored(current)) return current;
-    if (before) folders.bind(id, before);
+    if (previousFolder) folders.bind(id, previousFolder);
     else folders.forget(id);
     throw error;
   }
@@ -192,10 +200,53 @@ const checkouts = new SharedRequests<Checkout>();
  * files of the host to the collaborator.
  */
 async function requireCommit(folder: string): Promise<void> {
-  if ((await readHead(folder)).commit) return;
-  throw new Error(
-    'This project has no commits yet, so only its host can use agents to change files.',
-  );
+  const { commit } = await readHead(folder);
+  if (!commit) {
+    throw new Error(
+      'This project has no commits yet, so only its host can use agents to change files.',
+    );
+  }
+}
+
+/** Returns the checkout in which a conversation works now, or null for a folder without git. */
+async function findCurrentCheckout(
+  root: string,
+  folder: string,
+  path: string,
+  { isProjectRootRegistered }: WorktreeOperationServices,
+  isForGuest: boolean,
+): Promise<Checkout | null> {
+  await repairAfterPowerCut(path);
+  try {
+    return await checkouts.ask(`${folder}\0${path}`, () => findCheckout(folder, path));
+  } catch (error) {
+    const hasNoRepository = /not a git repository/i.test(messageOf(error));
+    if (hasNoRepository && isForGuest) {
+      throw new Error(
+        'This project has no Git repository, so only its host can use agents to change files.',
+      );
+    }
+    if (hasNoRepository && isProjectRootRegistered(root)) return null;
+    throw error;
+  }
+}
+
+/** Gives a conversation a new worktree. Uses one from an earlier attempt if that couldn't be assigned. */
+async function activateWorktree(
+  conversation: ConversationRecord,
+  activation: WorktreeActivation,
+  services: WorktreeOperationServices,
+  unboundWorktrees: UnboundWorktrees,
+): Promise<BoundWorktree> {
+  const id = conversation.id ?? '';
+  const binding: ConversationBinding = {
+    ...bindingOf(conversation, services),
+    leave: (creation) => unboundWorktrees.add(id, activation, creation),
+  };
+  const unboundWorktree = await unboundWorktrees.take(id, activation);
+  return unboundWorktree
+    ? assignWorktreeToConversation(unboundWorktree, binding)
+    : activateConversationWorktree(activation, { ...services, ...binding });
 }
 
 /**
@@ -206,7 +257,7 @@ async function ensureCodingWorktree(
   root: string,
   conversation: ConversationRecord,
   services: WorktreeOperationServices,
-  left: UnboundWorktrees,
+  unboundWorktrees: UnboundWorktrees,
   isForGuest: boolean,
 ): Promise<{ git?: { resolved_project_path: string; repo_root: string } | null }> {
   const saved = conversation.metadata?.git;
@@ -214,74 +265,58 @@ async function ensureCodingWorktree(
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
   if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
-    const { resolvedProjectPath } = restored.context;
     // The branch of the restored worktree may have been merged in the meantime, so the worktree is checked as well.
     return ensureCodingWorktree(
-      resolvedProjectPath,
+      restored.context.resolvedProjectPath,
       restored.conversation,
       services,
-      left,
+      unboundWorktrees,
       isForGuest,
     );
   }
-  let checkout: Checkout;
-  const path = saved?.resolved_project_path || root;
-  await repairAfterPowerCut(path);
-  try {
-    checkout = await checkouts.ask(`${folder}\0${path}`, () => findCheckout(folder, path));
-  } catch (error) {
-    const isPlain = /not a git repository/i.test(messageOf(error));
-    if (isPlain && isForGuest) {
-      throw new Error(
-        'This project has no Git repository, so only its host can use agents to change files.',
-      );
-    }
-    if (isPlain && services.isProjectRootRegistered(root)) return plainFolder(root);
-    throw error;
-  }
+
+  const currentPath = saved?.resolved_project_path || root;
+  const checkout = await findCurrentCheckout(root, folder, currentPath, services, isForGuest);
+  if (!checkout) return plainFolder(root);
   if (!isSameFolder(checkout.path, root)) {
     throw new Error(
       'Desktop checkout differs from the saved conversation checkout. Select the checkout again before coding.',
     );
   }
+
   // A collaborator's chat always starts in a new worktree, without the host's uncommitted changes.
   const isFirstOfGuest = isForGuest && !saved;
   if (isFirstOfGuest) await requireCommit(checkout.path);
-  const staysHere = !isFirstOfGuest && (await mayChatChangeFiles(checkout));
+  const mayStay = !isFirstOfGuest && (await mayChatChangeFiles(checkout));
   const { pullRequests } = services.gitContextService;
   const freshStart =
-    staysHere && saved ? await closedPrStartPoint(checkout, conversation, pullRequests) : null;
-  if (staysHere && !freshStart) {
-    if (saved) return { git: bindingTo(checkout, saved.base_branch) };
-    return { git: (await selectCheckout(conversation, checkout, services)).metadata?.git };
+    mayStay && saved ? await closedPrStartPoint(checkout, conversation, pullRequests) : null;
+  if (mayStay && !freshStart) {
+    if (saved) return { git: createGitMetadata(checkout, saved.base_branch) };
+    const { metadata } = await selectCheckout(conversation, checkout, services);
+    return { git: metadata?.git };
   }
+
   const { path: carryFrom, repoRoot } = checkout;
-  const projectPath = isChatWorktree(carryFrom) ? repoRoot : carryFrom;
-  const id = conversation.id ?? '';
-  const beginning = {
-    projectPath,
+  const activation: WorktreeActivation = {
+    projectPath: isChatWorktree(carryFrom) ? repoRoot : carryFrom,
     carryFrom,
     noCopy: isFirstOfGuest,
     ...(freshStart && { trunk: freshStart.baseBranch, fixedStartPoint: freshStart.commit }),
   };
-  const binding: ConversationBinding = {
-    ...bindingOf(conversation, services),
-    leave: (creation) => left.add(id, beginning, creation),
-  };
-  const leftBefore = await left.take(id, beginning);
-  const bound = leftBefore
-    ? await assignWorktreeToConversation(leftBefore, binding)
-    : await activateConversationWorktree(beginning, { ...services, ...binding });
-  if (isFirstOfGuest || (await isCollaboratorWorktree(carryFrom))) {
-    await markCollaboratorWorktree(bound.context.resolvedProjectPath);
-  }
-  return { git: bound.conversation.metadata?.git };
+  const worktree = await activateWorktree(conversation, activation, services, unboundWorktrees);
+  const isOfCollaborator = isFirstOfGuest || (await isCollaboratorWorktree(carryFrom));
+  if (isOfCollaborator) await markCollaboratorWorktree(worktree.context.resolvedProjectPath);
+  return { git: worktree.conversation.metadata?.git };
 }
 
-type ProvisionedPlace = ConversationGitMetadata & { headSha?: string | null };
+type ProvisionedWorktree = ConversationGitMetadata & { headSha?: string | null };
 
 /** Creates a worktree for a collaborator's chat, with committed files only. */
-async function provisionWorktree(root: string, services: MoveServices): Promise<ProvisionedPlace> {
+async function provisionWorktree(
+  root: string,
+  services: MoveServices,
+): Promise<ProvisionedWorktree> {
   await requireCommit(root);
   const creation = await provisionOwnerHostedWorktree(root, services);
   if (!creation.success) {
@@ -297,7 +332,7 @@ async function provisionWorktree(root: string, services: MoveServices): Promise<
 export function createWorktreeOperations(
   services: WorktreeOperationServices,
 ): Record<string, HostOperation> {
-  const left = new UnboundWorktrees();
+  const unboundWorktrees = new UnboundWorktrees();
   return {
     'project.ensure_coding_worktree': ({ root, guest, request: { conversationId } }) =>
       withConversationGitMetadataLock(conversationId, async () => {
@@ -307,7 +342,7 @@ export function createWorktreeOperations(
           root,
           conversation,
           services,
-          left,
+          unboundWorktrees,
           isForGuest,
         );
         if (isForGuest || !codingCheckout.git) return codingCheckout;
@@ -332,9 +367,9 @@ export function createWorktreeOperations(
       const project_id = getRequiredText(payload, 'projectId');
       const checkout_id = getRequiredText(payload, 'checkoutId');
       // If the response to an earlier request was lost, the conversation already has a worktree, which is used again.
-      const known =
-        guest && (await readConversation(request.conversationId, services)).metadata?.git;
-      const provisioned: ProvisionedPlace = known ?? (await provisionWorktree(root, services));
+      const conversation = guest && (await readConversation(request.conversationId, services));
+      const provisioned: ProvisionedWorktree =
+        conversation?.metadata?.git ?? (await provisionWorktree(root, services));
       return {
         workspace_kind: 'worktree',
         workspace_path: provisioned.resolved_project_path,

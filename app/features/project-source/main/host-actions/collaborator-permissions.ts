@@ -28,6 +28,7 @@ import {
 import {
   type AskHost,
   describeOperationForHost,
+  type HostQuestion,
   type OperationEffects,
 } from './describe-operation';
 import { HostOperationError, staleState } from './host-operation';
@@ -40,14 +41,14 @@ import { findRequestedFolder, type GuestPlaceServices } from './requested-folder
  * How long the host has time to answer. Slightly shorter than the cloud service's own limit, so that the collaborator
  * still gets the result.
  */
-const ANSWER_WITHIN_MS = 175_000;
+const HOST_ANSWER_TIMEOUT_MS = 175_000;
 
 const refusal = (message: string) => new HostOperationError(HostActionErrorCode.FORBIDDEN, message);
 
 /** The error if a collaborator's request refers to files of a chat that has no folder of its own yet. */
 export class ChatWithoutFolderError extends HostOperationError {
   constructor() {
-    super(HostActionErrorCode.FORBIDDEN, 'This chat has no folder yet.');
+    super(HostActionErrorCode.FORBIDDEN, 'This chat has no files of its own yet.');
   }
 }
 
@@ -70,20 +71,20 @@ const hidingRuleFor =
  * Lists the files that a collaborator's commit would reveal to others. This includes the host's own files that were
  * copied into the chat's worktree.
  */
-async function listShown(
+async function listRevealedFiles(
   root: string,
   extent: CommitExtent,
   hides: HidingRule,
   isSent: IsSent,
 ): Promise<string[]> {
   const staged = extent === 'staged' ? await listStagedFiles(root) : undefined;
-  const own = await findFilesToAskAbout(root, isSent, staged);
-  return listHiddenFilesInCommit(root, extent, (path) => hides(path) || own.has(path));
+  const hostsFiles = await findFilesToAskAbout(root, isSent, staged);
+  return listHiddenFilesInCommit(root, extent, (path) => hides(path) || hostsFiles.has(path));
 }
 
 /**
  * Lists the subjects of the host's own commits that a collaborator would push. Fails if the host has since removed some
- * of them from his branch.
+ * of these commits from their own branch.
  */
 async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
   const userCommits = await findCommitsToAskAbout(root, isSent);
@@ -99,7 +100,7 @@ type GuestDoorServices = GuestPlaceServices &
 
 /** Checks which operations a collaborator may run, and asks the host if necessary. */
 export class CollaboratorPermissions {
-  /** The operations that the host has allowed, with the changes that he was shown. */
+  /** The operations that the host has allowed, with the changes that the host has seen. */
   private readonly allowed = new WeakMap<HostActionRequest, OperationEffects>();
 
   constructor(
@@ -108,8 +109,8 @@ export class CollaboratorPermissions {
   ) {}
 
   /**
-   * Returns the folder in which a collaborator's operation may run, and what he may do there. Throws if the operation
-   * isn't allowed.
+   * Returns the folder in which a collaborator's operation may run, and what the collaborator may do there. Throws if
+   * the operation isn't allowed.
    */
   async open(
     request: HostActionRequest,
@@ -119,13 +120,13 @@ export class CollaboratorPermissions {
       throw refusal('The host has not allowed this.');
     }
     const hides = hidingRuleFor(place);
-    const { files = [], brought = null } = this.allowed.get(request) ?? {};
+    const { files = [], incomingChanges = null } = this.allowed.get(request) ?? {};
     const mayCommit = (path: string) => !hides(path) || files.includes(path);
-    return { root, guest: { hides, mayCommit, mayBring: brought?.commit ?? null } };
+    return { root, guest: { hides, mayCommit, mergeableCommit: incomingChanges?.commit ?? null } };
   }
 
   /**
-   * Returns whether the host may have to be asked about an operation. His answer can take minutes, so other operations
+   * Returns whether the host may have to be asked about an operation. The answer can take minutes, so other operations
    * must not wait for it.
    */
   mayAsk = (request: HostActionRequest): boolean =>
@@ -133,26 +134,31 @@ export class CollaboratorPermissions {
     (getCollaboratorPermission(getRequiredPermission(request), 'chat_worktree') === 'ask' ||
       getCommitExtent(request) !== null);
 
-  /** Waits until the host has allowed the operation. Throws if he refuses it or doesn't respond. */
+  /** Waits until the host has allowed the operation. Throws if the host refuses it or doesn't respond. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
     const { ruling, place, root } = await this.judge(request);
     if (!root) return;
     const extent = getCommitExtent(request);
-    const { conversationId, deadline, operationName } = request;
+    const { conversationId, operationName } = request;
     const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
     const pulled = operationName === 'git.pull' ? await previewPull(request, root) : null;
-    const findShown = async (): Promise<OperationEffects> => ({
-      brought: pulled ?? (await this.findMerged(request, root)),
-      files: extent ? await listShown(root, extent, hidingRuleFor(place), isSent) : [],
+    const findEffects = async (): Promise<OperationEffects> => ({
+      incomingChanges: pulled ?? (await this.findMerged(request, root)),
+      files: extent ? await listRevealedFiles(root, extent, hidingRuleFor(place), isSent) : [],
       commits: isPushingBranch(request) ? await listSentCommits(root, isSent) : [],
     });
-    const shown = await findShown();
-    if (ruling !== 'ask' && shown.files.length + shown.commits.length === 0) return;
-    const remainingMs = deadline ? deadline.getTime() - Date.now() : ANSWER_WITHIN_MS;
-    const timeoutSignal = AbortSignal.timeout(Math.max(0, Math.min(remainingMs, ANSWER_WITHIN_MS)));
-    const describe = (found: OperationEffects) =>
-      describeOperationForHost(request, root, this.services.getAllowedProjectRoots(), found);
-    const words = await describe(shown);
+    const effects = await findEffects();
+    const revealsHostsWork = effects.files.length > 0 || effects.commits.length > 0;
+    if (ruling !== 'ask' && !revealsHostsWork) return;
+
+    const describe = (currentEffects: OperationEffects) =>
+      describeOperationForHost(
+        request,
+        root,
+        this.services.getAllowedProjectRoots(),
+        currentEffects,
+      );
+    const description = await describe(effects);
     const question = {
       conversationId,
       operationName,
@@ -161,21 +167,38 @@ export class CollaboratorPermissions {
       reason: '',
       patch: '',
       guestId: getRequestingCollaborator(request) ?? '',
-      ...words,
+      ...description,
     };
-    const isAllowed = await this.askHost(question, AbortSignal.any([signal, timeoutSignal])).catch(
-      (error) => {
-        if (timeoutSignal.aborted) return false;
-        throw error;
-      },
-    );
-    if (!isAllowed && timeoutSignal.aborted)
-      throw refusal('The host did not respond, so nothing was changed.');
-    if (!isAllowed) throw refusal('The host declined this request.');
-    if (!isDeepStrictEqual(await describe(await findShown()), words)) {
+    await this.waitForPermission(question, request.deadline, signal);
+
+    const currentDescription = await describe(await findEffects());
+    if (!isDeepStrictEqual(currentDescription, description)) {
       throw staleState('The files changed while the host was deciding. Try again.');
     }
-    this.allowed.set(request, shown);
+    this.allowed.set(request, effects);
+  }
+
+  private async waitForPermission(
+    question: HostQuestion,
+    deadline: Date | undefined,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const remainingMs = deadline ? deadline.getTime() - Date.now() : HOST_ANSWER_TIMEOUT_MS;
+    const timeoutSignal = AbortSignal.timeout(
+      Math.max(0, Math.min(remainingMs, HOST_ANSWER_TIMEOUT_MS)),
+    );
+    let isAllowed = false;
+    try {
+      isAllowed = await this.askHost(question, AbortSignal.any([signal, timeoutSignal]));
+    } catch (error) {
+      if (!timeoutSignal.aborted) throw error;
+    }
+    if (isAllowed) return;
+    throw refusal(
+      timeoutSignal.aborted
+        ? 'The host did not respond, so nothing was changed.'
+        : 'The host declined this request.',
+    );
   }
 
   private async findMerged(

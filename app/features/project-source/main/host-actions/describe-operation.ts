@@ -31,7 +31,7 @@ export interface HostQuestion {
 }
 
 /**
- * Asks the host, and returns whether he has allowed the operation. When the signal is aborted, the question is
+ * Asks the host, and returns whether the host has allowed the operation. When the signal is aborted, the question is
  * withdrawn.
  */
 export type AskHost = (question: HostQuestion, signal: AbortSignal) => Promise<boolean>;
@@ -103,17 +103,14 @@ async function describeRevert(
 ): Promise<Description> {
   const path = getFilePath(payload);
   const mode = parseRevertMode(payload);
-  const { diff } = await readGitDiffFile(
-    root,
-    path,
-    mode === 'staged' ? 'staged' : 'unstaged',
-    roots,
-  );
+  const diffMode = mode === 'staged' ? 'staged' : 'unstaged';
+  const { diff } = await readGitDiffFile(root, path, diffMode, roots);
+  const isRevealing = await canRevealIgnoredFiles(root, path, mode);
   return {
     description: REVERTS[mode],
     target: path,
     patch: reverseDiff(path, diff),
-    ...((await canRevealIgnoredFiles(root, path, mode)) && { reason: IGNORE_CHANGE_WARNING }),
+    ...(isRevealing && { reason: IGNORE_CHANGE_WARNING }),
   };
 }
 
@@ -132,16 +129,23 @@ async function getDiffOf(files: string, { folder, before, after }: Change): Prom
  * collaborators.
  */
 async function describeSideEffects(change: Change): Promise<Partial<Description>> {
-  const rules = await getDiffOf(RULES_FILE, change);
-  const isForGuest = await isCollaboratorWorktree(change.folder);
-  const ignored = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
-  const reasons = [
-    rules &&
+  const reasons: string[] = [];
+  const diffs: string[] = [];
+  const instructionsDiff = await getDiffOf(RULES_FILE, change);
+  if (instructionsDiff) {
+    reasons.push(
       `This also changes the instructions that agents follow in your own chats (${RULES_FILE}).`,
-    ignored && IGNORE_CHANGE_WARNING,
-  ];
-  const patch = [rules, ignored].filter(Boolean).join('\n');
-  return patch ? { reason: reasons.filter(Boolean).join(' '), patch } : {};
+    );
+    diffs.push(instructionsDiff);
+  }
+  // A collaborator's own worktree contains no files that have to be hidden.
+  const isForGuest = await isCollaboratorWorktree(change.folder);
+  const ignoreRulesDiff = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
+  if (ignoreRulesDiff) {
+    reasons.push(IGNORE_CHANGE_WARNING);
+    diffs.push(ignoreRulesDiff);
+  }
+  return diffs.length > 0 ? { reason: reasons.join(' '), patch: diffs.join('\n') } : {};
 }
 
 /**
@@ -161,40 +165,42 @@ async function describeSwitch(
   { payload = {} }: HostActionRequest,
   root: string,
 ): Promise<Description> {
-  const [branch, newBranch, base] = ['branch', 'newBranch', 'baseBranch'].map((key) =>
-    getTrimmedText(payload, key),
-  );
+  const branch = getTrimmedText(payload, 'branch');
+  const newBranch = getTrimmedText(payload, 'newBranch');
+  const baseBranch = getTrimmedText(payload, 'baseBranch');
   if (!newBranch && !branch) throw invalidArgument('Branch is required.');
   if (newBranch) {
     await validateBranchName(root, newBranch).catch(() => {
       throw invalidArgument('This branch name is not valid.');
     });
   }
-  const words = newBranch
-    ? { description: 'Create the branch', target: `${newBranch}${base ? ` from ${base}` : ''}` }
+  const creation = baseBranch ? `${newBranch} from ${baseBranch}` : newBranch;
+  const description = newBranch
+    ? { description: 'Create the branch', target: creation }
     : { description: 'Switch to the branch', target: branch };
-  const start = newBranch ? base : branch;
-  if (!start) return words;
-  const change = { folder: root, before: 'HEAD', after: await findBranch(root, start) };
-  return { ...words, ...(await describeSideEffects(change)) };
+  const startBranch = newBranch ? baseBranch : branch;
+  if (!startBranch) return description;
+  const startPoint = await findBranch(root, startBranch);
+  const change = { folder: root, before: 'HEAD', after: startPoint };
+  return { ...description, ...(await describeSideEffects(change)) };
 }
 
-const BRING_IN = 'Get new commits that others have pushed to this branch';
+const PULL_DESCRIPTION = 'Get new commits that others have pushed to this branch';
 
-async function describeBrought(
+async function describeIncomingChanges(
   description: string,
-  brought: IncomingChanges | null,
+  incomingChanges: IncomingChanges | null,
 ): Promise<Description> {
-  if (!brought) return { description };
-  const name = ['log', '-1', '--format=%h %s', brought.commit];
-  const target = await run('git', name, brought.folder);
-  return { description, target, ...(await describeSideEffects(brought)) };
+  if (!incomingChanges) return { description };
+  const describeCommit = ['log', '-1', '--format=%h %s', incomingChanges.commit];
+  const target = await run('git', describeCommit, incomingChanges.folder);
+  return { description, target, ...(await describeSideEffects(incomingChanges)) };
 }
 
 async function describeAction(
   { payload = {} }: HostActionRequest,
   root: string,
-  brought: IncomingChanges | null,
+  incomingChanges: IncomingChanges | null,
 ): Promise<Description> {
   switch (payload.operation) {
     case 'commit':
@@ -214,7 +220,10 @@ async function describeAction(
         target: await describeCurrentBranch(root),
       };
     case 'merge-pr':
-      return describeBrought(`Merge pull request #${Number(payload.prNumber)}`, brought);
+      return describeIncomingChanges(
+        `Merge pull request #${Number(payload.prNumber)}`,
+        incomingChanges,
+      );
     default:
       throw invalidArgument('Git action operation is required.');
   }
@@ -248,7 +257,7 @@ async function describeWithoutDetails(
   request: HostActionRequest,
   root: string,
   roots: Iterable<AllowedRoot>,
-  brought: IncomingChanges | null,
+  incomingChanges: IncomingChanges | null,
 ): Promise<Description> {
   const { operationName } = request;
   switch (operationName) {
@@ -261,18 +270,21 @@ async function describeWithoutDetails(
     case 'git.push':
       return { description: 'Push the branch', target: await describeCurrentBranch(root) };
     case 'git.fetch':
-      return { description: BRING_IN };
+      return { description: PULL_DESCRIPTION };
     case 'git.pull':
-      return describeBrought(BRING_IN, brought);
+      return describeIncomingChanges(PULL_DESCRIPTION, incomingChanges);
     case 'git.action':
-      return describeAction(request, root, brought);
+      return describeAction(request, root, incomingChanges);
     case 'github.pr.create':
       return {
         description: 'Open a pull request for the branch',
         target: await describeCurrentBranch(root),
       };
     case 'github.pr.merge':
-      return describeBrought(`Merge pull request #${Number(request.payload?.number)}`, brought);
+      return describeIncomingChanges(
+        `Merge pull request #${Number(request.payload?.number)}`,
+        incomingChanges,
+      );
     default:
       return { description: `Host operation: ${operationName}` };
   }
@@ -281,31 +293,35 @@ async function describeWithoutDetails(
 /** The effects of a collaborator's operation that the host has to see. */
 export interface OperationEffects {
   /** The changes that a pull or merge would make in the folder. */
-  brought: IncomingChanges | null;
+  incomingChanges: IncomingChanges | null;
   /** The files that the operation would reveal to others. */
   files: readonly string[];
   /** The subjects of the host's own commits that would be pushed. */
   commits: readonly string[];
 }
 
-/** Describes an operation to the host, including which of his own files and commits others could read afterwards. */
+/**
+ * Describes an operation to the host, including which of the host's own files and commits others could read afterwards.
+ */
 export async function describeOperationForHost(
   request: HostActionRequest,
   root: string,
   trustedRoots: Iterable<AllowedRoot>,
-  { files, commits, brought }: OperationEffects,
+  { files, commits, incomingChanges }: OperationEffects,
 ): Promise<Description> {
   const { target = '', ...description } = await describeWithoutDetails(
     request,
     root,
     trustedRoots,
-    brought,
+    incomingChanges,
   );
   const complete = {
     ...description,
     target: [target, ...listWrittenTexts(request)].filter(Boolean).join('\n'),
   };
-  const kinds = [files.length > 0 && 'files', commits.length > 0 && 'commits'].filter(Boolean);
+  const kinds: string[] = [];
+  if (files.length > 0) kinds.push('files');
+  if (commits.length > 0) kinds.push('commits');
   if (kinds.length === 0) return complete;
   const ownWork = kinds.join(' and ');
   const subjects = commits.map((subject) => `“${subject}”`);

@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import { messageOf } from '../../../../../base/common/message-of';
 import { type HidingRule, isHiddenBy } from '../../../../../base/node/hidden-file';
 import {
   type AllowedProjectFile,
@@ -46,21 +47,25 @@ async function isHidden(
 }
 
 /** Opens a file in the conversation's own checkout. Files in other folders are refused, even if these are trusted. */
-const withFile = <Result>(
+async function withFile<Result>(
   { root, guest }: HostOperationCall,
   path: string,
   operation: (file: AllowedProjectFile) => Promise<Result>,
-) =>
-  withAllowedProjectFile(join(root, path), [root], {}, async (file) => {
-    if (guest && (await isHidden(guest.hides, path, root, file))) throw createHiddenFileError();
-    return operation(file);
-  }).catch((error) => {
+): Promise<Result> {
+  try {
+    return await withAllowedProjectFile(join(root, path), [root], {}, async (file) => {
+      const isHiddenFile = guest && (await isHidden(guest.hides, path, root, file));
+      if (isHiddenFile) throw createHiddenFileError();
+      return operation(file);
+    });
+  } catch (error) {
     if (getErrorCode(error) !== 'EISDIR') throw error;
     // Keeps the code "EISDIR" for a folder, for which the caller shows a message of its own.
-    throw new HostOperationError(HostActionErrorCode.INTERNAL, error.message, 'EISDIR');
-  });
+    throw new HostOperationError(HostActionErrorCode.INTERNAL, messageOf(error), 'EISDIR');
+  }
+}
 
-const factsOf = ({ stat }: AllowedProjectFile) => ({
+const describeFile = ({ stat }: AllowedProjectFile) => ({
   size: stat.size,
   modifiedAt: Math.trunc(stat.mtimeMs),
 });
@@ -74,13 +79,13 @@ const readChunk: HostOperation = async (call) => {
   if (length > REMOTE_FILE_CHUNK_BYTES) {
     throw invalidArgument('length exceeds the remote file chunk limit.');
   }
-  const expected = [integerOf(payload, 'expectedSize'), integerOf(payload, 'expectedModifiedAt')];
+  const expectedSize = integerOf(payload, 'expectedSize');
+  const expectedModifiedAt = integerOf(payload, 'expectedModifiedAt');
   return withFile(call, filePath, async (file) => {
-    const facts = factsOf(file);
-    const { size, modifiedAt } = facts;
-    if ([size, modifiedAt].some((fact, index) => (expected[index] ?? fact) !== fact)) {
-      throw staleState('File changed while it was being read.');
-    }
+    const { size, modifiedAt } = describeFile(file);
+    const hasOtherSize = expectedSize !== null && expectedSize !== size;
+    const wasModified = expectedModifiedAt !== null && expectedModifiedAt !== modifiedAt;
+    if (hasOtherSize || wasModified) throw staleState('File changed while it was being read.');
     if (offset > size) throw invalidArgument('offset exceeds file size.');
     const chunk = Buffer.alloc(Math.min(length, size - offset));
     const { bytesRead } = await file.handle.read(chunk, 0, chunk.length, offset);
@@ -88,7 +93,8 @@ const readChunk: HostOperation = async (call) => {
       filePath,
       offset,
       bytesRead,
-      ...facts,
+      size,
+      modifiedAt,
       dataBase64: chunk.toString('base64', 0, bytesRead),
       complete: offset + bytesRead >= size,
     };
@@ -98,6 +104,6 @@ const readChunk: HostOperation = async (call) => {
 /** The operations that read files of a conversation's checkout in pieces. */
 export const fileOperations: Record<string, HostOperation> = {
   'project.file.stat': async (call) =>
-    withFile(call, getFilePath(call.payload), async (file) => factsOf(file)),
+    withFile(call, getFilePath(call.payload), async (file) => describeFile(file)),
   'project.file.read_chunk': readChunk,
 };

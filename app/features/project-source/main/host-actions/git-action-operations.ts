@@ -19,9 +19,14 @@ export interface GitActionServices extends GitActionRunServices {
 }
 
 const GIT_ACTIONS = [
-  ...(['commit', 'commit-staged', 'push', 'push-base', 'create-pr', 'merge-pr'] as const),
-  'leave-taken-back' as const,
-];
+  'commit',
+  'commit-staged',
+  'push',
+  'push-base',
+  'create-pr',
+  'merge-pr',
+  'leave-taken-back',
+] as const;
 
 /**
  * Stores the pull request of a finished action in the conversation's record, and returns that record. Returns null if
@@ -96,10 +101,14 @@ export function createGitActionOperations(
       );
       if (!result.success || !result.pr) return result;
       // The action has succeeded, so a failure to store its result is ignored.
-      const updated = await storePullRequest(
-        ...([root, request.conversationId, operation, result.pr, conversations] as const),
+      const updatedConversation = await storePullRequest(
+        root,
+        request.conversationId,
+        operation,
+        result.pr,
+        conversations,
       ).catch(() => null);
-      return updated ? { ...result, conversation: updated } : result;
+      return updatedConversation ? { ...result, conversation: updatedConversation } : result;
     },
   };
 }

@@ -42,7 +42,6 @@ import type { GitActionServices } from './git-action-operations';
 import {
   createHiddenFileError,
   getFilePath,
-  getText,
   getTrimmedText,
   type HostOperation,
   type HostOperationCall,
@@ -52,7 +51,7 @@ import {
   staleState,
 } from './host-operation';
 
-const LONGEST_SAVED_MESSAGE = 4096;
+const MAX_SAVED_MESSAGE_LENGTH = 4096;
 
 const diffMode = ({ mode }: HostPayload) =>
   parseChoice(mode, ['unstaged', 'staged'], 'Unsupported git diff mode.');
@@ -82,7 +81,8 @@ const syncBranch =
   (call) =>
     withProjectGitLock(call.root, async () => {
       const { root, payload } = call;
-      await update(call, await getAuthorizedPullSource(root, payload));
+      const target = await getAuthorizedPullSource(root, payload);
+      await update(call, target);
       return { status: await readStateForCommit(root) };
     });
 
@@ -129,11 +129,11 @@ export function createGitOperations(
 
   const commit: HostOperation = ({ root, payload, request, guest }) =>
     withProjectGitLock(root, async () => {
-      const expected = getTrimmedText(payload, 'expectedBranch');
-      const initial = await readExpectedState(root, expected);
-      const given = getTrimmedText(payload, 'message');
-      const isSaved = given && given.length <= LONGEST_SAVED_MESSAGE;
-      if (payload.postCodeAction === true && !isSaved) {
+      const expectedBranch = getTrimmedText(payload, 'expectedBranch');
+      const initialState = await readExpectedState(root, expectedBranch);
+      const givenMessage = getTrimmedText(payload, 'message');
+      const canBeSaved = givenMessage && givenMessage.length <= MAX_SAVED_MESSAGE_LENGTH;
+      if (payload.postCodeAction === true && !canBeSaved) {
         throw new Error(
           'A commit message of at most 4096 characters is required for automatic save.',
         );
@@ -146,8 +146,8 @@ export function createGitOperations(
       if (guest) await removeLeftOutFiles(root, isSent);
       else await assertNoConsentNeeded(root, { staged: changedFiles, isSent, isSending: false });
 
-      const write = async (message: string) => {
-        await readExpectedState(root, expected || initial.branch);
+      const commitWith = async (message: string) => {
+        await readExpectedState(root, expectedBranch || initialState.branch);
         return commitWithoutNewEnvFiles(root, async () => {
           if (snapshot !== undefined) await assertPublicationCommitSnapshot(root, snapshot);
           return createGitCommit(root, message, { changedFiles, resolveIdentity, guest });
@@ -157,7 +157,7 @@ export function createGitOperations(
         draftGitCommitMessageForProject(
           root,
           {
-            branch: expected || null,
+            branch: expectedBranch || null,
             conversation_title: null,
             model_selection: null,
             funding_conversation_id: request.conversationId,
@@ -165,13 +165,13 @@ export function createGitOperations(
           services,
           { guest },
         );
-      const draftAndWrite = async () => {
+      const draftAndCommit = async () => {
         const obstacle = await findCommitObstacle(root, { resolveIdentity });
         if (obstacle) throw new Error(obstacle);
         const draftOnce = () => draftForUnchangedFiles(root, draft);
-        return commitWithDraft(root, initial, draftOnce, write, { guest });
+        return commitWithDraft(root, initialState, draftOnce, commitWith, { guest });
       };
-      const result = await (given ? write(given) : draftAndWrite());
+      const result = givenMessage ? await commitWith(givenMessage) : await draftAndCommit();
       if (!result.success) throw new Error(result.error || 'Commit failed.');
       return { commit: result.commit, status: await readStateForCommit(root) };
     });
@@ -215,7 +215,7 @@ export function createGitOperations(
       fetchPinnedGitBranch(root, { name, url }, branch),
     ),
     'git.pull': syncBranch(({ root, guest }, { remote: name, url, branch }) =>
-      fetchAndFastForward(root, { name, url }, branch, fastForward, guest?.mayBring),
+      fetchAndFastForward(root, { name, url }, branch, fastForward, guest?.mergeableCommit),
     ),
     'git.stage_file': async ({ root, payload }) =>
       toResponse(await stageProjectFile(root, getFilePath(payload)), 'Failed to stage file.'),
@@ -225,15 +225,17 @@ export function createGitOperations(
       return toResponse(result, 'Failed to revert file.');
     },
     'git.switch_branch': async ({ root, payload }) => {
-      const expected = getTrimmedText(payload, 'expectedBranch');
-      const current = expected ? (await buildLocalContext(root)).branch : '';
-      if (current !== expected) throw staleState(branchMoved(expected, current));
-      const [branch, newBranch] = [
-        getTrimmedText(payload, 'branch'),
-        getTrimmedText(payload, 'newBranch'),
-      ];
+      const expectedBranch = getTrimmedText(payload, 'expectedBranch');
+      if (expectedBranch) {
+        const { branch: currentBranch } = await buildLocalContext(root);
+        if (currentBranch !== expectedBranch) {
+          throw staleState(branchMoved(expectedBranch, currentBranch));
+        }
+      }
+      const branch = getTrimmedText(payload, 'branch');
+      const newBranch = getTrimmedText(payload, 'newBranch');
       if (!branch && !newBranch) throw invalidArgument('Branch is required.');
-      const baseBranch = getText(payload, 'baseBranch').trim();
+      const baseBranch = getTrimmedText(payload, 'baseBranch');
       const switched = await switchGitBranchForProject(root, { branch, newBranch, baseBranch });
       return { success: true, ...switched };
     },

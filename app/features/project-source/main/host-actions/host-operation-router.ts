@@ -138,8 +138,8 @@ export class HostOperationRouter {
       const run = async () => {
         const backUp = async () => this.services.backUp?.(conversationId);
         await verifyPullRequestDestination(root, operationName, payload, backUp);
-        const seen = guest ? { ...payload, ...UNSEEN_WORDS } : payload;
-        return operation({ root, payload: seen, request, guest });
+        const visiblePayload = guest ? { ...payload, ...UNSEEN_WORDS } : payload;
+        return operation({ root, payload: visiblePayload, request, guest });
       };
       const mayUseSessions = payload.repositoryClientEnabled === true;
       return answer(await withRepositoryApplicationRequest(request, mayUseSessions, run));
@@ -147,8 +147,8 @@ export class HostOperationRouter {
     try {
       return await (getRequestingCollaborator(request) ? withoutGitHooks(perform) : perform());
     } catch (error) {
-      const nothing = error instanceof ChatWithoutFolderError && NO_CHANGES.get(operationName);
-      return nothing ? answer(nothing) : createErrorResponse(request, error);
+      const emptyResult = error instanceof ChatWithoutFolderError && NO_CHANGES.get(operationName);
+      return emptyResult ? answer(emptyResult) : createErrorResponse(request, error);
     }
   };
 
@@ -167,19 +167,22 @@ export class HostOperationRouter {
     const root = await this.folderOf(conversationId);
     // Pull requests belong to the project, so they can be read even if the worktree is gone.
     if (root && isPullRequestRead(request) && findCheckoutProblem(root)) {
-      const project = await this.findProjectFolder(conversationId);
-      if (project) return project;
+      const projectFolder = await this.findProjectFolder(conversationId);
+      if (projectFolder) return projectFolder;
       throw new HostOperationError(HostActionErrorCode.INVALID_PATH, FOLDER_GONE);
     }
-    const other = getText(payload, 'workspacePath');
-    return root && other ? (await findCheckout(root, other)).path : root;
+    const requestedPath = getText(payload, 'workspacePath');
+    if (!root || !requestedPath) return root;
+    const checkout = await findCheckout(root, requestedPath);
+    return checkout.path;
   }
 
   private async findProjectFolder(conversationId: string): Promise<string | null> {
     const { authorizeProjectRoot, conversations } = this.services;
     const conversation = await conversations.fetchConversationForPromptContext(conversationId);
-    const project = conversation?.metadata?.git?.repo_root;
-    return project && isFolder(project) && (await authorizeProjectRoot(project)) ? project : null;
+    const projectFolder = conversation?.metadata?.git?.repo_root;
+    if (!projectFolder || !isFolder(projectFolder)) return null;
+    return (await authorizeProjectRoot(projectFolder)) ? projectFolder : null;
   }
 
   /** Returns the folder that the cloud service has stored for a conversation, if this computer can verify it. */
@@ -190,22 +193,26 @@ export class HostOperationRouter {
       .catch(() => null);
     if (!conversation) return null;
     const git = conversation.metadata?.git;
-    let folder = conversation.host_runtime?.workspace_path ?? null;
-    const project = git ? git.repo_root : folder;
+    const projectFolder = git ? git.repo_root : conversation.host_runtime?.workspace_path;
     // Checked before git runs in the folder, because another folder may have taken the place of the trusted one.
-    const isTrusted = project && isFolder(project) && (await authorizeProjectRoot(project));
-    if (git) {
-      const roots = getAllowedProjectRoots();
-      const validation = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
-      if (!validation.success && validation.code === 'WORKTREE_MISSING')
-        return git.resolved_project_path;
-      // If git refuses to work in the project, this call throws an error that tells the user what to do.
-      if (!validation.success && isTrusted) await hasImportableGitRepository(project);
-      folder = validation.success ? validation.projectPath : null;
-    } else if (!isTrusted) {
-      folder = null;
+    const isTrusted =
+      projectFolder && isFolder(projectFolder) && (await authorizeProjectRoot(projectFolder));
+    if (!git) {
+      if (!isTrusted) return null;
+      folders.bind(conversationId, projectFolder);
+      return projectFolder;
     }
-    if (folder) folders.bind(conversationId, folder);
-    return folder;
+
+    const roots = getAllowedProjectRoots();
+    const validation = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
+    if (validation.success) {
+      folders.bind(conversationId, validation.projectPath);
+      return validation.projectPath;
+    }
+    // Some operations can restore a missing worktree, or don't need it.
+    if (validation.code === 'WORKTREE_MISSING') return git.resolved_project_path;
+    // If git refuses to work in the project, this call throws an error that tells the user what to do.
+    if (isTrusted) await hasImportableGitRepository(projectFolder);
+    return null;
   }
 }

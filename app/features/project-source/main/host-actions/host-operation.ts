@@ -21,7 +21,7 @@ export interface HostOperationCall {
 
 export type HostOperation = (call: HostOperationCall) => Promise<object>;
 
-const LONGEST_DETAILS = 2048;
+const MAX_DETAILS_LENGTH = 2048;
 
 /** An error whose code is sent to the caller. All other errors are sent as internal ones. */
 export class HostOperationError extends Error {
@@ -34,7 +34,7 @@ export class HostOperationError extends Error {
     safeDetails = '',
   ) {
     super(message);
-    this.safeDetails = safeDetails.length <= LONGEST_DETAILS ? safeDetails : '';
+    this.safeDetails = safeDetails.length <= MAX_DETAILS_LENGTH ? safeDetails : '';
   }
 }
 

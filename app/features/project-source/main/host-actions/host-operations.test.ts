@@ -374,7 +374,7 @@ describe('a conversation that is about to change something', () => {
     expect(stored.metadata).toEqual({});
   });
 
-  it('keeps its worktree if the response was lost after it was stored', async () => {
+  it('keeps its worktree if it was stored, but the response was lost', async () => {
     const { updateConversationGitMetadata } = services.conversations;
     services.conversations.updateConversationGitMetadata = async (...args) => {
       await updateConversationGitMetadata(...args);
@@ -399,7 +399,7 @@ describe('a conversation that is about to change something', () => {
     ['stored', true],
     ['not stored', false],
   ])(
-    'gets only one worktree if the first was %s before the connection was lost',
+    'gets only one worktree if the connection was lost while the first was being stored (%s)',
     async (_, isStored) => {
       const { conversations } = services;
       const { fetchConversationForPromptContext, updateConversationGitMetadata } = conversations;

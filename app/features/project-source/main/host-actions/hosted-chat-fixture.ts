@@ -54,7 +54,7 @@ export async function createHostedProject() {
   const service = await startTestService();
   const owner = await service.signIn('host');
   const project = await createHostedTestProject(owner, 'shop');
-  const place = await connectCheckoutToVostrelGit(project);
+  const connection = await connectCheckoutToVostrelGit(project);
   await project.commit('a.txt', 'first');
   await project.git('push', '--quiet', 'origin', 'main');
 
@@ -84,7 +84,7 @@ export async function createHostedProject() {
     await project.remove();
     await service.close();
   };
-  return { owner, project, place, chat, pullRequests, begin, close };
+  return { owner, project, place: connection, chat, pullRequests, begin, close };
 }
 
 export type HostedChat = Awaited<ReturnType<typeof createHostedProject>>;

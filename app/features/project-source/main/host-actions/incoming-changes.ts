@@ -63,19 +63,21 @@ export const previewMerge = (
   runForRequest(request, async () => {
     const number = validPrNumber(mergedBy(request));
     if (!number) throw invalidArgument('PR number is required to merge.');
-    const read = await pullRequests.readDetails(root, number);
-    if (!read.success) throw new Error(read.error);
-    const { baseBranch, headSha } = read.pullRequest;
+    const details = await pullRequests.readDetails(root, number);
+    if (!details.success) throw new Error(details.error);
+    const { baseBranch, headSha } = details.pullRequest;
     const remote = await findMergeRemote(root);
     const commit = headSha && (await fetchMergedPullRequestHead(root, remote, { number, headSha }));
     if (!commit || !baseBranch) throw new Error('The PR head could not be verified.');
-    const expected = getText(request.payload ?? {}, 'prHeadSha');
-    if (commit !== headSha || (expected && expected !== commit)) throw staleState(NEW_COMMITS);
+    const expectedCommit = getText(request.payload ?? {}, 'prHeadSha') || headSha;
+    if (commit !== headSha || commit !== expectedCommit) throw staleState(NEW_COMMITS);
 
     const { repoRoot: folder } = await findCheckout(root, root);
     const base = await freshlyFetchedTrunkCommit(folder, remote, baseBranch);
-    const shared = ['merge-base', `refs/heads/${baseBranch}`, base];
-    const before = (await runGit(shared, folder).catch(returnOnGitError(''))) || base;
-    const merged = await mergeTrees(await getMergeRepository(folder), { base, head: commit });
+    // The project folder may lack the latest commits of the base branch. The merge brings them as well.
+    const findCommonCommit = runGit(['merge-base', `refs/heads/${baseBranch}`, base], folder);
+    const before = (await findCommonCommit.catch(returnOnGitError(''))) || base;
+    const repository = await getMergeRepository(folder);
+    const merged = await mergeTrees(repository, { base, head: commit });
     return { commit, folder, before, after: 'tree' in merged ? merged.tree : commit };
   });

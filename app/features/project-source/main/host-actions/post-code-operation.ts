@@ -49,7 +49,9 @@ export function createCodeReviewOperations({
       verificationSummary: getText(payload, 'verificationSummary'),
       reviewedSha: getText(payload, 'reviewedSha'),
       previousSha: getText(payload, 'previousSha') || null,
-      findings: Array.isArray(findings) ? findings.filter((one) => typeof one === 'string') : [],
+      findings: Array.isArray(findings)
+        ? findings.filter((finding) => typeof finding === 'string')
+        : [],
     };
   };
 

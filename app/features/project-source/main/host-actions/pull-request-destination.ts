@@ -2,7 +2,7 @@ import { readManagedCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
 import { getText, type HostPayload } from './host-operation';
 
-const CREATIONS = ['github.pr.create', 'git.action:create-pr'];
+const CREATING_OPERATIONS = ['github.pr.create', 'git.action:create-pr'];
 const OTHER_OPERATIONS = [
   'repository.pr.list',
   'repository.pr.details',
@@ -25,20 +25,23 @@ export async function verifyPullRequestDestination(
 ): Promise<void> {
   const provider = getText(payload, 'sourceStorageProvider');
   const action = operationName === 'git.action' ? `:${getText(payload, 'operation')}` : '';
-  const isCreation = CREATIONS.includes(operationName + action);
-  if (!provider || !(isCreation || OTHER_OPERATIONS.includes(operationName + action))) return;
+  const operation = operationName + action;
+  const isCreation = CREATING_OPERATIONS.includes(operation);
+  const isAboutPullRequests = isCreation || OTHER_OPERATIONS.includes(operation);
+  if (!provider || !isAboutPullRequests) return;
 
   const url = getText(payload, 'managedRemoteUrl');
-  const read = () => readManagedCheckout(root, (provider === 'vostrel' && url) || undefined);
-  let managed = await read();
+  const authorizedUrl = provider === 'vostrel' && url ? url : undefined;
+  let managed = await readManagedCheckout(root, authorizedUrl);
   if (!managed) {
     if (provider === 'github') return;
-    // A new pull request is allowed, because creating it connects the checkout to Vostrel Git.
-    if (provider === 'vostrel' && isCreation && (await findPullRequestHost(root)) === provider) {
-      return;
+    if (provider === 'vostrel' && isCreation) {
+      // A new pull request is allowed, because creating it connects the checkout to Vostrel Git.
+      const host = await findPullRequestHost(root);
+      if (host === 'vostrel') return;
     }
     await backUp();
-    managed = await read();
+    managed = await readManagedCheckout(root, authorizedUrl);
   }
   if (!managed || provider !== 'vostrel') {
     throw new Error('The PR checkout differs from the authorized source provider.');

@@ -16,7 +16,7 @@ export interface PullRequestOperationServices {
   isSent: (checkout: string, conversationId: string) => Promise<boolean>;
 }
 
-const MOST_NUMBERS = 64;
+const MAX_NUMBERS = 64;
 const METHODS = ['squash', 'merge', 'rebase'] as const;
 
 const isPositive = (value: unknown): value is number =>
@@ -28,8 +28,9 @@ function numberOf({ number }: HostPayload): number {
 }
 
 function numbersOf({ numbers }: HostPayload): number[] {
-  const isList = Array.isArray(numbers) && numbers.length > 0 && numbers.length <= MOST_NUMBERS;
-  if (isList && numbers.every(isPositive)) return [...new Set(numbers)];
+  const hasValidLength =
+    Array.isArray(numbers) && numbers.length > 0 && numbers.length <= MAX_NUMBERS;
+  if (hasValidLength && numbers.every(isPositive)) return [...new Set(numbers)];
   throw invalidArgument('numbers must contain 1 to 64 positive integers.');
 }
 
@@ -114,7 +115,7 @@ export function createPullRequestOperations({
         number: Number(payload.number),
         method: METHODS.find((method) => method === payload.method) ?? 'squash',
         ...getMergeTarget(payload),
-        expectedHead: guest?.mayBring ?? undefined,
+        expectedHead: guest?.mergeableCommit ?? undefined,
         isForGuest: guest !== undefined,
       });
       gitContextService.invalidate(root);

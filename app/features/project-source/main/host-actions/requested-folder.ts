@@ -15,7 +15,7 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { getText } from './host-operation';
 
 const OUT_OF_REACH =
-  'This chat’s folder can’t be opened on the host’s computer. Ask the host to check it.';
+  'This chat’s folder can’t be opened on the host’s computer. Ask the host whether the folder still exists.';
 
 export interface GuestPlaceServices {
   conversations: Pick<ConversationGitCalls, 'fetchConversationForPromptContext'>;
@@ -51,35 +51,39 @@ export async function findRequestedFolder(
     await services.conversations.fetchConversationForPromptContext(conversationId);
   if (!conversation) return nowhere;
   const { git, worktrees } = conversation.metadata ?? {};
-  if (operationName === 'project.provision_worktree' && !git) {
-    return { place: 'none', root: getText(payload, 'projectPath') || null };
+  if (!git) {
+    const projectFolder =
+      operationName === 'project.provision_worktree'
+        ? getText(payload, 'projectPath') || null
+        : projectOf(conversation, services);
+    return { place: 'none', root: projectFolder };
   }
-  if (!git) return { place: 'none', root: projectOf(conversation, services) };
 
   const roots = services.getAllowedProjectRoots();
-  const storedPath = git.resolved_project_path;
-  const bound = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
-  if (!bound.success) {
-    // If the chat's worktree was deleted, `project.ensure_coding_worktree` restores it.
-    const isLost = bound.code === 'WORKTREE_MISSING' && isChatWorktree(storedPath);
-    if (isLost && operationName === 'project.ensure_coding_worktree') {
+  const binding = await withValidatedPersistedGitProjectBinding(git, roots, async () => {});
+  if (!binding.success) {
+    const storedPath = git.resolved_project_path;
+    const isWorktreeMissing = binding.code === 'WORKTREE_MISSING' && isChatWorktree(storedPath);
+    // This operation restores the chat's worktree if it was deleted.
+    if (isWorktreeMissing && operationName === 'project.ensure_coding_worktree') {
       return { place: 'chat_worktree', root: storedPath };
     }
-    if (isLost && isFolder(getProjectFolderOfWorktree(storedPath))) return nowhere;
+    if (isWorktreeMissing && isFolder(getProjectFolderOfWorktree(storedPath))) return nowhere;
     // Throws instead of reporting that there are no changes, because the chat's changes may still exist.
     throw new Error(OUT_OF_REACH);
   }
-  const isChoice = operationName === 'project.manage_conversation_worktree';
-  const requestedPath = getText(payload, isChoice ? 'path' : 'workspacePath');
-  const path = requestedPath
-    ? (await findCheckout(bound.projectPath, requestedPath)).path
-    : bound.projectPath;
-  const former = (worktrees?.items ?? []).map((item) => item.path).filter(isChatWorktree);
-  const own = [bound.projectPath, ...former];
-  if (!own.some((folder) => isSameFolder(folder, path))) return { place: 'elsewhere', root: null };
+
+  const currentPath = binding.projectPath;
+  const isSelection = operationName === 'project.manage_conversation_worktree';
+  const requestedPath = getText(payload, isSelection ? 'path' : 'workspacePath');
+  const checkout = requestedPath ? await findCheckout(currentPath, requestedPath) : null;
+  const path = checkout?.path ?? currentPath;
+
+  const formerWorktrees = (worktrees?.items ?? []).map((item) => item.path).filter(isChatWorktree);
+  const chatFolders = [currentPath, ...formerWorktrees];
+  const belongsToChat = chatFolders.some((folder) => isSameFolder(folder, path));
+  if (!belongsToChat) return { place: 'elsewhere', root: null };
   if (!isChatWorktree(path)) return { place: 'project_folder', root: path };
-  return {
-    place: (await isCollaboratorWorktree(path)) ? 'guest_worktree' : 'chat_worktree',
-    root: path,
-  };
+  const isOfCollaborator = await isCollaboratorWorktree(path);
+  return { place: isOfCollaborator ? 'guest_worktree' : 'chat_worktree', root: path };
 }

@@ -2,8 +2,9 @@ import { readPublicationCommitSnapshot } from '../publishing/commit-snapshot';
 import type { WorktreeActivation } from '../workspace/worktrees/activate-worktree';
 import type { WorktreeCreation } from '../workspace/worktrees/create-worktree';
 
-interface LeftWorktree {
+interface UnboundWorktree {
   creation: WorktreeCreation;
+  /** A text that is different if the request or a file in one of the two folders has changed. */
   state: string;
 }
 
@@ -12,7 +13,7 @@ interface LeftWorktree {
  * only if the request is the same, and if neither the worktree nor the folder from which it was created has changed.
  */
 export class UnboundWorktrees {
-  private readonly left = new Map<string, LeftWorktree>();
+  private readonly worktrees = new Map<string, UnboundWorktree>();
 
   async add(
     conversationId: string,
@@ -20,25 +21,26 @@ export class UnboundWorktrees {
     creation: WorktreeCreation,
   ): Promise<void> {
     const state = await this.stateOf(beginning, creation);
-    if (state) this.left.set(conversationId, { creation, state });
+    if (state) this.worktrees.set(conversationId, { creation, state });
   }
 
   async take(
     conversationId: string,
     beginning: WorktreeActivation,
   ): Promise<WorktreeCreation | null> {
-    const unboundWorktree = this.left.get(conversationId);
-    this.left.delete(conversationId);
-    if (
-      !unboundWorktree ||
-      (await this.stateOf(beginning, unboundWorktree.creation)) !== unboundWorktree.state
-    )
-      return null;
+    const worktree = this.worktrees.get(conversationId);
+    this.worktrees.delete(conversationId);
+    if (!worktree) return null;
+    const currentState = await this.stateOf(beginning, worktree.creation);
+    if (currentState !== worktree.state) return null;
     // A rollback doesn't remove the worktree, because someone may already have changed files in it.
-    return { ...unboundWorktree.creation, rollback: async () => {} };
+    return { ...worktree.creation, rollback: async () => {} };
   }
 
-  /** Returns a text that changes with the files of both folders, or null if they can't be read. */
+  /**
+   * Returns a text that is different if the request or a file in one of the two folders has changed. Returns null if
+   * the files can't be read.
+   */
   private stateOf(
     beginning: WorktreeActivation,
     { context }: WorktreeCreation,

@@ -7,12 +7,13 @@ import type { PullRequestService } from '../workspace/observation/pull-requests'
 import { recordPendingUpdate } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
-interface Merge {
+interface MergeCommand {
   /**
    * The number, address or branch of the pull request, as given in the command. If it is missing, `gh` merges the pull
    * request of the current branch.
    */
-  named: string | undefined;
+  pullRequest: string | undefined;
+  /** The number of the pull request, or 0 if the command doesn't contain it. */
   number: number;
   /** The repository that the command names; empty for the checkout's own. */
   repository: string;
@@ -28,10 +29,10 @@ const OPTIONS = {
   repo: { ...TEXT, short: 'R' },
   subject: { ...TEXT, short: 't' },
 };
-const NUMBER = /^(?:#|https:\/\/[^/]+\/(\S+)\/pulls?\/)?(\d+)$/;
+const PULL_REQUEST_NUMBER = /^(?:#|https:\/\/[^/]+\/(?<repository>\S+)\/pulls?\/)?(?<number>\d+)$/;
 
 /** Parses a `gh pr merge` command. Returns null for any other call, including those without a command line. */
-function parseMergeCommand(args: unknown): Merge | null {
+function parseMergeCommand(args: unknown): MergeCommand | null {
   const [group, command, ...words] = (args as { argv: string[] } | undefined)?.argv ?? [];
   if (group !== 'pr' || command !== 'merge') return null;
   const { values, positionals } = parseArgs({
@@ -40,25 +41,32 @@ function parseMergeCommand(args: unknown): Merge | null {
     strict: false,
     allowPositionals: true,
   });
-  const [named] = positionals;
-  const [, repository = '', number = 0] = NUMBER.exec(named ?? '') ?? [];
-  return { named, number: Number(number), repository: repository || String(values.repo ?? '') };
+  const [pullRequest] = positionals;
+  const { number = 0, repository } = PULL_REQUEST_NUMBER.exec(pullRequest ?? '')?.groups ?? {};
+  return {
+    pullRequest,
+    number: Number(number),
+    repository: repository || String(values.repo ?? ''),
+  };
 }
 
-async function findMerged(
+/** Returns the pull request of a `gh pr merge` command if it is merged now and belongs to the checkout's repository. */
+async function findMergedPullRequest(
   root: string,
-  { named, number, repository }: Merge,
-  current: string | null,
+  { pullRequest, number, repository }: MergeCommand,
+  currentBranch: string | null,
   pullRequests: Pick<PullRequestService, 'lookUp' | 'readMergeState'>,
 ) {
-  const branch = named ?? current ?? '';
-  const seen = number
+  const branch = pullRequest ?? currentBranch ?? '';
+  const response = number
     ? await pullRequests.readMergeState(root, { number, branch: '', baseBranch: null })
     : await pullRequests.lookUp(root, { branch, baseBranch: null });
-  const pr = seen && 'pr' in seen ? seen.pr : null;
-  const own = `/${pr?.repository}`.toLowerCase();
-  const isHere = !repository || `/${repository}`.toLowerCase().endsWith(own);
-  return pr?.state === 'MERGED' && isHere ? pr : null;
+  const pr = response && 'pr' in response ? response.pr : null;
+  if (pr?.state !== 'MERGED') return null;
+  if (!repository) return pr;
+  // The command may contain the host as well, as in `github.com/owner/name`.
+  const ownRepository = `/${pr.repository}`.toLowerCase();
+  return `/${repository}`.toLowerCase().endsWith(ownRepository) ? pr : null;
 }
 
 /**
@@ -71,26 +79,29 @@ export async function runCommandAndUpdateProjectFolder(
   runCommand: () => Promise<ToolResult>,
   pullRequests: Pick<PullRequestService, 'lookUp' | 'readMergeState'>,
 ): Promise<ToolResult> {
-  const merge = parseMergeCommand(args);
-  if (!merge) return runCommand();
+  const mergeCommand = parseMergeCommand(args);
+  if (!mergeCommand) return runCommand();
   // Read before the command runs, because it may delete the branch and switch to another one.
-  const current = await readCheckedOutBranch(root);
-  const trunk = await detectDefaultBranch(root);
-  if (trunk) await recordPendingUpdate(root, trunk);
+  const currentBranch = await readCheckedOutBranch(root);
+  const mainBranch = await detectDefaultBranch(root);
+  if (mainBranch) await recordPendingUpdate(root, mainBranch);
+
   const result = await runCommand();
   if (result.outcome?.$case !== 'repository') return result;
   const { repository } = result.outcome;
   const output: RepositoryInvocationResult = JSON.parse(repository.content);
   if (output.invocation_status === 'not_started') return result;
+
   // Even a failed command may have merged the pull request, and then failed to delete the branch.
-  const pr = await findMerged(root, merge, current, pullRequests).catch(() => null);
+  const pr = await findMergedPullRequest(root, mergeCommand, currentBranch, pullRequests).catch(
+    () => null,
+  );
   if (!pr?.baseBranch) return result;
   const update = await updateProjectFolder(root, pr.baseBranch);
   if (update.isUpdated && !update.replaced && repository.success) return result;
-  const stderr = [
-    output.stderr.trimEnd(),
-    describeProjectFolderUpdate(`PR #${pr.number} is merged.`, update),
-  ];
-  const content = JSON.stringify({ ...output, stderr: stderr.filter(Boolean).join('\n') });
+
+  const explanation = describeProjectFolderUpdate(`PR #${pr.number} is merged.`, update);
+  const stderr = [output.stderr.trimEnd(), explanation].filter(Boolean).join('\n');
+  const content = JSON.stringify({ ...output, stderr });
   return { ...result, outcome: { $case: 'repository', repository: { ...repository, content } } };
 }

@@ -87,7 +87,7 @@ it.each([0, 3, 6, 12])(
   },
 );
 
-it("the user is told only once why the project folder can't be updated, and his later changes are kept", async () => {
+it('the user is told only once that uncommitted changes prevent the update of the project folder', async () => {
   // This filter delays the last file, so that git is still running when it is killed.
   const attributes = join(project.folder, 'attributes');
   await writeFile(attributes, '/new/999 filter=held\n');
@@ -115,7 +115,7 @@ it('the user gets no message if the git host has refused the merge', async () =>
   await recordPendingUpdate(folder, 'main');
   await follow();
   expect(told).toEqual([
-    expect.stringContaining('it is on the branch other. To add the merged work there, run'),
+    expect.stringContaining('it is on the branch other. To merge the new commits into other, run'),
   ]);
   await git('switch', '--quiet', 'main');
 });

@@ -14,8 +14,8 @@ async function hasNewCommits(projectFolder: string, branch: string): Promise<boo
   try {
     const remote = await findMergeRemote(projectFolder);
     const remoteCommit = await freshlyFetchedTrunkCommit(projectFolder, remote, branch);
-    const known = ['merge-base', '--is-ancestor', remoteCommit, `refs/heads/${branch}`];
-    return !(await hasGitCommandSucceeded(runGit(known, projectFolder)));
+    const isAncestor = ['merge-base', '--is-ancestor', remoteCommit, `refs/heads/${branch}`];
+    return !(await hasGitCommandSucceeded(runGit(isAncestor, projectFolder)));
   } catch {
     return null;
   }
@@ -37,14 +37,15 @@ export async function applyPendingUpdates(
   // interrupted merge be recognized.
   if (pending.length > 0) await waitForIndexLock(projectFolder).catch(() => {});
   for (const branch of pending) {
-    const isMerged = await hasNewCommits(projectFolder, branch);
-    if (isMerged === false) {
+    const hasMergedCommits = await hasNewCommits(projectFolder, branch);
+    if (hasMergedCommits === false) {
       await removePendingUpdate(projectFolder, branch);
       continue;
     }
     const update = await updateProjectFolder(projectFolder, branch);
-    const how = isMerged ? 'were' : 'may have been';
-    const merged = `Changes ${how} merged into ${branch} in ${basename(projectFolder)}.`;
-    if (!update.isUpdated || update.replaced) tellUser(describeProjectFolderUpdate(merged, update));
+    if (update.isUpdated && !update.replaced) continue;
+    const verb = hasMergedCommits ? 'were' : 'may have been';
+    const mergeMessage = `Changes ${verb} merged into ${branch} in ${basename(projectFolder)}.`;
+    tellUser(describeProjectFolderUpdate(mergeMessage, update));
   }
 }

@@ -140,7 +140,7 @@ describe('a chat', () => {
   });
 
   it.each(['an open pull request', 'a merged one'])(
-    'continues from the main branch if its latest commits were published after %s',
+    'continues from the main branch if its commits were published there after %s',
     async (before) => {
       if (before === 'a merged one') await merge();
       // Publishing has merged the newer commits into the main branch directly, without a pull request.

@@ -33,28 +33,31 @@ function getLinkedPullRequest(
   { branch, repoRoot }: Checkout,
   { metadata }: ConversationRecord,
 ): PullRequestMetadata | null {
-  const items = (metadata?.worktrees?.items ?? []).filter(
-    (item) => item.repo_root === repoRoot && item.branch === branch,
+  const worktrees = (metadata?.worktrees?.items ?? []).filter(
+    (worktree) => worktree.repo_root === repoRoot && worktree.branch === branch,
   );
-  if (new Set(items.map((item) => item.path)).size > 1) {
+  const paths = new Set(worktrees.map(({ path }) => path));
+  if (paths.size > 1) {
     throw new Error('The selected checkout has conflicting worktree history.');
   }
   // Ignores pull requests of other branches that were checked out in the same folder before.
-  const links = [metadata?.pull_request, ...items.map((item) => item.pull_request)];
-  const [first, ...others] = links.flatMap((link) =>
-    link && (link.branch ?? branch) === branch ? [link] : [],
-  );
-  if (!first) return null;
-  if (others.some(({ number, url }) => number !== first.number || url !== first.url)) {
+  const [link, ...otherLinks] = [
+    metadata?.pull_request,
+    ...worktrees.map((worktree) => worktree.pull_request),
+  ]
+    .filter((recorded) => !!recorded)
+    .filter((recorded) => (recorded.branch ?? branch) === branch);
+  if (!link) return null;
+  if (otherLinks.some(({ number, url }) => number !== link.number || url !== link.url)) {
     throw new Error('The selected checkout has conflicting PR history.');
   }
-  if (validPrNumber(first.number) && first.branch === branch) return first;
+  if (validPrNumber(link.number) && link.branch === branch) return link;
   throw new Error(
     'The linked PR does not match the selected branch. Select the checkout again before coding.',
   );
 }
 
-const CREATE_PULL_REQUEST = 'To do so, create another pull request in “Changes”.';
+const CREATE_PULL_REQUEST = 'To keep them, create another pull request in “Changes”.';
 
 /**
  * Reads the linked pull request from the git host. If that fails, returns null for a pull request that was last known
@@ -75,12 +78,11 @@ async function readLinkedPullRequest(
     throw new Error([unverified, response?.error].filter(Boolean).join(' '));
   }
   const { pr } = response;
+  if (pr?.number !== number || pr.headBranch !== branch) throw new Error(unverified);
+  const hasSameAddress = !url || [pr.url, ...(pr.urlAliases ?? [])].includes(url);
+  if (hasSameAddress) return pr;
   // If the repository was renamed, the pull request has another address. It is then recognized by its commit.
-  const isLinked =
-    pr?.number === number &&
-    pr.headBranch === branch &&
-    (!url || [pr.url, ...(pr.urlAliases ?? [])].includes(url) || (head && pr.headSha === head));
-  if (isLinked) return pr;
+  if (head && pr.headSha === head) return pr;
   throw new Error(unverified);
 }
 
@@ -90,40 +92,86 @@ function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRem
   throw new Error('The linked PR repository could not be verified.');
 }
 
-const gitIn =
-  ({ path }: Checkout) =>
-  (...args: string[]) =>
-    runGit(args, path);
-
 /**
  * Returns whether the chat has no uncommitted changes. Ignores the user's changes that were copied into the worktree,
  * as long as the chat hasn't modified them or staged another version of them.
  */
 async function isClean({ path }: Checkout): Promise<boolean> {
-  const list = ['status', '--porcelain=v2', '-z', '--no-renames', '--untracked-files=all'];
-  const whole = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const status = await runGit(['--no-optional-locks', ...list], path, whole);
+  const status = await runGit(
+    [
+      '--no-optional-locks',
+      'status',
+      '--porcelain=v2',
+      '-z',
+      '--no-renames',
+      '--untracked-files=all',
+    ],
+    path,
+    { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES },
+  );
   if (!status) return true;
-  const own = new Set([...(await findUnchangedUserFiles(path)).keys()].map(decodeGitPath));
+  const unchangedUserFiles = await findUnchangedUserFiles(path);
+  const userFiles = new Set([...unchangedUserFiles.keys()].map(decodeGitPath));
   const neverCommitted = new Set(await listUncommittableChanges(path, status));
   return parseStatusRecords(status).files.every((file) => {
-    const hasOtherStaged = file.kind !== 'untracked' && !file.codes.includes('.');
-    return neverCommitted.has(file.path) || (own.has(file.path) && !hasOtherStaged);
+    if (neverCommitted.has(file.path)) return true;
+    // One of the two status codes is “.” unless the file was changed again after it was staged.
+    const isOtherVersionStaged = file.kind !== 'untracked' && !file.codes.includes('.');
+    return userFiles.has(file.path) && !isOtherVersionStaged;
   });
 }
 
 async function readState(checkout: Checkout) {
-  const [isAllDone, head, current] = await Promise.all([
+  const [isCheckoutClean, head, { branch }] = await Promise.all([
     isClean(checkout),
-    gitIn(checkout)('rev-parse', 'HEAD'),
+    runGit(['rev-parse', 'HEAD'], checkout.path),
     findCheckout(checkout.path, checkout.path),
   ]);
-  return { isClean: isAllDone, head, branch: current.branch };
+  return { isClean: isCheckoutClean, head, branch };
 }
 
 /** Returns whether the worktree is locked with `git worktree lock`. Git refuses to remove such a worktree. */
 const isLocked = async ({ path }: Checkout): Promise<boolean> =>
   (await listWorktrees(path)).some((listed) => listed.path === path && listed.isLocked);
+
+/** Fetches a branch, so that the conversation can continue from its latest commit. */
+async function fetchStartPoint(
+  { path }: Checkout,
+  remote: MergeRemote,
+  baseBranch: string,
+): Promise<FreshStart> {
+  const commit = await freshlyFetchedTrunkCommit(path, remote, baseBranch);
+  // Updates the remote-tracking branch. Otherwise, commits that were merged on the host's website would count as the
+  // chat's own.
+  const remoteTrackingRef = `refs/remotes/${remote.name}/${baseBranch}`;
+  await runGit(['update-ref', remoteTrackingRef, commit], path).catch(() => {});
+  return { commit, baseBranch };
+}
+
+/** Fetches the branch that has replaced a deleted base branch. Returns null if there is none. */
+async function fetchReplacementBranch(
+  checkout: Checkout,
+  remote: MergeRemote,
+  deletedBranch: string,
+  pr: PullRequestInfo,
+): Promise<FreshStart | null> {
+  const { path } = checkout;
+  const git = (args: readonly string[]) => runGit(args, path);
+  const successor = await findReplacementForDeletedBranch(path, git, deletedBranch);
+  const branch = successor ?? (await detectDefaultBranch(path));
+  if (!branch || branch === deletedBranch) return null;
+
+  const startPoint = await fetchStartPoint(checkout, remote, branch);
+  if (successor || pr.state !== 'MERGED') return startPoint;
+  // The deleted branch no longer has a remote-tracking branch. Its last known commit is therefore the head of the
+  // merged pull request.
+  const lastCommit = await fetchMergedPullRequestHead(path, remote, pr);
+  if (lastCommit) {
+    const deleted = { deletedBranch, lastCommit };
+    await assertDeletedBranchWasMerged(path, deleted, { ...startPoint, branch });
+  }
+  return startPoint;
+}
 
 async function fetchBase(
   checkout: Checkout,
@@ -131,38 +179,14 @@ async function fetchBase(
   baseBranch: string,
   pr: PullRequestInfo,
 ): Promise<FreshStart> {
-  const start = async (branch: string) => {
-    const commit = await freshlyFetchedTrunkCommit(checkout.path, remote, branch);
-    // Updates the remote-tracking branch. Otherwise, commits that were merged on the host's website would count as the
-    // chat's own.
-    const known = `refs/remotes/${remote.name}/${branch}`;
-    await gitIn(checkout)('update-ref', known, commit).catch(() => {});
-    return { commit, baseBranch: branch };
-  };
   try {
-    return await start(baseBranch);
+    return await fetchStartPoint(checkout, remote, baseBranch);
   } catch (error) {
-    const isGone = /couldn't find remote ref/.test(messageOf(error));
-    if (!isGone) throw error;
-    const git = (args: readonly string[]) => runGit(args, checkout.path);
-    const successor = await findReplacementForDeletedBranch(checkout.path, git, baseBranch);
-    const trunk = successor ?? (await detectDefaultBranch(checkout.path));
-    if (!trunk || trunk === baseBranch) throw error;
-    const freshStart = await start(trunk);
-    // If git has deleted its remote-tracking branch of the old base, the merged pull request's last commit shows
-    // whether the new base contains its changes.
-    const lastCommit =
-      !successor &&
-      pr.state === 'MERGED' &&
-      (await fetchMergedPullRequestHead(checkout.path, remote, pr));
-    if (lastCommit) {
-      await assertDeletedBranchWasMerged(
-        checkout.path,
-        { gone: baseBranch, last: lastCommit },
-        { ...freshStart, branch: trunk },
-      );
-    }
-    return freshStart;
+    const isDeleted = /couldn't find remote ref/.test(messageOf(error));
+    if (!isDeleted) throw error;
+    const replacement = await fetchReplacementBranch(checkout, remote, baseBranch, pr);
+    if (!replacement) throw error;
+    return replacement;
   }
 }
 
@@ -188,12 +212,12 @@ export async function closedPrStartPoint(
   if (!headSha || !baseBranch) {
     throw new Error('The closed PR head or base branch could not be verified.');
   }
-  const before = await readState(checkout);
-  if (before.branch !== checkout.branch) {
+  const initialState = await readState(checkout);
+  if (initialState.branch !== checkout.branch) {
     throw new Error('The selected checkout changed before coding.');
   }
-  if (!before.isClean || (await isLocked(checkout))) {
-    const nextStep = before.isClean
+  if (!initialState.isClean || (await isLocked(checkout))) {
+    const nextStep = initialState.isClean
       ? `Run git worktree unlock ${checkout.path}.`
       : CREATE_PULL_REQUEST;
     throw new Error(
@@ -205,17 +229,29 @@ export async function closedPrStartPoint(
     await pushBaseBranch({ root: checkout.path, remote }, baseBranch).catch(() => false);
   }
   const start = await fetchBase(checkout, remote, baseBranch, pr);
-  if (before.head !== headSha) {
-    const sides = { branch: checkout.branch, trunk: start.baseBranch };
-    const known = await findLastMergedCommit(checkout.path, remote, sides, pullRequests);
-    const commits = { base: start.commit, head: before.head, known };
-    if (!(await isMergedIntoBase(checkout.path, commits))) {
+  if (initialState.head !== headSha) {
+    const branches = { branch: checkout.branch, trunk: start.baseBranch };
+    const lastMergedCommit = await findLastMergedCommit(
+      checkout.path,
+      remote,
+      branches,
+      pullRequests,
+    );
+    const commits = { base: start.commit, head: initialState.head, known: lastMergedCommit };
+    const isMerged = await isMergedIntoBase(checkout.path, commits);
+    if (!isMerged) {
       throw new Error(
         `The closed PR branch has commits after its PR head. Resolve them before coding. ${CREATE_PULL_REQUEST}`,
       );
     }
   }
-  const now = await readState(checkout);
-  if (now.branch === before.branch && now.head === before.head && now.isClean) return start;
-  throw new Error(`The closed PR checkout changed while fetching ${start.baseBranch}.`);
+  const finalState = await readState(checkout);
+  if (
+    finalState.branch !== initialState.branch ||
+    finalState.head !== initialState.head ||
+    !finalState.isClean
+  ) {
+    throw new Error(`The closed PR checkout changed while fetching ${start.baseBranch}.`);
+  }
+  return start;
 }

@@ -21,35 +21,47 @@ interface MergedWork {
   remote: PinnedRemote;
   trunk: string;
   /** The commit of the remote's main branch, if the caller has just read it. */
-  trunkCommit?: string;
+  mainCommit?: string;
 }
 
 async function mergeMainBranch(
   root: string,
-  { merged: pullRequest, remote, trunk: name, trunkCommit = '' }: MergedWork,
+  { merged: pullRequest, remote, trunk: mainBranch, mainCommit: knownMainCommit = '' }: MergedWork,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, root, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  const contains = (commit: string, other: string) =>
-    hasGitCommandSucceeded(git('merge-base', '--is-ancestor', other, commit));
-  const tip = await git('rev-parse', 'HEAD');
-  const known = await fetchMergedPullRequestHead(root, remote, pullRequest);
-  if (!known || (await contains(known, tip))) return;
-  const isHere = trunkCommit && (await succeeds(git('cat-file', '-e', trunkCommit)));
-  const trunk = isHere ? trunkCommit : await freshlyFetchedTrunkCommit(root, remote, name);
-  if ((await contains(tip, trunk)) || (await contains(trunk, known))) return;
+  const contains = (commit: string, ancestor: string) =>
+    hasGitCommandSucceeded(git('merge-base', '--is-ancestor', ancestor, commit));
 
-  const [commits, repository] = [{ base: trunk, head: tip, known }, await getMergeRepository(root)];
+  // Nothing has to be merged as long as the branch has no commits after the pull request.
+  const branchCommit = await git('rev-parse', 'HEAD');
+  const pullRequestCommit = await fetchMergedPullRequestHead(root, remote, pullRequest);
+  if (!pullRequestCommit || (await contains(pullRequestCommit, branchCommit))) return;
+
+  const isFetched = knownMainCommit && (await succeeds(git('cat-file', '-e', knownMainCommit)));
+  const mainCommit = isFetched
+    ? knownMainCommit
+    : await freshlyFetchedTrunkCommit(root, remote, mainBranch);
+  if (await contains(branchCommit, mainCommit)) return;
+  // If the main branch contains the pull request's own commits, it wasn't a squash merge, and git can merge the
+  // branches without help.
+  if (await contains(mainCommit, pullRequestCommit)) return;
+
+  const commits = { base: mainCommit, head: branchCommit, known: pullRequestCommit };
+  const repository = await getMergeRepository(root);
   if (!(await isLastSquashMergeNewerThanMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
+
   const identity = (await getMissingIdentityOptions(root, { resolveIdentity })) ?? [];
-  const both = ['-p', tip, '-p', trunk, '-m', 'Continue from the merged pull request'];
-  await fastForward(root, await git(...identity, 'commit-tree', merged.tree, ...both));
-  await updateSubmodules(root, tip);
+  const parents = ['-p', branchCommit, '-p', mainCommit];
+  const message = ['-m', 'Continue from the merged pull request'];
+  const mergeCommit = await git(...identity, 'commit-tree', merged.tree, ...parents, ...message);
+  await fastForward(root, mergeCommit);
+  await updateSubmodules(root, branchCommit);
   // Updates the remote-tracking branch. Otherwise, all new commits of the main branch would count as changes of this
   // branch.
-  await git('update-ref', `refs/remotes/${remote.name}/${name}`, trunk);
+  await git('update-ref', `refs/remotes/${remote.name}/${mainBranch}`, mainCommit);
 }
 
 /**

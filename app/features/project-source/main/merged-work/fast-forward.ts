@@ -36,12 +36,15 @@ export async function fetchAndFastForward(
   const fetched = await fetchPinnedGitBranch(root, remote, branch);
   const commit =
     lastCommit ?? (await runGit(['rev-parse', '--verify', `${fetched}^{commit}`], root));
-  const isThere = ['merge-base', '--is-ancestor', commit, fetched];
-  if (lastCommit && !(await hasGitCommandSucceeded(runGit(isThere, root)))) {
-    throw new Error('The branch changed while the host was deciding. Try again.');
+  if (lastCommit) {
+    const isAncestor = runGit(['merge-base', '--is-ancestor', lastCommit, fetched], root);
+    const isOnBranch = await hasGitCommandSucceeded(isAncestor);
+    if (!isOnBranch) {
+      throw new Error('The branch changed while the host was deciding. Try again.');
+    }
   }
-  const now = await readHead(root);
-  if (now.branch !== before.branch || now.commit !== before.commit) {
+  const after = await readHead(root);
+  if (after.branch !== before.branch || after.commit !== before.commit) {
     throw new Error(
       'The checkout changed while fetching. Inspect Git status before pulling again.',
     );

@@ -13,30 +13,38 @@ const PATHS_AT_ONCE = 1000;
 async function listFilesInTheWay(root: string, commit: string): Promise<string[]> {
   const list = (...args: string[]) => listWithGit(args, root, { encoding: 'latin1' });
   const flags = ['-r', '--name-only', '--no-renames', '--diff-filter=A', '-z'];
-  const files = new Set(
+  const addedFiles = new Set(
     await list('diff-tree', ...flags, 'HEAD', commit, '--').catch(returnOnGitError([])),
   );
-  const blockingFiles: string[] = [];
-  for (const name of new Set([...files, ...[...files].flatMap(getParentFolders)])) {
+  const addedFolders = [...addedFiles].flatMap(getParentFolders);
+
+  // Finds what exists at these paths already. An existing folder is only in the way of a file.
+  const existingPaths: string[] = [];
+  for (const name of new Set([...addedFiles, ...addedFolders])) {
     const status = await lstat(joinGitPath(root, name)).catch(() => null);
-    if (status && (files.has(name) || !status.isDirectory()))
-      blockingFiles.push(decodeGitPath(name));
+    const isInTheWay = status && (addedFiles.has(name) || !status.isDirectory());
+    if (isInTheWay) existingPaths.push(decodeGitPath(name));
   }
-  const others: string[] = [];
-  for (let start = 0; start < blockingFiles.length; start += PATHS_AT_ONCE) {
-    const paths = blockingFiles.slice(start, start + PATHS_AT_ONCE);
-    const untracked = ['--literal-pathspecs', 'ls-files', '--others', '-z', '--', ...paths];
-    others.push(...(await list(...untracked)));
+
+  const untracked: string[] = [];
+  for (let start = 0; start < existingPaths.length; start += PATHS_AT_ONCE) {
+    const paths = existingPaths.slice(start, start + PATHS_AT_ONCE);
+    const listUntracked = ['--literal-pathspecs', 'ls-files', '--others', '-z', '--', ...paths];
+    untracked.push(...(await list(...listUntracked)));
   }
+
+  // Files with the same content as in the commit lose nothing. The content of a nested repository isn't compared.
   const isRepository = (name: string) => name.endsWith('/');
-  const single = others.filter((name) => !isRepository(name));
-  const different = await readUncommittedVersions(root, single, { commit });
-  return others.filter((name) => isRepository(name) || different.has(name)).map(decodeGitPath);
+  const files = untracked.filter((name) => !isRepository(name));
+  const differentFiles = await readUncommittedVersions(root, files, { commit });
+  return untracked
+    .filter((name) => isRepository(name) || differentFiles.has(name))
+    .map(decodeGitPath);
 }
 
 /**
- * Returns a sentence that asks the user to move these files before a merge, or an empty text if there are none. It
- * names all files, because git would overwrite any that stay.
+ * Returns a sentence that asks the user to move these files before a merge, or an empty text if there are none. The
+ * sentence names all files, because git would overwrite those that aren't moved.
  */
 export async function describeFilesBlockingMerge(root: string, commit: string): Promise<string> {
   const names = await listFilesInTheWay(root, commit);

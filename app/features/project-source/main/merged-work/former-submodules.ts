@@ -11,6 +11,30 @@ import {
 } from '../../../../../base/node/git';
 import { removeTree } from '../../../../../base/node/remove-tree';
 
+interface MovedSubmodule {
+  folder: string;
+  temporaryPath: string;
+}
+
+/** Moves a submodule into git's own folder. Returns null if it has to stay where it is. */
+async function moveSubmoduleAway(root: string, name: string): Promise<MovedSubmodule | null> {
+  const canDelete = await canDeleteSubmodule(root, name).catch(() => false);
+  if (!canDelete) return null;
+  const folder = join(root, name);
+  const temporaryPath = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);
+  // This fails if git's own folder is on another disk.
+  const isMoved = await succeeds(rename(folder, temporaryPath));
+  return isMoved ? { folder, temporaryPath } : null;
+}
+
+async function moveSubmoduleBack({ folder, temporaryPath }: MovedSubmodule): Promise<void> {
+  // Deletes the empty folder that git may have created in place of the submodule.
+  await rmdir(folder).catch(() => {});
+  await rename(temporaryPath, folder).catch((error) =>
+    console.warn(`The files of ${folder} are in ${temporaryPath} now:`, error),
+  );
+}
+
 /**
  * Fast-forwards a checkout, and deletes the submodules that the new commit has removed. Git would keep their files,
  * which would then look like a new repository, or prevent other files from taking their place.
@@ -20,35 +44,25 @@ export async function fastForwardAndRemoveSubmodules(
   commit: string,
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
-  const movedAway: { folder: string; place: string }[] = [];
   // If the checkout already contains the commit, no submodules are removed.
-  const isBehind = hasGitCommandSucceeded(
+  const isBehind = await hasGitCommandSucceeded(
     runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root),
   );
-  const former = (await isBehind) ? await listRemovedSubmodules(root, 'HEAD', commit) : [];
+  const removedSubmodules = isBehind ? await listRemovedSubmodules(root, 'HEAD', commit) : [];
+  const movedAway: MovedSubmodule[] = [];
   try {
-    for (const name of former) {
-      if (!(await canDeleteSubmodule(root, name).catch(() => false))) continue;
-      const folder = join(root, name);
-      const temporaryPath = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);
-      // If git's own folder is on another disk, the submodule can't be moved, and stays where it is.
-      if (await succeeds(rename(folder, temporaryPath)))
-        movedAway.push({ folder, place: temporaryPath });
+    for (const name of removedSubmodules) {
+      const moved = await moveSubmoduleAway(root, name);
+      if (moved) movedAway.push(moved);
     }
     await moveForward();
   } catch (error) {
-    for (const { folder, place } of movedAway) {
-      // Deletes the empty folder that git may have created in place of the submodule.
-      await rmdir(folder).catch(() => {});
-      await rename(place, folder).catch((reason) =>
-        console.warn(`The files of ${folder} are in ${place} now:`, reason),
-      );
-    }
+    for (const submodule of movedAway) await moveSubmoduleBack(submodule);
     throw error;
   }
-  for (const { place } of movedAway) {
-    await removeTree(place).catch((reason) =>
-      console.warn(`${place} could not be deleted:`, reason),
+  for (const { temporaryPath } of movedAway) {
+    await removeTree(temporaryPath).catch((error) =>
+      console.warn(`${temporaryPath} could not be deleted:`, error),
     );
   }
 }

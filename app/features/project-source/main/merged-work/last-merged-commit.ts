@@ -27,11 +27,11 @@ export async function fetchMergedPullRequestHead(
 export async function findLastMergedCommit(
   root: string,
   remote: PinnedRemote,
-  { branch, trunk }: { branch: string | null; trunk: string },
+  { branch, trunk: mainBranch }: { branch: string | null; trunk: string },
   pullRequests: Pick<PullRequestService, 'findMerged'>,
 ): Promise<string | null> {
-  if (!branch || branch === trunk) return null;
-  const merged = await pullRequests.findMerged(root, { branch, baseBranch: trunk });
+  if (!branch || branch === mainBranch) return null;
+  const merged = await pullRequests.findMerged(root, { branch, baseBranch: mainBranch });
   return merged && fetchMergedPullRequestHead(root, remote, merged);
 }
 
@@ -42,15 +42,21 @@ export async function findLastMergedCommit(
 export async function wasInPullRequest(
   root: string,
   { name, url }: PinnedRemote,
-  { commit, trunk }: { commit: string; trunk: string },
+  { commit, trunk: mainBranch }: { commit: string; trunk: string },
   env: NodeJS.ProcessEnv,
 ): Promise<boolean> {
   const limits = { timeoutMs: GIT_HOOK_TIMEOUT_MS, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const git = (...args: string[]) => runGit(args, root, { env, ...limits });
-  const [trunkRef, known] = [`refs/heads/${trunk}`, `refs/remotes/${name}/${trunk}`];
-  const lines = (await git('ls-remote', '--', url, trunkRef, 'refs/pull/*/head')).split('\n');
-  if (!lines.some((line) => line.endsWith(`\t${trunkRef}`))) return false;
-  await git('fetch', '--quiet', '--no-tags', '--', url, `+${trunkRef}:${known}`);
-  const own = new Set((await git('rev-list', commit, '--not', known)).split('\n'));
-  return lines.some((line) => own.has(line.split('\t')[0] ?? ''));
+  const mainRef = `refs/heads/${mainBranch}`;
+  const remoteTrackingRef = `refs/remotes/${name}/${mainBranch}`;
+
+  // Each line consists of a commit and a ref, separated by a tab.
+  const remoteRefs = (await git('ls-remote', '--', url, mainRef, 'refs/pull/*/head')).split('\n');
+  const hasMainBranch = remoteRefs.some((line) => line.endsWith(`\t${mainRef}`));
+  if (!hasMainBranch) return false;
+
+  await git('fetch', '--quiet', '--no-tags', '--', url, `+${mainRef}:${remoteTrackingRef}`);
+  const unmergedCommits = await git('rev-list', commit, '--not', remoteTrackingRef);
+  const unmerged = new Set(unmergedCommits.split('\n'));
+  return remoteRefs.some((line) => unmerged.has(line.split('\t')[0] ?? ''));
 }

@@ -32,5 +32,5 @@ export async function findMergeRemote(root: string): Promise<MergeRemote> {
 export const freshlyFetchedTrunkCommit = (
   root: string,
   remote: PinnedRemote,
-  trunk: string,
-): Promise<string> => fetchPinnedGitBranch(root, remote, trunk, { returnCommit: true });
+  branch: string,
+): Promise<string> => fetchPinnedGitBranch(root, remote, branch, { returnCommit: true });

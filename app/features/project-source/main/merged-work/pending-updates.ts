@@ -6,7 +6,8 @@ import { findGitFolder, getIndexLockPath } from '../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import { findCheckout } from '../workspace/worktrees/checkout';
 
-const fileIn = (projectFolder: string): string | null => {
+/** Returns the path of the file that lists a project folder's pending updates. */
+const getPendingUpdatesFile = (projectFolder: string): string | null => {
   const gitFolder = findGitFolder(projectFolder);
   return gitFolder && join(gitFolder, 'vostrel-due-updates');
 };
@@ -16,13 +17,16 @@ const fileIn = (projectFolder: string): string | null => {
  * about to be.
  */
 export async function listPendingUpdates(projectFolder: string): Promise<string[]> {
-  const file = fileIn(projectFolder);
+  const file = getPendingUpdatesFile(projectFolder);
   const text = file && (await readFileIfPresent(file));
   return text ? text.split('\n').filter(Boolean) : [];
 }
 
-async function write(projectFolder: string, branches: readonly string[]): Promise<void> {
-  const file = fileIn(projectFolder);
+async function writePendingUpdates(
+  projectFolder: string,
+  branches: readonly string[],
+): Promise<void> {
+  const file = getPendingUpdatesFile(projectFolder);
   if (!file) return;
   if (branches.length === 0) await rm(file, { force: true });
   else await writeFileAtomically(file, `${branches.join('\n')}\n`, 0o600);
@@ -36,7 +40,8 @@ export async function recordPendingUpdate(checkout: string, branch: string): Pro
   try {
     const { repoRoot } = await findCheckout(checkout, checkout);
     const pending = await listPendingUpdates(repoRoot);
-    if (branch && !pending.includes(branch)) await write(repoRoot, [...pending, branch]);
+    if (branch && !pending.includes(branch))
+      await writePendingUpdates(repoRoot, [...pending, branch]);
   } catch (error) {
     console.warn(`The project folder's pending update to ${branch} could not be recorded:`, error);
   }
@@ -51,7 +56,7 @@ export async function removePendingUpdate(projectFolder: string, branch: string)
   try {
     const pending = await listPendingUpdates(projectFolder);
     const others = pending.filter((other) => other !== branch);
-    if (others.length < pending.length) await write(projectFolder, others);
+    if (others.length < pending.length) await writePendingUpdates(projectFolder, others);
   } catch (error) {
     console.warn(
       `The finished update of ${projectFolder} to ${branch} could not be recorded:`,

@@ -21,16 +21,17 @@ import { listWorktrees } from '../workspace/worktrees/branches';
 import {
   type FileVersions,
   type Git,
+  getContentId,
   gitIn,
   parseRawDiffOutput,
   RAW_LIST,
   storeUncommittedVersions,
   updateIndexFromFolder,
 } from '../workspace/worktrees/file-versions';
-import { type StashCommit, saveStashCommit } from '../workspace/worktrees/stash-commit';
+import { saveStashCommit } from '../workspace/worktrees/stash-commit';
 import { isTemporaryWriteError, restorePartlyWrittenFiles } from './restore-partial-merge';
 
-const KEPT = 'Your files before a merge replaced them';
+const STASH_TITLE = 'Your files before a merge replaced them';
 
 /** Git's file mode for a submodule. */
 const SUBMODULE = '160000';
@@ -45,17 +46,20 @@ export interface ReplacedFiles {
  * Finds the user's changes that chats have started with, and whose later versions are being merged. Returns them in the
  * form “name version”.
  */
-async function findMergedBeginnings(folder: string, git: Git, merged: string) {
-  const known = new Set<string>();
+async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
+  const changes = new Set<string>();
   for (const { path } of await listWorktrees(folder)) {
-    const carried = await readCarriedChanges(path).catch(() => null);
-    if (!carried?.size) continue;
+    const changesOfUser = await readCarriedChanges(path).catch(() => null);
+    if (!changesOfUser?.size) continue;
     const head = await gitIn(path)(['rev-parse', 'HEAD']);
-    const changes = await git(['diff', '--name-only', '--no-renames', '-z', `HEAD...${head}`]);
-    if (!changes || !(await isMergedIntoBase(folder, { base: merged, head }))) continue;
-    for (const name of splitAtNul(changes)) known.add(`${name} ${carried.get(name)}`);
+    const range = `HEAD...${head}`;
+    const changedByChat = await git(['diff', '--name-only', '--no-renames', '-z', range]);
+    if (!changedByChat) continue;
+    const isMerged = await isMergedIntoBase(folder, { base: mergedCommit, head });
+    if (!isMerged) continue;
+    for (const name of splitAtNul(changedByChat)) changes.add(`${name} ${changesOfUser.get(name)}`);
   }
-  return known;
+  return changes;
 }
 
 /**
@@ -65,16 +69,23 @@ async function findMergedBeginnings(folder: string, git: Git, merged: string) {
 async function isHalfWritten(
   folder: string,
   name: string,
-  open: FileVersions,
-  coming: FileVersions,
+  currentVersions: FileVersions,
+  mergedVersions: FileVersions,
 ): Promise<boolean> {
-  const hasBegun = [...open].some(([other, version]) => coming.get(other) === version);
-  const [current = '', complete = ''] = [open, coming].map((all) => all.get(name)?.split(' ')[1]);
-  if (!hasBegun || /^0+$/.test(current)) return hasBegun;
-  const read = (content: string) =>
-    getGitOutput(runCheckpointGit(['cat-file', 'blob', content], folder)).catch(() => null);
-  const beginning = await read(current);
-  return beginning !== null && ((await read(complete))?.startsWith(beginning) ?? false);
+  const hasMergeBegun = [...currentVersions].some(
+    ([other, version]) => mergedVersions.get(other) === version,
+  );
+  if (!hasMergeBegun) return false;
+  const currentId = getContentId(currentVersions.get(name));
+  const isMissing = /^0+$/.test(currentId);
+  if (isMissing) return true;
+
+  const read = (contentId: string) =>
+    getGitOutput(runCheckpointGit(['cat-file', 'blob', contentId], folder)).catch(() => null);
+  const currentText = await read(currentId);
+  if (currentText === null) return false;
+  const mergedText = await read(getContentId(mergedVersions.get(name)));
+  return mergedText?.startsWith(currentText) ?? false;
 }
 
 function listNames(names: readonly string[]): string {
@@ -84,32 +95,43 @@ function listNames(names: readonly string[]): string {
 
 /**
  * Lists the user's untracked files that the merge would delete, because it puts a folder in place of a file, or a file
- * in place of a folder. Git would delete ignored ones without a warning.
+ * in place of a folder. Git would delete ignored ones without a warning. Files that the merge replaces with other files
+ * aren't reported, because the caller compares their versions.
  */
-async function findInTheWay(
+async function findBlockingFiles(
   folder: string,
   git: Git,
-  added: readonly string[],
-  coming: FileVersions,
+  addedPaths: readonly string[],
+  mergedVersions: FileVersions,
 ): Promise<string[]> {
-  const files = added.filter((name) => !coming.get(name)?.startsWith(SUBMODULE));
-  const folders = [...new Set(added.flatMap(getParentFolders))].filter((name) => !coming.has(name));
-  const look = (names: readonly string[], isFolderFine: boolean) =>
-    names.map(async (name) => {
-      const status = await lstat(joinGitPath(folder, name)).catch(() => null);
-      if (!status) return [];
-      const isRepository = isFolderFine && hasGitEntry(join(folder, decodeGitPath(name)));
-      if (isRepository) return [name];
-      if (status.isDirectory() === isFolderFine) return [];
-      if (isFolderFine) return [name];
-      // Committed files in this folder are deleted by the merge itself, so only the others are reported.
-      const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
-      const inside = splitAtNul(await git([...list, decodeGitPath(name)]));
-      return inside.length > 0 ? inside.filter((one) => !coming.has(one)) : [name];
-    });
-  // Files that the merge replaces with other files aren't reported, because the caller compares their versions.
-  const blockingPaths = await Promise.all([...look(folders, true), ...look(files, false)]);
-  return blockingPaths.flat();
+  const readStatus = (name: string) => lstat(joinGitPath(folder, name)).catch(() => null);
+
+  const findInPlaceOfFolder = async (name: string): Promise<string[]> => {
+    const status = await readStatus(name);
+    if (!status) return [];
+    const isRepository = hasGitEntry(join(folder, decodeGitPath(name)));
+    return isRepository || !status.isDirectory() ? [name] : [];
+  };
+
+  const findInPlaceOfFile = async (name: string): Promise<string[]> => {
+    const status = await readStatus(name);
+    if (!status?.isDirectory()) return [];
+    const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
+    const filesInFolder = splitAtNul(await git([...list, decodeGitPath(name)]));
+    if (filesInFolder.length === 0) return [name];
+    // Committed files in this folder are deleted by the merge itself, so only the others are reported.
+    return filesInFolder.filter((file) => !mergedVersions.has(file));
+  };
+
+  const files = addedPaths.filter((name) => !mergedVersions.get(name)?.startsWith(SUBMODULE));
+  const folders = [...new Set(addedPaths.flatMap(getParentFolders))].filter(
+    (name) => !mergedVersions.has(name),
+  );
+  const pathsInTheWay = await Promise.all([
+    ...folders.map(findInPlaceOfFolder),
+    ...files.map(findInPlaceOfFile),
+  ]);
+  return pathsInTheWay.flat();
 }
 
 interface FileStates {
@@ -126,20 +148,99 @@ interface FileStates {
  * can still be added without a conflict. A conflict means that the chat has developed them further.
  */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
-  const read = (state: string) =>
-    runCheckpointGit(['cat-file', 'blob', `${state}:${decodeGitPath(name)}`], folder);
-  const states = await Promise.all([merged, head, files].map(read));
-  const [isMerged, wasCommitted, isThere] = states.map(({ code }) => code === 0);
-  if (!wasCommitted || !isThere) return false;
-  if (!isMerged) return true;
+  const read = async (state: string): Promise<string | null> => {
+    const file = `${state}:${decodeGitPath(name)}`;
+    const { code, stdout } = await runCheckpointGit(['cat-file', 'blob', file], folder);
+    return code === 0 ? stdout : null;
+  };
+  const [mergedText, committedText, usersText] = await Promise.all([
+    read(merged),
+    read(head),
+    read(files),
+  ]);
+  if (committedText === null || usersText === null) return false;
+  if (mergedText === null) return true;
+
   const temporaryFolder = await mkdtemp(join(tmpdir(), 'merge-'));
   try {
-    const paths = states.map((_, at) => join(temporaryFolder, String(at)));
-    await Promise.all(states.map(({ stdout }, at) => writeFile(paths[at] ?? '', stdout, 'latin1')));
-    const { code, stdout } = await runCheckpointGit(['merge-file', '-p', ...paths], folder);
-    return code === 0 && stdout !== states[0]?.stdout;
+    const mergedFile = join(temporaryFolder, 'merged');
+    const committedFile = join(temporaryFolder, 'committed');
+    const usersFile = join(temporaryFolder, 'users');
+    await Promise.all([
+      writeFile(mergedFile, mergedText, 'latin1'),
+      writeFile(committedFile, committedText, 'latin1'),
+      writeFile(usersFile, usersText, 'latin1'),
+    ]);
+    const addUsersChanges = ['merge-file', '-p', mergedFile, committedFile, usersFile];
+    const { code, stdout } = await runCheckpointGit(addUsersChanges, folder);
+    return code === 0 && stdout !== mergedText;
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
+  }
+}
+
+/**
+ * Returns the user's versions that the merge replaces, as pairs of a name and a version. Fails if this would lose
+ * changes that the merged commit doesn't contain.
+ */
+async function findReplacedVersions(
+  folder: string,
+  git: Git,
+  states: FileStates,
+  currentVersions: FileVersions,
+  mergedVersions: FileVersions,
+): Promise<[name: string, version: string][]> {
+  const different = [...currentVersions].filter(
+    ([name, version]) => mergedVersions.get(name) !== version,
+  );
+  if (different.length === 0) return [];
+
+  const mergedChanges = await findChangesWithMergedVersion(folder, git, states.merged);
+  const isMerged = ([name, version]: [string, string]) => mergedChanges.has(`${name} ${version}`);
+  const unmergedNames = different.filter((file) => !isMerged(file)).map(([name]) => name);
+  const [firstName] = unmergedNames;
+  if (firstName !== undefined) {
+    // A single file may be left over from an earlier attempt, during which git was killed.
+    const isLeftover =
+      unmergedNames.length === 1 &&
+      (await isHalfWritten(folder, firstName, currentVersions, mergedVersions));
+    if (!isLeftover) throw new Error(`it has uncommitted changes to ${listNames(unmergedNames)}.`);
+  }
+
+  const replaced = different.filter(isMerged);
+  const allMergedVersions = new Set(mergedVersions.values());
+  for (const [name, version] of replaced) {
+    // Nothing is lost if the merged commit contains the user's version under another name.
+    if (allMergedVersions.has(version)) continue;
+    const isLacking = await lacksOwnChanges(folder, name, states);
+    if (isLacking) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
+  }
+  return replaced;
+}
+
+/** Changes the folder's files from the tree `files` to the merged commit. Doesn't move the branch. */
+async function checkOutMergedFiles(
+  folder: string,
+  git: Git,
+  files: string,
+  mergedCommit: string,
+): Promise<void> {
+  try {
+    await git(['read-tree', '-m', '-u', files, mergedCommit]);
+  } catch (error) {
+    const message = messageOf(error);
+    if (isTemporaryWriteError(message)) {
+      await restorePartlyWrittenFiles(folder, mergedCommit, message);
+    }
+    const name = /Entry '(.+)' not uptodate/.exec(message)?.[1];
+    if (!name) throw error;
+    const marked = await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]);
+    // `git ls-files -v` prints “S” or a lower-case letter for a file whose changes git was told to ignore.
+    if (!/^[a-zS] /.test(marked)) throw error;
+    const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
+    throw new Error(
+      `it has changes to ${name} that git ignores until you run git update-index --no-${mark} ${name}.`,
+    );
   }
 }
 
@@ -159,66 +260,36 @@ export async function replaceCarriedFiles(
   );
   const git = gitIn(folder);
   if (await git(['ls-files', '--unmerged'])) throw new Error('it has file conflicts.');
-  const lost = await findSubmoduleAtRisk(folder, 'HEAD', mergedCommit);
-  if (lost) throw new Error(`it has other content at ${lost}.`);
+  const submoduleAtRisk = await findSubmoduleAtRisk(folder, 'HEAD', mergedCommit);
+  if (submoduleAtRisk) throw new Error(`it has other content at ${submoduleAtRisk}.`);
+
   const head = await git(['rev-parse', '--verify', 'HEAD']);
   const list = (...args: string[]) => git(args).then(splitAtNul);
-  const range = ['-r', '--no-renames', '-z', head, mergedCommit];
   const mergedVersions = await parseRawDiffOutput(
     await git(['diff-tree', '-r', ...RAW_LIST, head, mergedCommit]),
   );
+  const range = ['-r', '--no-renames', '-z', head, mergedCommit];
   const added = await list('diff-tree', '--name-only', '--diff-filter=A', ...range);
-  const inTheWay = await findInTheWay(folder, git, added, mergedVersions);
+  const inTheWay = await findBlockingFiles(folder, git, added, mergedVersions);
   if (inTheWay.length > 0) throw new Error(`it has other content at ${listNames(inTheWay)}.`);
-  const open = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
-  const names = [...new Set([...open.filter((name) => mergedVersions.has(name)), ...added])];
 
+  const uncommitted = await list('diff-index', '--name-only', '--ignore-submodules', '-z', head);
+  const changedOnBothSides = uncommitted.filter((name) => mergedVersions.has(name));
+  const names = [...new Set([...changedOnBothSides, ...added])];
   const { versions, tree: files } = await storeUncommittedVersions(folder, names);
-  let replaced = [...versions].filter(([name, version]) => mergedVersions.get(name) !== version);
   const staged = await git(['write-tree']);
-  let kept: StashCommit | null = null;
-  if (replaced.length > 0) {
-    const known = await findMergedBeginnings(folder, git, mergedCommit);
-    const isKnown = ([name, version]: [string, string]) => known.has(`${name} ${version}`);
-    const [changed, ...others] = replaced.filter((file) => !isKnown(file));
-    if (changed) {
-      const isOurs =
-        !others.length && (await isHalfWritten(folder, changed[0], versions, mergedVersions));
-      const names = [changed, ...others].map(([name]) => name);
-      if (!isOurs) throw new Error(`it has uncommitted changes to ${listNames(names)}.`);
-    }
-    replaced = replaced.filter(isKnown);
-    const moved = new Set(mergedVersions.values());
-    for (const [name, version] of replaced) {
-      // Nothing is lost if the merged commit contains the user's version under another name.
-      if (moved.has(version)) continue;
-      const isLacking = await lacksOwnChanges(folder, name, { head, files, merged: mergedCommit });
-      if (isLacking) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
-    }
-    if (replaced.length > 0) {
-      kept = await saveStashCommit(git, { head, files, staged }, KEPT);
-    }
-  }
+  const states = { head, files, merged: mergedCommit };
+  const replaced = await findReplacedVersions(folder, git, states, versions, mergedVersions);
+  const stash =
+    replaced.length > 0 ? await saveStashCommit(git, { head, files, staged }, STASH_TITLE) : null;
   try {
     await updateIndexFromFolder(git, folder, names);
-    await git(['read-tree', '-m', '-u', files, mergedCommit]).catch(async (error) => {
-      const message = messageOf(error);
-      if (isTemporaryWriteError(message))
-        await restorePartlyWrittenFiles(folder, mergedCommit, message);
-      const [, name = ''] = /Entry '(.+)' not uptodate/.exec(message) ?? [];
-      const marked = name && (await git(['--literal-pathspecs', 'ls-files', '-v', '--', name]));
-      // `git ls-files -v` prints “S” or a lower-case letter for a file whose changes git was told to ignore.
-      if (!/^[a-zS] /.test(marked)) throw error;
-      const mark = /^s/i.test(marked) ? 'skip-worktree' : 'assume-unchanged';
-      throw new Error(
-        `it has changes to ${name} that git ignores until you run git update-index --no-${mark} ${name}.`,
-      );
-    });
+    await checkOutMergedFiles(folder, git, files, mergedCommit);
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});
-    await kept?.takeBack().catch(() => {});
+    await stash?.takeBack().catch(() => {});
     throw error;
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);
-  return kept && { names: replaced.map(([name]) => decodeGitPath(name)), commit: kept.commit };
+  return stash && { names: replaced.map(([name]) => decodeGitPath(name)), commit: stash.commit };
 }

@@ -3,6 +3,7 @@ import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import { joinGitPath } from '../workspace/checkpoints/checkpoint-git';
 import {
   type Git,
+  getContentId,
   gitIn,
   parseRawDiffOutput,
   RAW_LIST,
@@ -23,11 +24,10 @@ export const isTemporaryWriteError = (message: string): boolean =>
   reportsFullLocalDisk(message) || UNREPLACEABLE_FILE.test(message);
 
 /** Returns whether a file contains only the first part of its new version, because the disk was full. */
-async function isHalfWritten(git: Git, path: Buffer, version = ''): Promise<boolean> {
-  const [, content = ''] = version.split(' ');
-  const current = await readFile(path, 'latin1').catch(() => null);
-  const complete = await git(['cat-file', 'blob', content]).catch(() => '');
-  return current !== null && complete.startsWith(current);
+async function isHalfWritten(git: Git, path: Buffer, newVersion = ''): Promise<boolean> {
+  const currentText = await readFile(path, 'latin1').catch(() => null);
+  const newText = await git(['cat-file', 'blob', getContentId(newVersion)]).catch(() => '');
+  return currentText !== null && newText.startsWith(currentText);
 }
 
 /**
@@ -44,26 +44,29 @@ export async function restorePartlyWrittenFiles(
     const mergedVersions = await parseRawDiffOutput(
       await git(['diff-tree', '-r', ...RAW_LIST, 'HEAD', mergedCommit]),
     );
-    const written: string[] = [];
-    // The incomplete file is deleted first, because git needs space on the disk to restore the others.
-    const [, last = ''] = /unable to write file (.+)/.exec(errorMessage) ?? [];
-    if (await isHalfWritten(git, joinGitPath(folder, last), mergedVersions.get(last))) {
-      await rm(joinGitPath(folder, last));
-      written.push(last);
-    }
-    for (const [name, version] of await readUncommittedVersions(folder, [
-      ...mergedVersions.keys(),
-    ])) {
+    const writtenNames: string[] = [];
+    const deleteIfHalfWritten = async (name: string): Promise<void> => {
       const path = joinGitPath(folder, name);
-      const isWhole = mergedVersions.get(name) === version;
-      if (!isWhole && !(await isHalfWritten(git, path, mergedVersions.get(name)))) continue;
-      if (!isWhole) await rm(path);
-      written.push(name);
+      if (!(await isHalfWritten(git, path, mergedVersions.get(name)))) return;
+      await rm(path);
+      writtenNames.push(name);
+    };
+
+    // The incomplete file is deleted first, because git needs space on the disk to restore the others.
+    const incompleteName = /unable to write file (.+)/.exec(errorMessage)?.[1] ?? '';
+    await deleteIfHalfWritten(incompleteName);
+    const uncommitted = await readUncommittedVersions(folder, [...mergedVersions.keys()]);
+    for (const [name, version] of uncommitted) {
+      const isCompletelyWritten = mergedVersions.get(name) === version;
+      if (isCompletelyWritten) writtenNames.push(name);
+      else await deleteIfHalfWritten(name);
     }
+
     const before = await git(['write-tree']);
     try {
-      await updateIndexFromFolder(git, folder, written);
-      await git(['read-tree', '-m', '-u', await git(['write-tree']), before]);
+      await updateIndexFromFolder(git, folder, writtenNames);
+      const partlyMerged = await git(['write-tree']);
+      await git(['read-tree', '-m', '-u', partlyMerged, before]);
     } catch (error) {
       await git(['read-tree', '--reset', before]);
       throw error;

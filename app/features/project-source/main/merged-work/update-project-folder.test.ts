@@ -75,7 +75,7 @@ it.each<[string, () => Promise<unknown>, string]>([
   [
     'another branch',
     () => git('checkout', '--quiet', '-B', 'other'),
-    'it is on the branch other. To add the merged work there, run git merge origin/main.',
+    'it is on the branch other. To merge the new commits into other, run git merge origin/main there.',
   ],
   [
     'no branch',
@@ -283,12 +283,20 @@ it('the project folder is updated later if git is killed while it compares commi
 });
 
 it.each([
-  ['untracked', 'main', 'Commit your other changes there, if you have any, then run'],
-  ['ignored', 'main', 'Commit your other changes there, if you have any, then run'],
-  ['ignored', 'other', 'To add the merged work there, run'],
+  [
+    'untracked',
+    'main',
+    'Commit your other changes there, if you have any, then run git merge origin/main.',
+  ],
+  [
+    'ignored',
+    'main',
+    'Commit your other changes there, if you have any, then run git merge origin/main.',
+  ],
+  ['ignored', 'other', 'To merge the new commits into other, run git merge origin/main there.'],
 ])(
   'updateProjectFolder asks the user to move an %s file that the merge would replace (on the branch %s)',
-  async (kind, branch, command) => {
+  async (kind, branch, instruction) => {
     await git('reset', '--quiet', '--hard', 'origin/main');
     const name = `${kind}-${branch}.json`;
     await project.commit(name, 'merged');
@@ -297,7 +305,7 @@ it.each([
     await writeFile(join(folder, name), 'own');
     if (kind === 'ignored') await writeFile(join(folder, '.git/info/exclude'), name);
     expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(
-      `Move ${name} out of your project folder first. ${command} git merge origin/main.`,
+      `Move ${name} out of your project folder first. ${instruction}`,
     );
     expect(await readFile(join(folder, name), 'utf8')).toBe('own');
     await rm(join(folder, name));

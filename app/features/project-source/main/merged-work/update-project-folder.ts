@@ -19,7 +19,7 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward, fetchAndFastForward } from './fast-forward';
 import { describeFilesBlockingMerge } from './files-blocking-merge';
-import { findMergeRemote } from './merge-remote';
+import { findMergeRemote, type MergeRemote } from './merge-remote';
 import { removePendingUpdate } from './pending-updates';
 import { type ReplacedFiles, replaceCarriedFiles } from './replace-carried-files';
 import {
@@ -37,7 +37,9 @@ type ProjectFolderUpdate =
    * The reason and the next step are texts for the user. `lacksSubmodule` means that everything except a submodule was
    * updated.
    */
-  | { isUpdated: false; reason: string; wayOn: string; lacksSubmodule?: true };
+  | { isUpdated: false; reason: string; nextStep: string; lacksSubmodule?: true };
+
+const UPDATE_WITH_NEXT_CHAT = 'The folder will be updated when you start your next chat.';
 
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
   hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', other, commit], root));
@@ -50,14 +52,92 @@ const mayWorkLater = (error: unknown): boolean =>
 async function moveForward(folder: string, commit: string): Promise<ReplacedFiles | null> {
   if (await contains(folder, 'HEAD', commit)) return null;
   if (!(await contains(folder, commit, 'HEAD'))) throw new Error('it has unpushed commits.');
-  return fastForward(folder, commit).then(
-    () => null,
-    async (error) => {
-      if (!mayWorkLater(error)) return replaceCarriedFiles(folder, commit);
-      await restorePartlyWrittenFiles(folder, commit, messageOf(error));
-      throw error;
-    },
-  );
+  try {
+    await fastForward(folder, commit);
+    return null;
+  } catch (error) {
+    if (!mayWorkLater(error)) return replaceCarriedFiles(folder, commit);
+    await restorePartlyWrittenFiles(folder, commit, messageOf(error));
+    throw error;
+  }
+}
+
+/**
+ * Fetches a merged branch for a project folder that has another branch checked out. The folder's files aren't changed.
+ * The returned next step suggests `git merge`, which needs the fetched commits.
+ */
+async function fetchWithoutUpdating(
+  repoRoot: string,
+  remote: MergeRemote,
+  mergedBranch: string,
+  currentBranch: string | null,
+): Promise<ProjectFolderUpdate> {
+  await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
+  await removePendingUpdate(repoRoot, mergedBranch);
+  const operation = currentBranch ? null : findUnfinishedOperation(repoRoot);
+  const checkedOut = currentBranch ? `the branch ${currentBranch}` : 'a detached HEAD';
+  const reason = operation ? `a ${operation} is in progress there.` : `it is on ${checkedOut}.`;
+
+  const remoteBranch = `${remote.name}/${mergedBranch}`;
+  const fileRequest = await describeFilesBlockingMerge(repoRoot, `refs/remotes/${remoteBranch}`);
+  const mergeRequest = currentBranch
+    ? `To merge the new commits into ${currentBranch}, run git merge ${remoteBranch} there.`
+    : `Switch it to ${mergedBranch}, then run git merge ${remoteBranch}.`;
+  return { isUpdated: false, reason, nextStep: `${fileRequest} ${mergeRequest}`.trim() };
+}
+
+async function describeOutdatedSubmodule(
+  repoRoot: string,
+  name: string,
+): Promise<ProjectFolderUpdate> {
+  const incomplete = { isUpdated: false, lacksSubmodule: true } as const;
+  if (await isInSubmodule(repoRoot, name)) {
+    const reason = `its submodule ${name} does not have the new files yet.`;
+    return { ...incomplete, reason, nextStep: 'Run git submodule update --init there.' };
+  }
+  return {
+    ...incomplete,
+    reason: `${name} has no files, because it is a separate Git repository.`,
+    nextStep: `In the folder where it was committed, move ${name}/.git elsewhere, run git rm --cached ${name} and commit again.`,
+  };
+}
+
+/** Explains a failed update. `nextStep` is used for errors that don't have a next step of their own. */
+async function describeFailure(
+  error: unknown,
+  repoRoot: string,
+  nextStep: string,
+): Promise<ProjectFolderUpdate> {
+  const message = messageOf(error);
+  const retriedLater = { isUpdated: false, nextStep: UPDATE_WITH_NEXT_CHAT } as const;
+  if (reportsFullLocalDisk(message)) {
+    return {
+      isUpdated: false,
+      reason: 'the disk is full.',
+      nextStep: `Free some space. ${UPDATE_WITH_NEXT_CHAT}`,
+    };
+  }
+  if (error instanceof GitUnanswered) return { ...retriedLater, reason: 'git did not respond.' };
+
+  const [, file, cause = ''] = UNREPLACEABLE_FILE.exec(message) ?? [];
+  if (file) {
+    return {
+      isUpdated: false,
+      reason: `${file} can't be replaced (${cause.toLowerCase()}).`,
+      nextStep:
+        'Make the file and its folder writable, or close programs that use it. Your project folder will be updated when you start your next chat.',
+    };
+  }
+  if (explainTemporaryFailure(message)) {
+    return { ...retriedLater, reason: 'the remote is not available.' };
+  }
+
+  const lock = repoRoot && getIndexLockPath(repoRoot);
+  const isLocked = lock && existsSync(lock);
+  if (!isLocked) return { isUpdated: false, reason: message, nextStep };
+  // Another program has locked the folder. The update remains recorded, and is tried again later.
+  const lockHolder = await describeGitLockHolder(lock, repoRoot);
+  return { ...retriedLater, reason: `${lockHolder} is changing it.` };
 }
 
 /**
@@ -70,94 +150,43 @@ export async function updateProjectFolder(
   checkout: string,
   mergedBranch: string,
 ): Promise<ProjectFolderUpdate> {
-  let wayOn = 'The folder will be updated when you start your next chat.';
+  let nextStep = UPDATE_WITH_NEXT_CHAT;
   let repoRoot = '';
   try {
     ({ repoRoot } = await findCheckout(checkout, checkout));
     return await withProjectGitLock(repoRoot, async () => {
       const remote = await findMergeRemote(repoRoot);
-      const merge = `run git merge ${remote.name}/${mergedBranch}`;
-      const { branch: current, commit: before } = await readHead(repoRoot);
-      if (current !== mergedBranch) {
-        // The user has checked out another branch, which isn't changed. The merged commits are fetched anyway, because
-        // the message suggests `git merge`.
-        await fetchPinnedGitBranch(repoRoot, remote, mergedBranch);
-        await removePendingUpdate(repoRoot, mergedBranch);
-        const operation = current ? null : findUnfinishedOperation(repoRoot);
-        const currentState = current ? `the branch ${current}` : 'a detached HEAD';
-        const reason = operation
-          ? `a ${operation} is in progress there.`
-          : `it is on ${currentState}.`;
-        const request = await describeFilesBlockingMerge(
-          repoRoot,
-          `refs/remotes/${remote.name}/${mergedBranch}`,
-        );
-        const command = current
-          ? `To add the merged work there, ${merge}.`
-          : `Switch it to ${mergedBranch}, then ${merge}.`;
-        wayOn = `${request} ${command}`.trim();
-        return { isUpdated: false, reason, wayOn };
+      const { branch: currentBranch, commit: previousCommit } = await readHead(repoRoot);
+      if (currentBranch !== mergedBranch) {
+        return fetchWithoutUpdating(repoRoot, remote, mergedBranch, currentBranch);
       }
+
       let replaced: ReplacedFiles | null = null;
       await fetchAndFastForward(repoRoot, remote, mergedBranch, async (root, commit) => {
-        replaced = await moveForward(root, commit).catch(async (error) => {
+        try {
+          replaced = await moveForward(root, commit);
+        } catch (error) {
           if (mayWorkLater(error)) throw error;
-          const request = await describeFilesBlockingMerge(root, commit);
-          wayOn = request
-            ? `${request} Commit your other changes there, if you have any, then ${merge}.`
+          const merge = `run git merge ${remote.name}/${mergedBranch}`;
+          const fileRequest = await describeFilesBlockingMerge(root, commit);
+          nextStep = fileRequest
+            ? `${fileRequest} Commit your other changes there, if you have any, then ${merge}.`
             : `Commit your changes there, then ${merge}.`;
           await removePendingUpdate(root, mergedBranch);
           throw error;
-        });
+        }
         await flushNewFolder(root);
         await removePendingUpdate(root, mergedBranch);
       });
-      const [outdated] = before ? await updateSubmodules(repoRoot, before) : [];
-      if (!outdated) return { isUpdated: true, replaced };
-      const lack = { isUpdated: false, lacksSubmodule: true } as const;
-      if (await isInSubmodule(repoRoot, outdated)) {
-        const reason = `its submodule ${outdated} does not have the new files yet.`;
-        return { ...lack, reason, wayOn: 'Run git submodule update --init there.' };
-      }
-      return {
-        ...lack,
-        reason: `${outdated} has no files, because it is a separate Git repository.`,
-        wayOn: `In the folder where it was committed, move ${outdated}/.git elsewhere, run git rm --cached ${outdated} and commit again.`,
-      };
+
+      const [outdatedSubmodule] = previousCommit
+        ? await updateSubmodules(repoRoot, previousCommit)
+        : [];
+      if (outdatedSubmodule) return describeOutdatedSubmodule(repoRoot, outdatedSubmodule);
+      return { isUpdated: true, replaced };
     });
   } catch (error) {
-    const message = messageOf(error);
-    if (reportsFullLocalDisk(message)) {
-      wayOn = 'Free some space. The folder will be updated when you start your next chat.';
-      return { isUpdated: false, reason: 'the disk is full.', wayOn };
-    }
-    if (error instanceof GitUnanswered) {
-      wayOn = 'The folder will be updated when you start your next chat.';
-      return { isUpdated: false, reason: 'git did not respond.', wayOn };
-    }
-    const [, held, why = ''] = UNREPLACEABLE_FILE.exec(message) ?? [];
-    if (held) {
-      wayOn =
-        'Make the file and its folder writable, or close programs that use it. Your project folder will be updated when you start your next chat.';
-      return {
-        isUpdated: false,
-        reason: `${held} can't be replaced (${why.toLowerCase()}).`,
-        wayOn,
-      };
-    }
-    if (explainTemporaryFailure(message)) {
-      wayOn = 'The folder will be updated when you start your next chat.';
-      return { isUpdated: false, reason: 'the remote is not available.', wayOn };
-    }
-    const lock = repoRoot && getIndexLockPath(repoRoot);
-    if (!lock || !existsSync(lock)) return { isUpdated: false, reason: message, wayOn };
-    // Another program has locked the folder. The update remains recorded, and is tried again later.
-    const reason = `${await describeGitLockHolder(lock, repoRoot)} is changing it.`;
-    return {
-      isUpdated: false,
-      reason,
-      wayOn: 'The folder will be updated when you start your next chat.',
-    };
+    return describeFailure(error, repoRoot, nextStep);
   }
 }
 
@@ -168,7 +197,7 @@ export function describeProjectFolderUpdate(
 ): string {
   if (!update.isUpdated) {
     const outcome = update.lacksSubmodule ? 'was updated, but' : 'was not updated:';
-    return `${mergeMessage} Your project folder ${outcome} ${update.reason} ${update.wayOn}`;
+    return `${mergeMessage} Your project folder ${outcome} ${update.reason} ${update.nextStep}`;
   }
   const { replaced } = update;
   if (!replaced) return mergeMessage;

@@ -8,6 +8,9 @@ import {
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward } from './fast-forward';
 
+/** Matches the description of a changed submodule in the output of `git diff-tree --raw`. */
+const CHANGED_SUBMODULE = /^:\d+ 160000 (?<before>\w+) (?<commit>\w+) /;
+
 /**
  * Lists the submodules that have changed between a commit of the project and HEAD, with the old and the new commit of
  * each.
@@ -16,17 +19,18 @@ async function listChangedSubmodules(root: string, from: string) {
   const range = ['--raw', '--no-renames', '--no-abbrev', '--ignore-submodules=none', '-z'];
   const fields = await listWithGit(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
   return fields.flatMap((field, index) => {
-    const [, mode, before = '', commit = ''] = field.startsWith(':') ? field.split(' ') : [];
-    return mode === '160000' ? [{ name: fields[index + 1] ?? '', before, commit }] : [];
+    const { before = '', commit = '' } = CHANGED_SUBMODULE.exec(field)?.groups ?? {};
+    // The description is followed by the submodule's path.
+    return commit ? [{ name: fields[index + 1] ?? '', before, commit }] : [];
   });
 }
 
-async function moveTo(folder: string, before: string, commit: string): Promise<void> {
+async function checkOutNewCommit(folder: string, before: string, commit: string): Promise<void> {
   const head = async () => (await readHead(folder)).commit;
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
   // If the new commit is older than the current one, the fast-forward has done nothing. The older commit is then
-  // checked out, unless the user has made commits of his own.
+  // checked out, unless the user has made commits in the submodule.
   if ((await head()) !== before) return;
   await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
@@ -46,13 +50,13 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }
-    const inside = moveTo(folder, before, commit).then(() => updateSubmodules(folder, start));
-    notUpdated.push(
-      ...(await inside.then(
-        (names) => names.map((inner) => `${name}/${inner}`),
-        () => [name],
-      )),
-    );
+    try {
+      await checkOutNewCommit(folder, before, commit);
+      const innerNames = await updateSubmodules(folder, start);
+      notUpdated.push(...innerNames.map((innerName) => `${name}/${innerName}`));
+    } catch {
+      notUpdated.push(name);
+    }
   }
   return notUpdated;
 }

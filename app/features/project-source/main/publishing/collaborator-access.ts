@@ -6,5 +6,5 @@ export interface CollaboratorAccess {
   /** Returns whether the collaborator may commit a file, which lets others read it. */
   mayCommit: (path: string) => boolean;
   /** The only commit that the collaborator may pull or merge. */
-  mayBring: string | null;
+  mergeableCommit: string | null;
 }

@@ -9,11 +9,10 @@ const HAS_TYPE = /^[a-z]+(?:\([^)]+\))?!?: \S/;
  */
 export async function matchCommitMessageStyle(root: string, message: string): Promise<string> {
   const log = ['log', '--no-merges', '--format=%s', `--max-count=${LAST_COMMITS}`];
-  const subjects = (await runGit(log, root).catch(returnOnGitError('')))
-    .split('\n')
-    .filter(Boolean);
-  const typed = subjects.filter((subject) => HAS_TYPE.test(subject));
-  const hasMostlyTyped = typed.length > 0 && typed.length >= subjects.length / 2;
-  if (!hasMostlyTyped) return message;
+  const output = await runGit(log, root).catch(returnOnGitError(''));
+  const subjects = output.split('\n').filter(Boolean);
+  const typedCount = subjects.filter((subject) => HAS_TYPE.test(subject)).length;
+  const usesTypes = typedCount > 0 && typedCount >= subjects.length / 2;
+  if (!usesTypes) return message;
   return `chore: ${message.charAt(0).toLowerCase()}${message.slice(1)}`;
 }

@@ -14,7 +14,7 @@ import {
   publishCurrentWorkspace,
   tryReadPublishPlan,
 } from '../deployments/publish-current-workspace';
-import { syncGithubRepository, UnaskedFilesError } from '../github-sync/sync-github-repository';
+import { MissingConsentError, syncGithubRepository } from '../github-sync/sync-github-repository';
 import { commitFile, makeRepository } from '../project-fixture';
 import { createGitHubPullRequestService } from '../pull-requests/github/github-pull-requests';
 import { runGitActionForProject } from '../workspace/actions/run-git-action';
@@ -119,7 +119,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       });
     return press()
       .catch((error) => {
-        if (!(error instanceof UnaskedFilesError)) throw error;
+        if (!(error instanceof MissingConsentError)) throw error;
         return press({ names: error.question.ownFiles ?? [], takesAlong: true });
       })
       .then(
@@ -303,7 +303,7 @@ const REPOSITORIES: Record<string, Repository> = {
     },
     committed: { '': /^index\.html\nreadme\.md$/ },
   },
-  'with names that are no text': {
+  'with file names that are not valid text': {
     async prepare({ folder }) {
       const names = [Buffer.from('gr\xfcn.txt', 'latin1'), '-q.txt', 'a "b"\n.txt'];
       for (const name of names) {
@@ -317,7 +317,7 @@ const REPOSITORIES: Record<string, Repository> = {
 describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name, repository) => {
   const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
   it.each(methods)(
-    'is committed correctly by “%s”, or the user is told why not',
+    'is committed correctly by “%s”, or the user gets an explanation',
     async (road, commit) => {
       const place = await openProject();
       await repository.prepare(place);

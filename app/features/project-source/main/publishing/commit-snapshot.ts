@@ -104,7 +104,8 @@ export async function assertPublicationCommitSnapshot(
   if (typeof expected !== 'string' || !/^[0-9a-f]{64}$/.test(expected)) {
     throw new Error('A valid inspected commit snapshot is required.');
   }
-  if ((await readPublicationCommitSnapshot(root)) !== expected) {
+  const current = await readPublicationCommitSnapshot(root);
+  if (current !== expected) {
     throw new Error(
       'The changes moved since inspection. Inspect the current diff before committing.',
     );
@@ -134,10 +135,13 @@ export async function draftForUnchangedFiles(
   root: string,
   draft: () => Promise<string>,
 ): Promise<string> {
-  const before = await readPublicationCommitSnapshot(root);
+  const snapshotBefore = await readPublicationCommitSnapshot(root);
   const message = await draft();
-  if ((await readPublicationCommitSnapshot(root)) === before) return message;
-  throw new Error(
-    'The changes moved while the commit message was drafted. Retry to draft the current diff.',
-  );
+  const snapshotAfter = await readPublicationCommitSnapshot(root);
+  if (snapshotAfter !== snapshotBefore) {
+    throw new Error(
+      'The changes moved while the commit message was drafted. Retry to draft the current diff.',
+    );
+  }
+  return message;
 }

@@ -2,14 +2,14 @@ import { commitWithoutNewEnvFiles, listWithGit } from '../../../../../base/node/
 import type { GitPublishState } from '../../contract/publish-state';
 import type { GitCommitOptions, GitCommitResult } from './commit';
 
-interface KeptMessage {
+interface KeptDraft {
   /** Identifies the branch, its last commit and the files for which the message was drafted. */
-  about: string;
+  key: string;
   message: string;
 }
 
 /** The last drafted message of each checkout, kept until it is used in a commit. */
-const kept = new Map<string, KeptMessage>();
+const keptDrafts = new Map<string, KeptDraft>();
 
 /** Lists the names of all files that a commit would contain. */
 async function listFiles(checkout: string, stagedOnly: boolean): Promise<string[]> {
@@ -34,14 +34,14 @@ export async function commitWithDraft(
   // Files with secrets are left out before the draft, so that no model reads them.
   return commitWithoutNewEnvFiles(checkout, async () => {
     const files = await listFiles(checkout, stagedOnly);
-    // The key includes whether a collaborator commits. He may not see all changes, so he must not get a message about
-    // all of them.
-    const about = [stagedOnly, guest !== undefined, branch, localHeadSha, ...files].join('\0');
-    const before = kept.get(checkout);
-    const message = before?.about === about ? before.message : await draft();
-    kept.set(checkout, { about, message });
+    // Collaborators may not see all changes, so they don't get a message that was drafted for the host.
+    const isCollaborator = guest !== undefined;
+    const key = [stagedOnly, isCollaborator, branch, localHeadSha, ...files].join('\0');
+    const keptDraft = keptDrafts.get(checkout);
+    const message = keptDraft?.key === key ? keptDraft.message : await draft();
+    keptDrafts.set(checkout, { key, message });
     const result = await commit(message);
-    if (result.success) kept.delete(checkout);
+    if (result.success) keptDrafts.delete(checkout);
     return result;
   });
 }

@@ -55,7 +55,8 @@ export async function getMissingIdentityOptions(
   if (missingParts.length === 0) return [];
   const identity = (await resolveIdentity?.(checkout)) ?? null;
   if (!identity) return null;
-  if (![identity.name, identity.email].every((v) => hasText(v) && !FORBIDDEN_IN_IDENTITY.test(v))) {
+  const isValid = (part: string) => hasText(part) && !FORBIDDEN_IN_IDENTITY.test(part);
+  if (!isValid(identity.name) || !isValid(identity.email)) {
     throw new Error('Could not resolve a valid commit identity. Retry Publish.');
   }
   return missingParts.flatMap((part) => ['-c', `user.${part}=${identity[part]}`]);
@@ -76,7 +77,8 @@ export async function findCommitObstacle(
 ): Promise<string | null> {
   const runOptions = { ...run, ...LONG_LISTS };
   const git = (...args: string[]) => runGit(args, checkout, runOptions);
-  if (!(await getMissingIdentityOptions(checkout, { ...run, resolveIdentity }))) return NO_IDENTITY;
+  const identity = await getMissingIdentityOptions(checkout, { ...run, resolveIdentity });
+  if (!identity) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
   const nestedRepositoryError = await findNestedRepositoryError(
     getCheckoutRoot(checkout),
@@ -112,8 +114,8 @@ export async function commitWorkspaceChanges(
   );
   if (nestedRepositoryError) return createIpcFailure(nestedRepositoryError);
   await removeLegacyHooks(checkout, (args) => git(...args));
-  const make = () => new WorkspaceCommit(checkout, text, identity, options).make();
-  const commit = await commitWithoutNewEnvFiles(checkout, make, options);
+  const createCommit = () => new WorkspaceCommit(checkout, text, identity, options).make();
+  const commit = await commitWithoutNewEnvFiles(checkout, createCommit, options);
   return commit ? { success: true, commit } : createIpcFailure(NOTHING_STAGED);
 }
 
@@ -123,11 +125,12 @@ export async function createGitCommit(
   message: string,
   options: GitCommitOptions = {},
 ): Promise<GitCommitResult> {
-  const baseline = options.changedFiles
-    ? null
-    : ((await options.ensureStarterBaseline?.(checkout)) ?? null);
-  if (baseline && !(await readStateForCommit(checkout, options)).hasChanges) {
-    return { success: true, commit: baseline };
+  if (!options.changedFiles) {
+    const firstCommit = await options.ensureStarterBaseline?.(checkout);
+    if (firstCommit) {
+      const { hasChanges } = await readStateForCommit(checkout, options);
+      if (!hasChanges) return { success: true, commit: firstCommit };
+    }
   }
   return commitWorkspaceChanges(checkout, message, options);
 }

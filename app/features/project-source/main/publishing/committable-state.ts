@@ -30,9 +30,12 @@ export async function readCommittableState(
   );
   if (topLevel !== root) throw errors.notRoot();
   const { message } = errors.operationInProgress();
-  await assertNoGitOperationInProgress(root, message, gitPath).catch((error) => {
+  try {
+    await assertNoGitOperationInProgress(root, message, gitPath);
+  } catch (error) {
+    // Any other message means that the check itself has failed.
     throw messageOf(error) === message ? errors.operationInProgress() : error;
-  });
+  }
   const state = await readStateForCommit(root, { gitPath });
   if (state.branch === 'HEAD') throw errors.detached();
   return state;

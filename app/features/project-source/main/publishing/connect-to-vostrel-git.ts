@@ -13,7 +13,7 @@ import {
   readCheckoutSettings,
 } from './managed-remote';
 
-interface ReadyCheckout {
+interface ConnectedCheckout {
   /** The project folder, of which the checkout may be a worktree. */
   projectFolder: string;
   /** The name of the remote that leads to Vostrel Git. */
@@ -28,7 +28,7 @@ export async function connectToVostrelGit(
   checkout: string,
   connection: ManagedGitConnection,
   gitPath = resolvedGitPath,
-): Promise<ReadyCheckout> {
+): Promise<ConnectedCheckout> {
   const [projectFolder] = await filterOwnWorktrees(checkout, await listGitWorktrees(checkout));
   if (!projectFolder) throw new Error('Vostrel Git needs a Git repository in the project folder.');
 

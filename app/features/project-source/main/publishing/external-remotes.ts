@@ -6,16 +6,19 @@ import { readCheckoutSettings } from './managed-remote';
 export async function hasExternalRemote(root: string): Promise<boolean> {
   const settings = await readCheckoutSettings(root);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
-  const own = (isManaged && findSettingValue(settings, 'vostrel.remoteurl')) || '';
-  return settings.some(
-    ({ key, value }) => /^remote\..+\.(?:push)?url$/.test(key) && !sameRemote(value, own),
-  );
+  const vostrelGitUrl = (isManaged && findSettingValue(settings, 'vostrel.remoteurl')) || '';
+  const remoteUrls = settings.filter(({ key }) => /^remote\..+\.(?:push)?url$/.test(key));
+  return remoteUrls.some(({ value }) => !sameRemote(value, vostrelGitUrl));
 }
 
 /**
  * Returns whether the project's commits can leave this computer, now or as soon as its repository on GitHub is created.
  */
-export const canCommitsLeaveComputer = async (
+export async function canCommitsLeaveComputer(
   root: string,
   readProvider: () => Promise<string | null | undefined>,
-): Promise<boolean> => (await hasExternalRemote(root)) || (await readProvider()) === 'github';
+): Promise<boolean> {
+  if (await hasExternalRemote(root)) return true;
+  const provider = await readProvider();
+  return provider === 'github';
+}

@@ -26,10 +26,37 @@ export interface FrozenGitTransport {
 }
 
 /** Matches settings that aren't copied. They refer to other files, or the copy needs other values. */
-const LEFT_OUT =
+const NOT_COPIED =
   /^(?:include\.path|includeif\..*\.path|core\.(?:bare|worktree|hookspath)|extensions\.worktreeconfig)$/is;
 const OWN_VARIABLES =
   /^GIT_(?:CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|CONFIG_(?:KEY|VALUE)_\d+|COMMON_DIR|WORK_TREE)$/;
+
+/** Creates the files by which git recognizes the folder as a repository, with the refs of the original. */
+async function writeFrozenRepository(
+  folder: string,
+  { shallow, refs, localBranch, sha }: FrozenGitSource,
+): Promise<void> {
+  const write = (name: string, text: string) =>
+    writeFile(join(folder, name), text, { mode: 0o600 });
+  const branchRef = localBranch && `refs/heads/${localBranch}`;
+  await Promise.all([
+    mkdir(join(folder, 'objects')),
+    // Git only accepts a repository with a `refs` folder.
+    mkdir(dirname(join(folder, branchRef || 'refs/x')), { recursive: true }),
+  ]);
+  // In `packed-refs`, the commit comes before the name.
+  const packedRefs = refs
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => `${line.split(' ').reverse().join(' ')}\n`);
+  await Promise.all([
+    branchRef && write(branchRef, `${sha}\n`),
+    write('packed-refs', packedRefs.join('')),
+    write('HEAD', branchRef ? `ref: ${branchRef}\n` : `${sha}\n`),
+    write('config', '[core]\n\tbare = false\n'),
+    existsSync(shallow) && copyFile(shallow, join(folder, 'shallow')),
+  ]);
+}
 
 /**
  * Creates a temporary copy of the repository's settings and refs, which uses the original's objects. A push with the
@@ -38,29 +65,12 @@ const OWN_VARIABLES =
 export async function frozenGitTransport(
   listing: string,
   baseEnvironment: NodeJS.ProcessEnv,
-  { objects, hooks, index, topLevel, shallow, refs, localBranch, sha }: FrozenGitSource,
+  source: FrozenGitSource,
 ): Promise<FrozenGitTransport> {
   const folder = await mkdtemp(join(tmpdir(), 'vostrel-git-transport-'));
   const cleanup = () => rm(folder, { recursive: true, force: true });
-  const write = (name: string, text: string) =>
-    writeFile(join(folder, name), text, { mode: 0o600 });
   try {
-    const ref = localBranch && `refs/heads/${localBranch}`;
-    await Promise.all([
-      mkdir(join(folder, 'objects')),
-      mkdir(dirname(join(folder, ref || 'refs/x')), { recursive: true }),
-    ]);
-    const packed = refs
-      .split('\n')
-      .filter(Boolean)
-      .map((line) => line.split(' ').reverse().join(' '));
-    await Promise.all([
-      ref && write(ref, `${sha}\n`),
-      write('packed-refs', packed.map((line) => `${line}\n`).join('')),
-      write('HEAD', `${ref ? `ref: ${ref}` : sha}\n`),
-      write('config', '[core]\n\tbare = false\n'),
-      existsSync(shallow) && copyFile(shallow, join(folder, 'shallow')),
-    ]);
+    await writeFrozenRepository(folder, source);
   } catch (error) {
     await cleanup();
     throw error;
@@ -69,8 +79,8 @@ export async function frozenGitTransport(
   const inherited = Object.entries(baseEnvironment).filter(([name]) => !OWN_VARIABLES.test(name));
   const settings = [
     { key: 'core.bare', value: 'false' },
-    { key: 'core.hooksPath', value: hooks },
-    ...parseGitSettings(listing).filter(({ key }) => !LEFT_OUT.test(key)),
+    { key: 'core.hooksPath', value: source.hooks },
+    ...parseGitSettings(listing).filter(({ key }) => !NOT_COPIED.test(key)),
     // Disables garbage collection. The copy doesn't know all reflogs and worktrees, so git would delete objects that
     // they still need.
     { key: 'gc.auto', value: '0' },
@@ -80,9 +90,9 @@ export async function frozenGitTransport(
     {
       ...Object.fromEntries(inherited),
       GIT_DIR: folder,
-      GIT_OBJECT_DIRECTORY: objects,
-      GIT_WORK_TREE: topLevel,
-      GIT_INDEX_FILE: index,
+      GIT_OBJECT_DIRECTORY: source.objects,
+      GIT_WORK_TREE: source.topLevel,
+      GIT_INDEX_FILE: source.index,
       GIT_CONFIG_GLOBAL: devNull,
       GIT_CONFIG_SYSTEM: devNull,
       GIT_CONFIG_NOSYSTEM: '1',

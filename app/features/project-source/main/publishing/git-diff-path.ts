@@ -6,7 +6,8 @@ export function quoteGitDiffPath(path: string): string {
   const quoted = [...Buffer.from(path)].map((byte) => {
     const character = String.fromCharCode(byte);
     if (character === '"' || character === '\\') return `\\${character}`;
-    return byte < 32 || byte > 126 ? `\\${byte.toString(8).padStart(3, '0')}` : character;
+    const isPrintable = byte >= 32 && byte <= 126;
+    return isPrintable ? character : `\\${byte.toString(8).padStart(3, '0')}`;
   });
   return `"${quoted.join('')}"`;
 }

@@ -50,24 +50,25 @@ export async function assertCleanWorkspace(
   gitPath?: string,
   withoutSubmoduleFiles = false,
 ): Promise<void> {
-  const git: Git = (...args) => runGit(args, root, { gitPath });
-  if (await git('diff', '--name-only', '--diff-filter=U')) {
-    throw new Error('File conflicts must be resolved before publishing.');
-  }
-  if ((await readStateForCommit(root, { gitPath, withoutSubmoduleFiles })).hasChanges) {
+  const conflicts = await runGit(['diff', '--name-only', '--diff-filter=U'], root, { gitPath });
+  if (conflicts) throw new Error('File conflicts must be resolved before publishing.');
+  const { hasChanges } = await readStateForCommit(root, { gitPath, withoutSubmoduleFiles });
+  if (hasChanges) {
     throw new Error(
       'Workspace files changed while preparing the deployment. Click Publish again to save and upload them.',
     );
   }
 }
 
+/** Returns the remote and branch to which a local branch is pushed. */
 async function findTarget(git: Git, localBranch: string, options: StateOptions) {
   if (options.preferredRemote) return { remote: options.preferredRemote, branch: localBranch };
-  const setting = (name: string) =>
+  const readBranchSetting = (name: string) =>
     gitOrEmpty(git, 'config', '--get', `branch.${localBranch}.${name}`);
-  const remote = await setting('remote');
-  const [, branch] = /^refs\/heads\/(.+)$/.exec(await setting('merge')) ?? [];
-  if (remote && branch) return { remote, branch };
+  const upstreamRemote = await readBranchSetting('remote');
+  const upstreamRef = await readBranchSetting('merge');
+  const upstreamBranch = /^refs\/heads\/(.+)$/.exec(upstreamRef)?.[1];
+  if (upstreamRemote && upstreamBranch) return { remote: upstreamRemote, branch: upstreamBranch };
 
   const remotes = (await git('remote')).split('\n').filter(Boolean);
   if (!options.allowUnpushed) {
@@ -76,28 +77,30 @@ async function findTarget(git: Git, localBranch: string, options: StateOptions) 
       'Publishing requires a tracked GitHub branch. Click Publish to prepare it.',
     );
   }
-  const onlyRemote = remotes.length === 1 ? remotes[0] : undefined;
-  const chosen = remotes.includes('origin') ? 'origin' : onlyRemote;
-  if (chosen) return { remote: chosen, branch: localBranch };
+  if (remotes.includes('origin')) return { remote: 'origin', branch: localBranch };
+  const [firstRemote] = remotes;
+  if (firstRemote && remotes.length === 1) return { remote: firstRemote, branch: localBranch };
   throw new Error(
     'Choose a GitHub remote named origin or configure this branch’s upstream before publishing.',
   );
 }
 
 async function assertPushed(git: Git, head: string): Promise<void> {
-  if (head === (await git('rev-parse', '@{u}'))) return;
+  const upstreamCommit = await git('rev-parse', '@{u}');
+  if (head === upstreamCommit) return;
   const counts = await gitOrEmpty(git, 'rev-list', '--left-right', '--count', '@{u}...HEAD');
   const [behind = 0, ahead = 0] = counts.split(/\s+/).map((text) => Number(text) || 0);
-  if (ahead && !behind) {
+  if (ahead > 0 && behind === 0) {
     throw new PublishPreparationError(
       'GITHUB_PUSH_REQUIRED',
       'The local branch changed after upload. Click Publish again to upload the latest commit.',
     );
   }
+  if (behind > 0 && ahead === 0) {
+    throw new Error('Local branch is behind its upstream. Update it before publishing.');
+  }
   throw new Error(
-    behind && !ahead
-      ? 'Local branch is behind its upstream. Update it before publishing.'
-      : 'Local HEAD does not match the tracked upstream commit. Update and push before publishing.',
+    'Local HEAD does not match the tracked upstream commit. Update and push before publishing.',
   );
 }
 
@@ -111,7 +114,8 @@ export async function resolveGithubPublishState(
 ): Promise<GithubPublishState> {
   const { allowUnpushed, gitPath } = options;
   const git: Git = (...args) => runGit(args, root, { gitPath });
-  if ((await git('rev-parse', '--is-inside-work-tree')) !== 'true') {
+  const isInsideWorkTree = await git('rev-parse', '--is-inside-work-tree');
+  if (isInsideWorkTree !== 'true') {
     throw new Error('Publishing requires a Git workspace. Initialize Git and try again.');
   }
   const localBranch = getBranchName(await gitOrEmpty(git, 'symbolic-ref', '--quiet', 'HEAD'));

@@ -1,7 +1,7 @@
 import { canonicalPathKey } from '../../../../../base/node/canonical-path';
 import { getCheckoutRoot } from '../../../../../base/node/git';
 
-const MOST_NAMES = 5;
+const MAX_NAMED_FILES = 5;
 
 /**
  * Files that were committed separately, because they had changed while hooks ran. Each checkout's list is kept until
@@ -14,14 +14,15 @@ export const recordHookChanges = (checkout: string, files: readonly string[]) =>
   unreported.set(keyOf(checkout), files);
 
 /**
- * Returns a sentence about the files that changed while hooks ran, or an empty text. It doesn't blame the hooks,
- * because someone else may have edited the files at the same time.
+ * Returns a sentence about the files that changed while hooks ran, or an empty text. The sentence doesn't say that the
+ * hooks have changed the files, because someone else may have edited them at the same time.
  */
 export function takeHookChangesNotice(checkout: string): string {
   const files = unreported.get(keyOf(checkout)) ?? [];
   unreported.delete(keyOf(checkout));
   if (files.length === 0) return '';
-  const others = files.length - MOST_NAMES;
-  const names = files.slice(0, MOST_NAMES).join(', ') + (others > 0 ? ` and ${others} more` : '');
+  const others = files.length - MAX_NAMED_FILES;
+  const names =
+    files.slice(0, MAX_NAMED_FILES).join(', ') + (others > 0 ? ` and ${others} more` : '');
   return `Files that changed while the project's hooks ran are in a second commit: ${names}. Check that commit if someone else was editing them.`;
 }

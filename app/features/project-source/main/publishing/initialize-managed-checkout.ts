@@ -26,6 +26,7 @@ import { ensureStarterBaseline } from '../starters/starter-baseline';
 import type { GitIdentity } from './commit';
 import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
+  type CheckoutSetting,
   configureManagedRemote,
   getFormerUrl,
   type ManagedGitConnection,
@@ -73,8 +74,8 @@ const VOSTREL_AS_AUTHOR = Object.entries(SETUP_IDENTITY).flatMap(([part, value])
 type Git = (args: readonly string[], options?: GitRunOptions) => Promise<string>;
 
 const gitOrEmpty = (git: Git, ...args: string[]) => git(args).catch(returnOnGitError(''));
-const isAncestor = (git: Git, one: string, other: string) =>
-  hasGitCommandSucceeded(git(['merge-base', '--is-ancestor', one, other]));
+const isAncestor = (git: Git, ancestor: string, commit: string) =>
+  hasGitCommandSucceeded(git(['merge-base', '--is-ancestor', ancestor, commit]));
 const headOf = (git: Git) => gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}');
 
 /**
@@ -98,8 +99,8 @@ async function moveMain(git: Git, commit: string, before: string): Promise<void>
 /** Returns whether all commits of a branch were made by this setup, including earlier attempts. */
 async function hasOnlySetupCommits(git: Git, head: string, checkpoint: string): Promise<boolean> {
   const baseline = await gitOrEmpty(git, 'config', '--get', 'vostrel.starterBaseline');
-  const known = [checkpoint, ...(baseline ? [baseline] : [])];
-  const authors = await git(['log', '--format=%ae', head, '--not', ...known]);
+  const expectedCommits = [checkpoint, ...(baseline ? [baseline] : [])];
+  const authors = await git(['log', '--format=%ae', head, '--not', ...expectedCommits]);
   return authors.split('\n').every((author) => !author || author === SETUP_IDENTITY.email);
 }
 
@@ -112,17 +113,24 @@ const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}
 async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): Promise<string> {
   // If the first commit has the same files as the checkpoint, the checkpoint contains no ignored files. This avoids a
   // slow check.
-  if (head && (await treeOf(git, head)) === (await treeOf(git, checkpoint))) return checkpoint;
-  const unlimited = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
-  const input = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], unlimited);
-  const check = git(['check-ignore', '-z', '--stdin'], { ...unlimited, input });
-  const ignored = await check.catch(returnOnGitError(''));
-  if (!ignored) return checkpoint;
+  const hasSameFiles = head && (await treeOf(git, head)) === (await treeOf(git, checkpoint));
+  if (hasSameFiles) return checkpoint;
+
+  const listOptions = { preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  const files = await git(['ls-tree', '-r', '-z', '--name-only', checkpoint], listOptions);
+  const checkIgnore = ['check-ignore', '-z', '--stdin'];
+  const ignoredFiles = await git(checkIgnore, { ...listOptions, input: files }).catch(
+    returnOnGitError(''),
+  );
+  if (!ignoredFiles) return checkpoint;
+
+  // Uses a temporary index, because the user's own index must not change.
   const folder = await mkdtemp(join(tmpdir(), 'first-main-'));
   try {
     const env = { ...isolatedFromInheritedRepository(), GIT_INDEX_FILE: join(folder, 'index') };
     await git(['read-tree', checkpoint], { env });
-    await git(['update-index', '--force-remove', '-z', '--stdin'], { env, input: ignored });
+    const removeFiles = ['update-index', '--force-remove', '-z', '--stdin'];
+    await git(removeFiles, { env, input: ignoredFiles });
     const tree = await git(['write-tree'], { env });
     const message = await git(['log', '-1', '--format=%s', checkpoint]);
     const parents = head ? ['-p', head] : [];
@@ -134,23 +142,21 @@ async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): P
 
 /** Returns a commit for the main branch that contains both its own history and the checkpoint. */
 async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
-  const hasItsFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
-  if (await isAncestor(git, head, checkpoint)) return hasItsFiles ? head : checkpoint;
+  const hasSameFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
+  if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
-  if ((await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint')) === head) {
-    if (await hasOnlySetupCommits(git, head, checkpoint)) return checkpoint;
-    if (hasItsFiles) return head;
+
+  // An interrupted setup may have created the current commit.
+  const setupCommit = await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint');
+  if (setupCommit === head) {
+    const isReplaceable = await hasOnlySetupCommits(git, head, checkpoint);
+    if (isReplaceable) return checkpoint;
+    if (hasSameFiles) return head;
   }
+  const tree = `${checkpoint}^{tree}`;
   const parents = ['-p', head, '-p', checkpoint];
-  const message = 'Reconcile managed setup retry';
-  return git([
-    ...VOSTREL_AS_AUTHOR,
-    'commit-tree',
-    `${checkpoint}^{tree}`,
-    ...parents,
-    '-m',
-    message,
-  ]);
+  const message = ['-m', 'Reconcile managed setup retry'];
+  return git([...VOSTREL_AS_AUTHOR, 'commit-tree', tree, ...parents, ...message]);
 }
 
 /**
@@ -195,7 +201,8 @@ async function setUpMain(
     WITHOUT_COMPRESSION,
   ];
   await git([...fetch, checkpointRepository, checkpointSha], { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  if ((await git(['rev-parse', 'FETCH_HEAD'])) !== checkpointSha) {
+  const fetchedCommit = await git(['rev-parse', 'FETCH_HEAD']);
+  if (fetchedCommit !== checkpointSha) {
     throw new Error('Managed Git setup could not verify the initial checkpoint.');
   }
   const checkpoint = await removeIgnoredFiles(git, head, checkpointSha);
@@ -210,9 +217,9 @@ async function setUpMain(
 }
 
 async function readHostMain(git: Git, url: string): Promise<string | null> {
-  const lines = await git(['ls-remote', '--heads', url, MAIN]);
-  if (!lines) return null;
-  const [, commit] = /^([0-9a-f]{40})\trefs\/heads\/main$/.exec(lines) ?? [];
+  const remoteRef = await git(['ls-remote', '--heads', url, MAIN]);
+  if (!remoteRef) return null;
+  const commit = /^([0-9a-f]{40})\trefs\/heads\/main$/.exec(remoteRef)?.[1];
   if (!commit) throw new Error('Managed Git returned an invalid main branch.');
   return commit;
 }
@@ -226,7 +233,8 @@ async function mergeHostMain(
   url: string,
 ): Promise<string> {
   const hostMain = await readHostMain(git, url);
-  if (!hostMain || hostMain === main || (await isAncestor(git, hostMain, main))) return main;
+  if (!hostMain || hostMain === main) return main;
+  if (await isAncestor(git, hostMain, main)) return main;
   const target = `+${MAIN}:refs/remotes/${remote}/main`;
   await git(['fetch', ...WITHOUT_SUBMODULES, '--no-tags', url, target], {
     timeoutMs: GIT_HOOK_TIMEOUT_MS,
@@ -255,7 +263,7 @@ async function mergeHostMain(
  * Returns whether any commit that the remote lacks contains files with secrets. Such a history isn't pushed. Backups
  * continue, because they leave these files out.
  */
-async function holdsSecrets(git: Git, commit: string, remote: string): Promise<boolean> {
+async function containsSecrets(git: Git, commit: string, remote: string): Promise<boolean> {
   const list = ['log', '--format=', '--name-only', '--root', '-c', '-z', '--diff-filter=d'];
   const paths = await git([...list, commit, '--not', `--remotes=${remote}`], {
     maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
@@ -274,7 +282,8 @@ async function pushMain(
   await git(['push', ...WITHOUT_SUBMODULES, remote, `${main}:${MAIN}`], {
     timeoutMs: GIT_HOOK_TIMEOUT_MS,
   });
-  if ((await readHostMain(git, remoteUrl)) !== main) {
+  const hostMain = await readHostMain(git, remoteUrl);
+  if (hostMain !== main) {
     throw new Error(`Managed repository ${projectId} did not confirm its initial main branch.`);
   }
   await withProjectGitLock(root, () => setUpstreamIfMissing(git, remote, 'main'));
@@ -284,15 +293,17 @@ async function pushMain(
  * Pushes the main branch to the project's new, empty repository, after the project was removed and opened again. If
  * that fails, the next backup tries again.
  */
-async function sendMainAgain(git: Git, remote: string, checkout: ManagedCheckout): Promise<void> {
+async function pushMainAgain(git: Git, remote: string, checkout: ManagedCheckout): Promise<void> {
   const main = await gitOrEmpty(git, 'rev-parse', '--verify', '--quiet', MAIN);
   if (!main) return;
   try {
-    if (await readHostMain(git, checkout.connection.remoteUrl)) {
+    const hostMain = await readHostMain(git, checkout.connection.remoteUrl);
+    if (hostMain) {
       await withProjectGitLock(checkout.root, () => setUpstreamIfMissing(git, remote, 'main'));
-    } else if (!(await holdsSecrets(git, main, remote))) {
-      await pushMain(git, main, remote, checkout);
+      return;
     }
+    const hasSecrets = await containsSecrets(git, main, remote);
+    if (!hasSecrets) await pushMain(git, main, remote, checkout);
   } catch (error) {
     console.warn(`The main branch of ${checkout.root} could not be synced yet:`, error);
   }
@@ -309,20 +320,60 @@ interface Setup {
 }
 
 /** The checkouts that are completely set up. Each is checked again when the text of its settings changes. */
-const completed = new Map<string, { facts: string; setup: Setup }>();
+const completedSetups = new Map<string, { settingsKey: string; setup: Setup }>();
+
+const readConfigFile = (root: string) =>
+  readFile(join(root, '.git/config'), 'utf8').catch(() => '');
+
+/** Updates the connection of a checkout that has a main branch already. */
+async function updateConnection(
+  { connection, gitPath }: ManagedCheckout,
+  root: string,
+  head: string,
+  settings: readonly CheckoutSetting[],
+): Promise<Setup> {
+  const remote = await configureManagedRemote(root, connection, gitPath, settings);
+  await removeLegacyManagedHooks(root, gitPath, settings);
+  const hasNewRepository = getFormerUrl(settings, connection.remoteUrl) !== null;
+  const hasUpstream = Boolean(findSettingValue(settings, 'branch.main.remote'));
+  const isCutOff = remote === 'origin' && (hasNewRepository || !hasUpstream);
+  return { head, remote, main: null, isCutOff };
+}
+
+/** Connects a checkout for the first time, and creates its main branch. */
+async function connectNewCheckout(
+  checkout: ManagedCheckout,
+  root: string,
+  git: Git,
+  head: string,
+): Promise<Setup> {
+  const { connection, gitPath } = checkout;
+  await ensureProjectGitRepository(root, gitPath);
+  const topLevel = await realpath(await git(['rev-parse', '--show-toplevel']));
+  if (topLevel !== root) throw new Error('Managed Git setup requires the project root.');
+  const remote = await configureManagedRemote(root, connection, gitPath);
+  await removeLegacyManagedHooks(root, gitPath);
+  const canSetUp = await switchToMain(git, head);
+  const main = canSetUp ? await setUpMain(git, head, checkout) : null;
+  return { head, remote, main };
+}
 
 async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise<Setup> {
-  const { connection, gitPath } = checkout;
   await ensureStarterBaseline(root);
   const hasRepository = hasGitEntry(root);
-  const readText = () => readFile(join(root, '.git/config'), 'utf8').catch(() => '');
-  const text = await readText();
-  const facts = JSON.stringify([text, connection]);
-  const known = completed.get(root);
-  const written = await readCurrentBranch(root);
-  if (written && known?.facts === facts) return { ...known.setup, head: written.commit };
+  const configText = await readConfigFile(root);
+  const settingsKey = JSON.stringify([configText, checkout.connection]);
+  const currentBranch = await readCurrentBranch(root);
+  const completed = completedSetups.get(root);
+  if (currentBranch && completed?.settingsKey === settingsKey) {
+    return { ...completed.setup, head: currentBranch.commit };
+  }
+
   const [settings, head] = hasRepository
-    ? await Promise.all([readCheckoutSettings(root, gitPath), written?.commit ?? headOf(git)])
+    ? await Promise.all([
+        readCheckoutSettings(root, checkout.gitPath),
+        currentBranch?.commit ?? headOf(git),
+      ])
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
@@ -330,24 +381,15 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }
-  if (head && setting('vostrel.initialized') === 'true') {
-    const remote = await configureManagedRemote(root, connection, gitPath, settings);
-    await removeLegacyManagedHooks(root, gitPath, settings);
-    const isNext = getFormerUrl(settings, connection.remoteUrl) !== null;
-    const isCutOff = remote === 'origin' && (isNext || !setting('branch.main.remote'));
-    const setup = { head, remote, main: null, isCutOff };
-    if (text && !isCutOff && (await readText()) === text) completed.set(root, { facts, setup });
-    return setup;
-  }
+  const isInitialized = head && setting('vostrel.initialized') === 'true';
+  if (!isInitialized) return connectNewCheckout(checkout, root, git, head);
 
-  await ensureProjectGitRepository(root, gitPath);
-  if ((await realpath(await git(['rev-parse', '--show-toplevel']))) !== root) {
-    throw new Error('Managed Git setup requires the project root.');
+  const setup = await updateConnection(checkout, root, head, settings);
+  if (configText && !setup.isCutOff) {
+    const hasSameSettings = (await readConfigFile(root)) === configText;
+    if (hasSameSettings) completedSetups.set(root, { settingsKey, setup });
   }
-  const remote = await configureManagedRemote(root, connection, gitPath);
-  await removeLegacyManagedHooks(root, gitPath);
-  const canSetUp = await switchToMain(git, head);
-  return { head, remote, main: canSetUp ? await setUpMain(git, head, checkout) : null };
+  return setup;
 }
 
 const setups = new SharedFlights<Setup | null>();
@@ -358,12 +400,13 @@ export async function waitForMainBranchSetup(root: string): Promise<void> {
   if (setups.isUnderWay(key)) await setups.run(key, async () => null).catch(() => {});
 }
 
-const sendings = new SharedFlights<void>();
+const mainBranchPushes = new SharedFlights<void>();
 
 /** Waits until a new project's main branch was pushed, because publishing builds on it. */
 export async function waitForMainBranchPush(root: string): Promise<void> {
   const key = canonicalPathKey(root);
-  if (sendings.isUnderWay(key)) await sendings.run(key, async () => {}).catch(() => {});
+  if (mainBranchPushes.isUnderWay(key))
+    await mainBranchPushes.run(key, async () => {}).catch(() => {});
 }
 
 export interface InitializedCheckout {
@@ -371,6 +414,23 @@ export interface InitializedCheckout {
   commit: string | null;
   /** Pushes the main branch. Call it without holding a lock, because it takes long in a large project. */
   sendMain: () => Promise<void>;
+}
+
+/** Pushes a new main branch, and marks the setup as complete. */
+async function sendNewMain(
+  git: Git,
+  main: string,
+  remote: string,
+  checkout: ManagedCheckout,
+  root: string,
+): Promise<void> {
+  const hasSecrets = await containsSecrets(git, main, remote);
+  if (hasSecrets) return;
+  await pushMain(git, main, remote, checkout);
+  await withProjectGitLock(root, async () => {
+    await git(['config', 'vostrel.initialized', 'true']);
+    await gitOrEmpty(git, 'config', '--unset-all', 'vostrel.setupCheckpoint');
+  });
 }
 
 /**
@@ -391,17 +451,12 @@ export async function initializeManagedCheckout(
     const setup = await setups.run(key, () => setUp(checkout, root, git));
     const { head = '', remote = '', isCutOff } = setup ?? {};
     const { remoteUrl } = checkout.connection;
-    const main = setup?.main && (await mergeHostMain(root, git, setup.main, remote, remoteUrl));
+    const main = setup?.main ? await mergeHostMain(root, git, setup.main, remote, remoteUrl) : null;
     const send = async () => {
-      if (isCutOff) await sendMainAgain(git, remote, checkout);
-      if (!main || (await holdsSecrets(git, main, remote))) return;
-      await pushMain(git, main, remote, checkout);
-      await withProjectGitLock(root, async () => {
-        await git(['config', 'vostrel.initialized', 'true']);
-        await gitOrEmpty(git, 'config', '--unset-all', 'vostrel.setupCheckpoint');
-      });
+      if (isCutOff) await pushMainAgain(git, remote, checkout);
+      if (main) await sendNewMain(git, main, remote, checkout, root);
     };
-    const sendMain = () => sendings.run(key, () => withoutGitHooks(send));
+    const sendMain = () => mainBranchPushes.run(key, () => withoutGitHooks(send));
     return { commit: main || head || null, sendMain };
   });
 }

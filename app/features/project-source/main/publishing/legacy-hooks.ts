@@ -31,7 +31,8 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
   const setting = ['config', '--local'];
   const isInUse = async () => {
     const read = [...setting, '--null', '--default', '', '--get', 'core.hooksPath'];
-    return (await git(read)).replace(/\0$/, '') === folder;
+    const hooksFolder = await git(read);
+    return hooksFolder.replace(/\0$/, '') === folder;
   };
   if (!(await isInUse())) return;
   try {
@@ -49,29 +50,40 @@ export async function removeLegacyHooks(checkout: string, git: GitRunner): Promi
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }
 
+const isRealFolder = async (path: string): Promise<boolean> => {
+  const status = await lstat(path).catch(() => null);
+  return status?.isDirectory() ?? false;
+};
+
 /** Returns the `.git` folder of the project's main worktree. Fails if the repository is stored elsewhere. */
 async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
-  const own = join(root, '.git');
-  const hasOwn = (await lstat(own).catch(() => null))?.isDirectory();
-  if (hasOwn && !(await realPathOf(join(own, 'commondir')))) return own;
+  const ownFolder = join(root, '.git');
+  if (await isRealFolder(ownFolder)) {
+    // This file names the folder in which another repository stores its data.
+    const commonFolderFile = await realPathOf(join(ownFolder, 'commondir'));
+    if (!commonFolderFile) return ownFolder;
+  }
 
-  const [common, listing] = await Promise.all([
+  const [commonFolder, worktreeList] = await Promise.all([
     git(['rev-parse', '--path-format=absolute', '--git-common-dir']),
     git(['worktree', 'list', '--porcelain', '-z']),
   ]);
-  const listed = parseWorktrees(listing).map(({ path }) => realPathOf(path));
-  const [primary, ...others] = await Promise.all(listed);
-  if (!primary || ![primary, ...others].includes(root)) {
+  const worktrees = await Promise.all(
+    parseWorktrees(worktreeList).map(({ path }) => realPathOf(path)),
+  );
+  const [mainWorktree] = worktrees;
+  if (!mainWorktree || !worktrees.includes(root)) {
     throw new Error('Managed Git metadata must belong to the project worktree family.');
   }
-  const primaryFolder = join(primary, '.git');
-  if (!(await lstat(primaryFolder).catch(() => null))?.isDirectory()) {
+  const mainGitFolder = join(mainWorktree, '.git');
+  if (!(await isRealFolder(mainGitFolder))) {
     throw new Error('Managed Git metadata must be stored in the primary project worktree.');
   }
-  if ((await realPathOf(common)) !== (await realPathOf(primaryFolder))) {
+  const isInMainWorktree = (await realPathOf(commonFolder)) === (await realPathOf(mainGitFolder));
+  if (!isInMainWorktree) {
     throw new Error('Managed Git metadata must be inside the primary project worktree.');
   }
-  return common;
+  return commonFolder;
 }
 
 /**

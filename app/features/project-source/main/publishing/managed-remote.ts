@@ -38,11 +38,16 @@ export async function readCheckoutSettings(
   gitPath = resolvedGitPath,
 ): Promise<CheckoutSetting[]> {
   const list = ['config', '--list', '--null', '--show-scope'];
-  const parts = (await runGit(list, root, { gitPath, preserveOutput: true })).split('\0');
-  return parts.flatMap((part, index) => {
-    const [setting] = index % 2 === 0 ? parseGitSettings(parts[index + 1] ?? '') : [];
-    return setting ? [{ isLocal: part === 'local', ...setting }] : [];
-  });
+  const output = await runGit(list, root, { gitPath, preserveOutput: true });
+  // Git prints the scope of each setting before the setting itself.
+  const fields = output.split('\0');
+  const settings: CheckoutSetting[] = [];
+  for (let index = 0; index + 1 < fields.length; index += 2) {
+    const isLocal = fields[index] === 'local';
+    const [setting] = parseGitSettings(fields[index + 1] ?? '');
+    if (setting) settings.push({ isLocal, ...setting });
+  }
+  return settings;
 }
 
 /**
@@ -106,11 +111,13 @@ async function setLocally(
   key: string,
   values: readonly string[],
 ): Promise<void> {
-  const currentSettings = present.filter((one) => one.isLocal && one.key === listedKey(key));
-  const isRight =
+  const currentSettings = present.filter(
+    (setting) => setting.isLocal && setting.key === listedKey(key),
+  );
+  const hasTheseValues =
     currentSettings.length === values.length &&
     currentSettings.every(({ value }, index) => value === values[index]);
-  if (isRight) return;
+  if (hasTheseValues) return;
   const [first, ...others] = values;
   if (first === undefined) await git('config', '--local', '--unset-all', key);
   else await git('config', '--local', '--replace-all', key, first);
@@ -126,11 +133,13 @@ const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credent
  */
 export async function renewCredentialHelper(root: string, credentialHelper: string): Promise<void> {
   const gitFolder = findGitFolder(root);
-  const config = gitFolder && join(await resolveCommonGitFolder(gitFolder), 'config');
-  const text = (config && (await readFileIfPresent(config))) || '';
+  if (!gitFolder) return;
+  const configFile = join(await resolveCommonGitFolder(gitFolder), 'config');
+  const text = (await readFileIfPresent(configFile)) ?? '';
+  if (!text.includes('[vostrel]')) return;
   // Compares only the parts between the quotation marks, because git escapes the marks when it writes the setting.
-  const isRight = credentialHelper.split('"').every((part) => text.includes(part));
-  if (isRight || !text.includes('[vostrel]')) return;
+  const isUpToDate = credentialHelper.split('"').every((part) => text.includes(part));
+  if (isUpToDate) return;
   const settings = await readCheckoutSettings(root);
   const url = findSettingValue(settings, 'vostrel.remoteurl');
   if (!url) return;
@@ -172,7 +181,9 @@ export async function setUpstreamIfMissing(
   remote: string,
   branch: string,
 ): Promise<void> {
-  if (await git(['config', '--get', `branch.${branch}.remote`]).catch(returnOnGitError(''))) return;
+  const readUpstream = git(['config', '--get', `branch.${branch}.remote`]);
+  const currentUpstream = await readUpstream.catch(returnOnGitError(''));
+  if (currentUpstream) return;
   await git(['config', `branch.${branch}.merge`, `refs/heads/${branch}`]);
   await git(['config', `branch.${branch}.remote`, remote]);
 }
@@ -184,15 +195,19 @@ export async function setUpstreamIfMissing(
 export async function removeManagedRemote(root: string, projectId: string): Promise<void> {
   const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);
   const setting = (name: string) => findSettingValue(settings, name);
-  const [remote, url] = [setting('vostrel.remote'), setting('vostrel.remoteurl')];
+  const remote = setting('vostrel.remote');
+  const url = setting('vostrel.remoteurl');
+  const repositoryPath = `${setting('vostrel.repository')}.git`;
   // Does nothing if the folder belongs to another project by now.
-  const isOurs = `${setting('vostrel.repository')}.git` === getVostrelGitRepositoryPath(projectId);
-  if (!isOurs || !remote || !url) return;
+  const isSameProject = repositoryPath === getVostrelGitRepositoryPath(projectId);
+  if (!isSameProject || !remote || !url) return;
+
   const git = (...args: string[]) => runGit(args, root);
-  const has = (section: string) => settings.some(({ key }) => key.startsWith(`${section}.`));
-  if (sameRemote(setting(`remote.${remote}.url`) ?? '', url)) await git('remote', 'remove', remote);
+  const hasSameUrl = sameRemote(setting(`remote.${remote}.url`) ?? '', url);
+  if (hasSameUrl) await git('remote', 'remove', remote);
   for (const section of [`credential.${url}`, `http.${new URL(url).origin}/`]) {
-    if (has(section)) await git('config', '--local', '--remove-section', section);
+    const hasSection = settings.some(({ key }) => key.startsWith(`${section}.`));
+    if (hasSection) await git('config', '--local', '--remove-section', section);
   }
   // Removes these settings last. If this is interrupted, they are needed to find the other settings again.
   for (const name of ['remoteUrl', 'remote', 'repository']) {

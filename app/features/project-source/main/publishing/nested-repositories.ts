@@ -24,18 +24,12 @@ const FOLDERS_AT_ONCE = 16;
 /** Lists the paths of a checkout's submodules, as named in `.gitmodules`. */
 export async function listSubmodules(root: string, run: GitRunOptions = {}): Promise<string[]> {
   if (!existsSync(join(root, '.gitmodules'))) return [];
-  const ask = [
-    'config',
-    '--null',
-    '--file',
-    '.gitmodules',
-    '--get-regexp',
-    '^submodule\\..*\\.path$',
-  ];
-  const listing = await runGit(ask, root, { ...run, preserveOutput: true }).catch(
+  const readFile = ['config', '--null', '--file', '.gitmodules'];
+  const readPaths = [...readFile, '--get-regexp', '^submodule\\..*\\.path$'];
+  const settings = await runGit(readPaths, root, { ...run, preserveOutput: true }).catch(
     returnOnGitError(''),
   );
-  return parseGitSettings(listing).map(({ value }) => value);
+  return parseGitSettings(settings).map(({ value }) => value);
 }
 
 /**
@@ -48,8 +42,12 @@ export const isInSubmodule = async (root: string, path: string): Promise<boolean
 /** Lists paths that are newly staged as links to another repository's commit, and not as files. */
 async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
-  const records = await listWithGit(list, root, run);
-  return records.filter((_, index) => index % 2 === 1 && / 160000 /.test(records[index - 1] ?? ''));
+  // Each path follows a field with the file's modes. 160000 is the mode of such a link.
+  const fields = await listWithGit(list, root, run);
+  return fields.filter((_field, index) => {
+    const isPath = index % 2 === 1;
+    return isPath && / 160000 /.test(fields[index - 1] ?? '');
+  });
 }
 
 export const createNestedRepositoryMessage = (path: string): string =>
@@ -58,34 +56,39 @@ export const createNestedRepositoryMessage = (path: string): string =>
 /** Returns whether a folder is another worktree of the same repository. */
 async function isOwnWorktree(root: string, path: string): Promise<boolean> {
   if (!hasGitEntry(join(root, path))) return false;
-  const common = [root, join(root, path)].map(async (folder) =>
-    resolveCommonGitFolder(findGitFolder(folder) ?? folder),
-  );
-  const [own, inner] = await Promise.all(common);
-  return isSameFolder(own, inner);
+  const findCommonGitFolder = async (folder: string) =>
+    resolveCommonGitFolder(findGitFolder(folder) ?? folder);
+  const [ownGitFolder, nestedGitFolder] = await Promise.all([
+    findCommonGitFolder(root),
+    findCommonGitFolder(join(root, path)),
+  ]);
+  return isSameFolder(ownGitFolder, nestedGitFolder);
 }
 
 /** The number of folder levels that are searched for nested repositories. */
 const MAX_DEPTH = 2;
-const isLookedInto = (name: string) => !name.startsWith('.') && name !== 'node_modules';
+const isSearched = (name: string) => !name.startsWith('.') && name !== 'node_modules';
 
 /**
- * Lists the nested repositories in a folder, except for submodules and worktrees. Worktrees of the project don't get
- * their files.
+ * Lists the nested repositories in a folder, except for submodules and worktrees. Their files are missing in new
+ * worktrees of the project.
  */
 export async function listNestedRepositories(root: string): Promise<string[]> {
   const submodules = await listSubmodules(root);
-  const listIn = async (above: string, depth: number): Promise<string[]> => {
-    const entries = await readdir(join(root, above), { withFileTypes: true }).catch(() => []);
-    const folders = entries.filter((entry) => entry.isDirectory() && isLookedInto(entry.name));
-    const found = await mapWithConcurrency(FOLDERS_AT_ONCE, folders, async ({ name }) => {
-      const path = above ? `${above}/${name}` : name;
-      if (!hasGitEntry(join(root, path))) return depth < MAX_DEPTH ? listIn(path, depth + 1) : [];
-      return submodules.includes(path) || (await isOwnWorktree(root, path)) ? [] : [path];
+  const searchFolder = async (parent: string, depth: number): Promise<string[]> => {
+    const entries = await readdir(join(root, parent), { withFileTypes: true }).catch(() => []);
+    const folders = entries.filter((entry) => entry.isDirectory() && isSearched(entry.name));
+    const repositories = await mapWithConcurrency(FOLDERS_AT_ONCE, folders, async ({ name }) => {
+      const path = parent ? `${parent}/${name}` : name;
+      const isRepository = hasGitEntry(join(root, path));
+      if (!isRepository) return depth < MAX_DEPTH ? searchFolder(path, depth + 1) : [];
+      if (submodules.includes(path)) return [];
+      return (await isOwnWorktree(root, path)) ? [] : [path];
     });
-    return found.flat();
+    return repositories.flat();
   };
-  return (await listIn('', 1)).sort();
+  const paths = await searchFolder('', 1);
+  return paths.sort();
 }
 
 /**
@@ -104,10 +107,25 @@ async function removeOutdatedIgnoreLines(root: string): Promise<void> {
   let updatedText = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
     // Keeps the rule if this checkout has no such folder, because all checkouts of the repository share the rules.
-    const isTaken = isFolder(join(root, name)) && !(await isOwnWorktree(root, name));
-    if (isTaken) updatedText = updatedText.replace(`${ignoreLinesFor(name).join('\n')}\n`, '');
+    if (!isFolder(join(root, name))) continue;
+    const isStillWorktree = await isOwnWorktree(root, name);
+    if (isStillWorktree) continue;
+    updatedText = updatedText.replace(`${ignoreLinesFor(name).join('\n')}\n`, '');
   }
   if (updatedText !== text) await writeFileAtomically(file, updatedText, 0o644);
+}
+
+/** Makes git ignore a nested worktree, whose changes are committed on its own branch. */
+async function excludeNestedWorktree(
+  root: string,
+  path: string,
+  isStaged: boolean,
+  run: GitRunOptions,
+): Promise<void> {
+  await addLocalIgnoreRules(root, ignoreLinesFor(path), run);
+  if (!isStaged) return;
+  const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
+  await runGit(unstage, root, run);
 }
 
 /**
@@ -123,19 +141,18 @@ export async function findNestedRepositoryError(
   await removeOutdatedIgnoreLines(root);
   const gitlinks = await listNewGitlinks(root, run);
   const submodules = gitlinks.length > 0 ? await listSubmodules(root, run) : [];
+  const stagedRepositories = gitlinks.filter((path) => !submodules.includes(path));
   const untracked = stagedOnly
     ? []
     : await listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run);
-  const unlistedGitlinks = gitlinks.filter((path) => !submodules.includes(path));
+  // Git lists all files of an ordinary folder, but only the folder itself for a nested repository.
   const untrackedRepositories = untracked
     .filter((path) => path.endsWith('/'))
     .map((path) => path.slice(0, -1));
-  for (const path of [...unlistedGitlinks, ...untrackedRepositories]) {
-    if (!(await isOwnWorktree(root, path))) return createNestedRepositoryMessage(path);
-    // Makes git ignore a nested worktree, whose changes are committed on its own branch.
-    await addLocalIgnoreRules(root, ignoreLinesFor(path), run);
-    const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
-    if (unlistedGitlinks.includes(path)) await runGit(unstage, root, run);
+  for (const path of [...stagedRepositories, ...untrackedRepositories]) {
+    const isWorktree = await isOwnWorktree(root, path);
+    if (!isWorktree) return createNestedRepositoryMessage(path);
+    await excludeNestedWorktree(root, path, stagedRepositories.includes(path), run);
   }
   return null;
 }

@@ -18,16 +18,18 @@ export async function listUncommittableChanges(
   gitStatus: string,
   run: GitRunOptions = {},
 ): Promise<string[]> {
-  const added = /(?:^|\0)1 A[^\0]*\.env/i.test(gitStatus)
+  // Most statuses contain no such file, so this avoids splitting the whole text for them.
+  const mayHaveSecrets = /(?:^|\0)1 A[^\0]*\.env/i.test(gitStatus);
+  const addedFiles = mayHaveSecrets
     ? splitAtNul(gitStatus).flatMap((record) => ADDED.exec(record)?.[1] ?? [])
     : [];
-  const secrets = added.filter(isPrivateEnvFile);
-  const ignored = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--'];
-  const [carried, leftOut] = await Promise.all([
+  const secretFiles = addedFiles.filter(isPrivateEnvFile);
+  const listIgnored = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--'];
+  const [submodules, ignoredSecretFiles] = await Promise.all([
     listSubmodulesWithCarriedChanges(root, gitStatus, run),
-    secrets.length > 0
-      ? listWithGit(['--literal-pathspecs', ...ignored, ...secrets], root, run)
+    secretFiles.length > 0
+      ? listWithGit(['--literal-pathspecs', ...listIgnored, ...secretFiles], root, run)
       : [],
   ]);
-  return [...carried, ...leftOut];
+  return [...submodules, ...ignoredSecretFiles];
 }

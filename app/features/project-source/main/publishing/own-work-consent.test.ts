@@ -20,7 +20,7 @@ import {
 } from '../deployments/publish-current-workspace';
 import { isPublishedToGitHub } from '../deployments/published-project';
 import { repositorySyncIpcError } from '../github-sync/sync-failure';
-import { syncGithubRepository, UnaskedFilesError } from '../github-sync/sync-github-repository';
+import { MissingConsentError, syncGithubRepository } from '../github-sync/sync-github-repository';
 import { HostOperationRouter } from '../host-actions/host-operation-router';
 import { createHostServices } from '../host-actions/host-services-fixture';
 import { commitFile, makeRepository } from '../project-fixture';
@@ -236,7 +236,7 @@ const SENDING_METHODS: Record<string, SendingMethod> = {
       (error) => ({
         isDone: false,
         said: repositorySyncIpcError(error).error,
-        asked: error instanceof UnaskedFilesError ? error.question.ownFiles : undefined,
+        asked: error instanceof MissingConsentError ? error.question.ownFiles : undefined,
       }),
     ),
   /** The dialog before publishing lists all of the user's commits and files. “Publish” agrees to push them. */

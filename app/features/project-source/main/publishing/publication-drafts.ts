@@ -2,34 +2,40 @@ import type { GitRunner } from './legacy-hooks';
 
 const USUAL_LIMIT = 18_000;
 const ROOM_FOR_NOTE = 96;
-const LEAST_EXCERPT = 512;
+const MIN_EXCERPT_LENGTH = 512;
 const OMISSION_NOTE = '\n[Remaining file diff omitted]\n';
 
 /** Shortens the diff of one file. Leaves out a long header, so that the first change is included. */
-function shortenSection(section: string, allowance: number): string {
-  if (section.length <= allowance) return section;
-  const firstHunk = section.indexOf('\n@@');
-  const isFar = firstHunk > allowance / 2;
-  const text = isFar ? section.slice(0, section.indexOf('\n')) + section.slice(firstHunk) : section;
-  return text.slice(0, Math.max(0, allowance - OMISSION_NOTE.length)) + OMISSION_NOTE;
+function shortenFileDiff(fileDiff: string, maxLength: number): string {
+  if (fileDiff.length <= maxLength) return fileDiff;
+  let text = fileDiff;
+  const firstHunk = fileDiff.indexOf('\n@@');
+  if (firstHunk > maxLength / 2) {
+    const firstLine = fileDiff.slice(0, fileDiff.indexOf('\n'));
+    text = firstLine + fileDiff.slice(firstHunk);
+  }
+  return text.slice(0, Math.max(0, maxLength - OMISSION_NOTE.length)) + OMISSION_NOTE;
 }
 
 /** Shortens a long diff to excerpts from files that are spread evenly over it. */
 export function shortenPublicationDiff(diff: string, limit = USUAL_LIMIT): string {
   if (diff.length <= limit) return diff;
   if (limit <= ROOM_FOR_NOTE) return diff.slice(0, limit);
-  const sections = diff.split(/^(?=diff --git )/m);
-  const count = sections.length;
-  const most = Math.max(1, Math.floor((limit - ROOM_FOR_NOTE) / LEAST_EXCERPT));
-  const kept = Math.min(count, most);
+  const fileDiffs = diff.split(/^(?=diff --git )/m);
+  const fileCount = fileDiffs.length;
+  const maxExcerpts = Math.max(1, Math.floor((limit - ROOM_FOR_NOTE) / MIN_EXCERPT_LENGTH));
+  const excerptCount = Math.min(fileCount, maxExcerpts);
+  const omittedCount = fileCount - excerptCount;
   const note =
-    kept < count
-      ? `\n[Representative excerpts: ${kept} of ${count} files; ${count - kept} file diffs omitted]\n`
+    omittedCount > 0
+      ? `\n[Representative excerpts: ${excerptCount} of ${fileCount} files; ${omittedCount} file diffs omitted]\n`
       : '';
-  const allowance = Math.floor((limit - note.length) / kept);
-  const excerpts = Array.from({ length: kept }, (_, index) => {
-    const chosen = kept === 1 ? 0 : Math.floor((index * (count - 1)) / (kept - 1));
-    return shortenSection(sections[chosen] ?? '', allowance);
+
+  const excerptLength = Math.floor((limit - note.length) / excerptCount);
+  const lastExcerpt = Math.max(1, excerptCount - 1);
+  const excerpts = Array.from({ length: excerptCount }, (_, index) => {
+    const fileIndex = Math.floor((index * (fileCount - 1)) / lastExcerpt);
+    return shortenFileDiff(fileDiffs[fileIndex] ?? '', excerptLength);
   });
   return excerpts.join('') + note;
 }
@@ -43,9 +49,9 @@ export interface PublicationBranchChanges {
   branch_diff_summary: string;
 }
 
-const MOST_COMMITS = 100;
-const MOST_FILES = 500;
-const LONGEST_DIFFSTAT = 2000;
+const MAX_COMMITS = 100;
+const MAX_FILES = 500;
+const MAX_DIFFSTAT_LENGTH = 2000;
 
 /**
  * Commits of the branch whose changes are already in the base under other IDs. A description of the branch leaves them
@@ -67,19 +73,19 @@ export async function readPublicationBranchChanges(
   known?: AlreadyMergedWork | null,
 ): Promise<PublicationBranchChanges> {
   const range = known?.range ?? [`${baseRef}...HEAD`];
-  const newer = known ? ['--no-merges', '--ignore-missing', `^${known.last}`] : [];
+  const onlyNewer = known ? ['--no-merges', '--ignore-missing', `^${known.last}`] : [];
   const [subjects, paths, diffstat, diff] = await Promise.all([
-    git(['log', '--format=%s', `${baseRef}..HEAD`, ...newer]),
+    git(['log', '--format=%s', `${baseRef}..HEAD`, ...onlyNewer]),
     git(['diff', '--name-only', ...range]),
     git(['diff', '--no-color', '--stat', ...range]),
     // If the diff is too long to be read, the texts are written from its statistics.
     git(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...range]).catch(() => ''),
   ]);
-  const linesOf = (text: string, most: number) => text.split('\n').filter(Boolean).slice(0, most);
+  const splitLines = (text: string) => text.split('\n').filter(Boolean);
   return {
-    commits: linesOf(subjects, MOST_COMMITS),
-    changed_files: linesOf(paths, MOST_FILES),
-    diffstat: diffstat.slice(0, LONGEST_DIFFSTAT),
+    commits: splitLines(subjects).slice(0, MAX_COMMITS),
+    changed_files: splitLines(paths).slice(0, MAX_FILES),
+    diffstat: diffstat.slice(0, MAX_DIFFSTAT_LENGTH),
     branch_diff_summary: shortenPublicationDiff(diff || diffstat),
   };
 }

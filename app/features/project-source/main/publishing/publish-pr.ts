@@ -14,7 +14,7 @@ interface PublishPullRequest<Result> {
   /** The remote that must already have the branch; “origin” by default. */
   remote?: string;
   /** The commit of the branch on the remote. */
-  sent: string;
+  pushedCommit: string;
   git: GitRunner;
   readCheckout: () => Promise<GitPublishState>;
   draft: () => Promise<PullRequestText>;
@@ -26,26 +26,26 @@ interface PublishPullRequest<Result> {
 export async function publishPrWithDraft<Result>({
   branch,
   remote = 'origin',
-  sent,
+  pushedCommit,
   git,
   readCheckout,
   draft,
   prepareWrite,
 }: PublishPullRequest<Result>): Promise<Result> {
   /** Returns the checked-out commit if it was pushed and there are no uncommitted changes, otherwise null. */
-  const readHead = async (remoteHead: string | Promise<string>): Promise<string | null> => {
-    const [state, there] = await Promise.all([readCheckout(), remoteHead]);
-    const head = state.localHeadSha;
-    return head === there && !state.hasChanges && state.branch === branch ? head : null;
+  const readPushedHead = async (remoteHead: string | Promise<string>): Promise<string | null> => {
+    const [state, remoteCommit] = await Promise.all([readCheckout(), remoteHead]);
+    const isPushed = state.branch === branch && state.localHeadSha === remoteCommit;
+    return isPushed && !state.hasChanges ? state.localHeadSha : null;
   };
 
-  const head = await readHead(sent);
+  const head = await readPushedHead(pushedCommit);
   if (!head) throw new Error(COMMIT_FIRST);
   const text = await draft();
-  const [write, now] = await Promise.all([
+  const [write, currentHead] = await Promise.all([
     prepareWrite(text, head),
-    readHead(readRemoteHead(git, remote, branch)),
+    readPushedHead(readRemoteHead(git, remote, branch)),
   ]);
-  if (now !== head) throw new Error(BRANCH_MOVED);
+  if (currentHead !== head) throw new Error(BRANCH_MOVED);
   return write();
 }

@@ -18,7 +18,7 @@ import type { GitPublishState } from '../../contract/publish-state';
 import { listUncommittableChanges } from './never-committed';
 import { statusRecordsInPieces } from './status-records';
 
-const NOTHING: ReadonlySet<string> = new Set();
+const NO_PATHS: ReadonlySet<string> = new Set();
 
 /** Parses the output of `git status --porcelain=v2` in short steps, because it may list thousands of files. */
 function* publishStateInPieces(
@@ -45,8 +45,8 @@ function* publishStateInPieces(
 
   const head = headers.get('branch.head');
   const commit = headers.get('branch.oid');
-  const [, ahead = 0, behind = 0] =
-    /\+(\d+)\s+-(\d+)/.exec(headers.get('branch.ab') ?? '')?.map(Number) ?? [];
+  const { ahead = 0, behind = 0 } =
+    /\+(?<ahead>\d+)\s+-(?<behind>\d+)/.exec(headers.get('branch.ab') ?? '')?.groups ?? {};
   const changedFiles = [...new Set([...staged, ...unstaged, ...untracked, ...conflicted])];
   const localHeadSha = commit && commit !== '(initial)' ? commit : null;
   return {
@@ -63,13 +63,13 @@ function* publishStateInPieces(
     conflicted: conflicted.size,
     hasUpstream: Boolean(headers.get('branch.upstream')),
     hasHead: localHeadSha !== null,
-    ahead,
-    behind,
+    ahead: Number(ahead),
+    behind: Number(behind),
   };
 }
 
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
-  runWithoutPauses(publishStateInPieces(output, NOTHING));
+  runWithoutPauses(publishStateInPieces(output, NO_PATHS));
 
 /** The time limit for reading the state that a panel shows. */
 const PANEL_TIMEOUT_MS = 10_000;
@@ -108,16 +108,20 @@ export async function readGitPublishState(
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     },
   );
-  const state = await runWithPauses(publishStateInPieces(output, NOTHING), signal);
+  const state = await runWithPauses(publishStateInPieces(output, NO_PATHS), signal);
   if (!state.hasChanges) return state;
-  const run = { gitPath, signal, timeoutMs };
+  const runOptions = { gitPath, signal, timeoutMs };
+  // A changed folder, which git lists with a slash, can contain files with secrets.
   const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
-  const [secrets, others] = await Promise.all([
-    isForCommit && state.changedFiles.some(mayBeSecret) ? listNewEnvFiles(checkout, run) : NOTHING,
-    listUncommittableChanges(getCheckoutRoot(checkout), output, run),
+  const leavesOutSecrets = isForCommit && state.changedFiles.some(mayBeSecret);
+  const [newEnvFiles, otherFiles] = await Promise.all([
+    leavesOutSecrets ? listNewEnvFiles(checkout, runOptions) : NO_PATHS,
+    listUncommittableChanges(getCheckoutRoot(checkout), output, runOptions),
   ]);
-  const leftOut = new Set([...secrets, ...others]);
-  return leftOut.size > 0 ? runWithPauses(publishStateInPieces(output, leftOut), signal) : state;
+  const neverCommitted = new Set([...newEnvFiles, ...otherFiles]);
+  if (neverCommitted.size === 0) return state;
+  // Computes the state again, this time without these files.
+  return runWithPauses(publishStateInPieces(output, neverCommitted), signal);
 }
 
 /**

@@ -298,7 +298,9 @@ describe('a push', () => {
     await git('branch', '-m', 'better-name');
     await commitFile(project, 'b', 'b');
     const push = pushGitBranch(project).catch(createBranchPushErrorHandler('better-name'));
-    await expect(push).rejects.toThrow('better-name tracks work on the remote. Ask the agent');
+    await expect(push).rejects.toThrow(
+      'better-name tracks a remote branch with another name, work. Ask the agent',
+    );
     expect(await remoteHead('work')).toBe(sent);
 
     await git('checkout', '-qb', 'work/more');

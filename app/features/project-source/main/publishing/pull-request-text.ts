@@ -13,35 +13,40 @@ const digestOf = (text: string) => createHash('sha256').update(text).digest('hex
  * or description since. “-” stands for a title that the user has written.
  */
 const MARKER = /\n\n<!-- vostrel-generated-pr:v1 title=([0-9a-f]{64}|-) body=([0-9a-f]{64}) -->$/;
-const marked = (body: string, title: string, digest = digestOf(body)) =>
+const addMarker = (body: string, title: string, digest = digestOf(body)) =>
   `${body}\n\n<!-- vostrel-generated-pr:v1 title=${title} body=${digest} -->`;
 
-function readMarked(body: string) {
+function parseMarkedText(body: string) {
   const [marker, title, digest] = MARKER.exec(body) ?? [];
   return marker && title && digest ? { text: body.slice(0, -marker.length), title, digest } : null;
 }
 
-/** Returns the new title and description for an open pull request. Leaves out what the user has changed himself. */
+/** Returns the new title and description for an open pull request. Leaves out the parts that the user has changed. */
 export function generatedPrTextUpdate(
   { title, body }: PullRequestText,
-  next: PullRequestText,
+  newText: PullRequestText,
 ): Partial<PullRequestText> {
-  const written = readMarked(body.trim());
-  if (!written) return {};
-  const isTitleOurs = written.title === digestOf(title);
-  const isBodyOurs = written.digest === digestOf(written.text);
-  const newTitle = isTitleOurs && next.title !== title ? next.title : null;
-  const drafted = readMarked(next.body.trim());
-  // Doesn't mark the title as generated if the user has written it.
-  const nextBody =
-    drafted && !isTitleOurs ? marked(drafted.text, '-', drafted.digest) : next.body.trim();
-  const newBody = isBodyOurs && nextBody !== body.trim() ? nextBody : null;
-  return {
-    ...(newTitle !== null && { title: newTitle }),
-    ...(newBody !== null && { body: newBody }),
-    ...(newTitle !== null &&
-      newBody === null && { body: marked(written.text, digestOf(newTitle), written.digest) }),
-  };
+  const current = parseMarkedText(body.trim());
+  if (!current) return {};
+  const update: Partial<PullRequestText> = {};
+
+  const isTitleGenerated = current.title === digestOf(title);
+  if (isTitleGenerated && newText.title !== title) update.title = newText.title;
+
+  const isBodyGenerated = current.digest === digestOf(current.text);
+  if (isBodyGenerated) {
+    let nextBody = newText.body.trim();
+    const drafted = parseMarkedText(nextBody);
+    // Doesn't mark the title as generated if the user has written it.
+    if (drafted && !isTitleGenerated) nextBody = addMarker(drafted.text, '-', drafted.digest);
+    if (nextBody !== body.trim()) update.body = nextBody;
+  }
+
+  // The comment in the description contains a hash of the title, so it changes together with the title.
+  if (update.title !== undefined && update.body === undefined) {
+    update.body = addMarker(current.text, digestOf(update.title), current.digest);
+  }
+  return update;
 }
 
 /** The information about a branch from which a model writes the text. */
@@ -60,15 +65,19 @@ export interface SuppliedText {
   verificationWarning?: string;
 }
 
-const LONGEST_USER_TEXT = 8000;
+const MAX_USER_TEXT_LENGTH = 8000;
 
 function addVerificationSummary(userText: string | null, summary = ''): string {
-  const note = summary
-    ? `Observed focused verification for this work: ${summary}`.slice(0, LONGEST_USER_TEXT)
-    : '';
-  const room = LONGEST_USER_TEXT - (note ? note.length + 2 : 0);
-  const text = (userText ?? '').slice(0, Math.max(0, room));
-  return [text, note].filter(Boolean).join('\n\n');
+  const text = userText ?? '';
+  if (!summary) return text.slice(0, MAX_USER_TEXT_LENGTH);
+  const note = `Observed focused verification for this work: ${summary}`.slice(
+    0,
+    MAX_USER_TEXT_LENGTH,
+  );
+  const separator = '\n\n';
+  const remainingLength = MAX_USER_TEXT_LENGTH - note.length - separator.length;
+  const shortenedText = text.slice(0, Math.max(0, remainingLength));
+  return shortenedText ? shortenedText + separator + note : note;
 }
 
 /** Drafts the title and the description if they are empty. Adds the comment that marks a generated description. */
@@ -102,6 +111,6 @@ export async function draftPublicationPr<Request extends PullRequestEvidence>(
   }
   const { verificationWarning: warning } = supplied;
   if (warning) body += `\n\nVerification warning: ${warning}`;
-  if (isBodyOurs) body = marked(body, isTitleOurs ? digestOf(title) : '-');
+  if (isBodyOurs) body = addMarker(body, isTitleOurs ? digestOf(title) : '-');
   return { title, body };
 }

@@ -55,19 +55,18 @@ const IS_GONE = /repository '(.+)' not found|Repository with the name '(.+)'/;
  * whether a repository is missing or the user has no access.
  */
 export function explainMissingRepository(output: string): string | null {
-  const [, moved] = HAS_MOVED.exec(output) ?? [];
-  if (moved) {
-    return `${moved} has moved. Run git remote set-url origin with its new address, then try again.`;
+  const formerAddress = HAS_MOVED.exec(output)?.[1];
+  if (formerAddress) {
+    return `${formerAddress} has moved. Run git remote set-url origin NEW-ADDRESS, then try again.`;
   }
   const [, address, name] = IS_GONE.exec(output) ?? [];
-  const missing = address ?? name;
-  return missing
-    ? `The repository ${missing} was not found, or you have no access to it. If it has moved, run git remote set-url origin with its new address.`
-    : null;
+  const missingRepository = address ?? name;
+  if (!missingRepository) return null;
+  return `The repository ${missingRepository} was not found, or you have no access to it. If it has moved, run git remote set-url origin NEW-ADDRESS.`;
 }
 
 /** Matches the lines in which GitHub lists the rules that a push has broken. */
-const WANTED_BY_RULES = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
+const BROKEN_RULE = /^remote: (?:error: |- )(?!GH0)(.+?)\s*$/gm;
 
 const MAY_NOT_PUSH = /Permission to (\S+?)(?:\.git)? denied to (\S+?)\.?\s/;
 
@@ -87,20 +86,19 @@ const IS_READ_ONLY: [pattern: RegExp, text: string][] = [
  * Matches the error for a branch whose upstream has another name. Git refuses to push, because it can't know which of
  * the two names is meant.
  */
-const FOLLOWS_ANOTHER = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
+const HAS_OTHER_UPSTREAM = /does not match\s+the name of your current branch[\s\S]*?HEAD:(\S+)/;
 
 /** Matches the error for a new branch such as “a/b” if the remote has a branch “a”, and captures that name. */
 export const IS_NAMED_LIKE_A_FOLDER = /'refs\/heads\/([^']+)' exists; cannot create/;
 
-const MOST_LINES = 20;
+const MAX_HOOK_LINES = 20;
 
-/** Returns the last lines that a hook has printed. */
-function printedByHook(error: unknown): string {
-  let printed = error;
-  while (printed instanceof Error) printed = printed.cause;
-  return typeof printed === 'string'
-    ? printed.trim().split('\n').slice(-MOST_LINES).join('\n')
-    : '';
+/** Returns the last lines that a hook has printed. They are the innermost cause of the error. */
+function getHookOutput(error: unknown): string {
+  let cause = error;
+  while (cause instanceof Error) cause = cause.cause;
+  if (typeof cause !== 'string') return '';
+  return cause.trim().split('\n').slice(-MAX_HOOK_LINES).join('\n');
 }
 
 export const PUSH_REFUSED = 'A Git hook of this project rejected the push.';
@@ -112,7 +110,7 @@ export const PUSH_REFUSED = 'A Git hook of this project rejected the push.';
 export function explainHookRefusal(error: unknown): string | null {
   const refusal = IS_REFUSED_BY_HOOK.exec(messageOf(error));
   if (!refusal) return null;
-  const output = [printedByHook(error), refusal[1]?.trim()].filter(Boolean).join('\n');
+  const output = [getHookOutput(error), refusal[1]?.trim()].filter(Boolean).join('\n');
   return `${PUSH_REFUSED} ${output || 'Run git push in a terminal to see why.'}`;
 }
 
@@ -121,9 +119,9 @@ export const createBranchPushErrorHandler = (branch: string) => (error: unknown)
   const refusal = explainHookRefusal(error);
   if (refusal) throw new Error(refusal);
   const output = messageOf(error);
-  const known = explainTemporaryFailure(output) ?? explainMissingRepository(output);
-  if (known) throw new Error(known);
-  const [, address] = NEEDS_SIGN_IN.exec(output) ?? [];
+  const explanation = explainTemporaryFailure(output) ?? explainMissingRepository(output);
+  if (explanation) throw new Error(explanation);
+  const address = NEEDS_SIGN_IN.exec(output)?.[1];
   if (address) {
     throw new Error(
       `Git has no saved credentials for ${address}. Set up a Git credential helper, then run git push once in a terminal.`,
@@ -135,22 +133,22 @@ export const createBranchPushErrorHandler = (branch: string) => (error: unknown)
       `${user} has no permission to push to ${repository}. Ask its owner for write access, or change origin to your own fork.`,
     );
   }
-  const [, readOnly] = IS_READ_ONLY.find(([pattern]) => pattern.test(output)) ?? [];
-  if (readOnly) throw new Error(readOnly);
+  const readOnlyMessage = IS_READ_ONLY.find(([pattern]) => pattern.test(output))?.[1];
+  if (readOnlyMessage) throw new Error(readOnlyMessage);
   if (IS_PROTECTED.test(output)) {
-    const brokenRules = [...output.matchAll(WANTED_BY_RULES)].map(([, rule]) => rule);
+    const brokenRules = [...output.matchAll(BROKEN_RULE)].map(([, rule]) => rule);
     throw new Error(['The repository’s rules rejected this push.', ...brokenRules].join(' '));
   }
-  const [, followed] = FOLLOWS_ANOTHER.exec(output) ?? [];
-  if (followed) {
+  const upstreamBranch = HAS_OTHER_UPSTREAM.exec(output)?.[1];
+  if (upstreamBranch) {
     throw new Error(
-      `${branch} tracks ${followed} on the remote. Ask the agent to push it there, or to a new remote branch of the same name.`,
+      `${branch} tracks a remote branch with another name, ${upstreamBranch}. Ask the agent to push to ${upstreamBranch}, or to a new remote branch ${branch}.`,
     );
   }
-  const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(output) ?? [];
-  if (taken) {
+  const existingBranch = IS_NAMED_LIKE_A_FOLDER.exec(output)?.[1];
+  if (existingBranch) {
     throw new Error(
-      `The remote can’t have a branch named ${branch}, because it has a branch named ${taken}. Rename or delete that branch, then try again.`,
+      `The remote can’t have a branch named ${branch}, because it has a branch named ${existingBranch}. Rename or delete that branch, then try again.`,
     );
   }
   if (!HAS_NEWER_COMMITS.test(output)) throw error;
@@ -160,7 +158,7 @@ export const createBranchPushErrorHandler = (branch: string) => (error: unknown)
 };
 
 /** Git's errors with their codes and messages for the user. The first match counts. */
-const KNOWN: [pattern: RegExp, code: string, text: string][] = [
+const KNOWN_ERRORS: [pattern: RegExp, code: string, text: string][] = [
   [
     HAS_NEWER_COMMITS,
     'GITHUB_PUSH_REJECTED',
@@ -198,10 +196,13 @@ export function publishSyncError(
     );
   }
   const message = messageOf(error);
-  const [, code, text] = KNOWN.find(([pattern]) => pattern.test(message)) ?? [
-    message,
-    'GITHUB_PUSH_FAILED',
-    'Git could not synchronize this branch with GitHub. Your changes are saved locally. Check Git push from this workspace for details.',
-  ];
+  const knownError = KNOWN_ERRORS.find(([pattern]) => pattern.test(message));
+  if (!knownError) {
+    return createError(
+      'GITHUB_PUSH_FAILED',
+      'Git could not synchronize this branch with GitHub. Your changes are saved locally. Check Git push from this workspace for details.',
+    );
+  }
+  const [, code, text] = knownError;
   return createError(code, text);
 }

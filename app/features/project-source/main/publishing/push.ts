@@ -40,7 +40,7 @@ interface GitPushOptions extends GitRunOptions {
   strictRemoteUrl?: boolean;
   setUpstream?: boolean;
   /** Skips the check whether the remote has the commit, because the caller does this itself. */
-  isSeenLater?: boolean;
+  isVerifiedByCaller?: boolean;
   /** Returns the credentials for the target's address. Without it, git uses the user's own. */
   resolveTransport?: (url: string) => Promise<{ url: string; env: NodeJS.ProcessEnv }>;
 }
@@ -75,11 +75,13 @@ interface RenamedRemote {
  * Copies a remote's branches to its temporary name. Hooks use these to find out which commits the remote already has.
  * Without them, Git LFS would check the whole history.
  */
-function withRefsOf(refs: string, { remote, name }: RenamedRemote): string {
+function copyRemoteRefs(refs: string, { remote, name }: RenamedRemote): string {
   const prefix = `refs/remotes/${remote}/`;
-  const refsOfRemote = refs.split('\n').filter((line) => line.startsWith(prefix));
-  const renamed = refsOfRemote.map((line) => `refs/remotes/${name}/${line.slice(prefix.length)}`);
-  return [refs, ...renamed].join('\n');
+  const copies = refs
+    .split('\n')
+    .filter((line) => line.startsWith(prefix))
+    .map((line) => `refs/remotes/${name}/${line.slice(prefix.length)}`);
+  return [refs, ...copies].join('\n');
 }
 
 /**
@@ -92,15 +94,15 @@ export async function copyCheckoutForPush(
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
   renamed?: RenamedRemote,
 ): Promise<{ listing: string; frozen: FrozenGitTransport }> {
-  const whole = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
+  const listOptions = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const names = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
-  const [listing, paths, found] = await Promise.all([
-    git(['config', '--list', '--null'], whole),
+  const [listing, paths, ownRefs] = await Promise.all([
+    git(['config', '--list', '--null'], listOptions),
     git(['rev-parse', '--path-format=absolute', ...names, '--show-toplevel'], { env }),
-    git(['for-each-ref', '--format=%(refname) %(objectname)'], whole),
+    git(['for-each-ref', '--format=%(refname) %(objectname)'], listOptions),
   ]);
   const [objects = '', hooks = '', index = '', shallow = '', topLevel = ''] = paths.split('\n');
-  const refs = renamed ? withRefsOf(found, renamed) : found;
+  const refs = renamed ? copyRemoteRefs(ownRefs, renamed) : ownRefs;
   const source = { objects, hooks, index, shallow, refs, topLevel, localBranch, sha };
   return { listing, frozen: await frozenGitTransport(listing, env, source) };
 }
@@ -115,9 +117,11 @@ export const isFetchUrlUnchanged = async (git: Git, env: NodeJS.ProcessEnv, url:
  */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
   if (!(await isFetchUrlUnchanged(git, env, url))) return false;
-  return parseGitSettings(listing).every(
-    ({ key, value }) => !/^url\..*\.pushinsteadof$/is.test(key) || !url.startsWith(value),
+  // The value of such a setting is the beginning of the addresses that git replaces.
+  const pushRules = parseGitSettings(listing).filter(({ key }) =>
+    /^url\..*\.pushinsteadof$/is.test(key),
   );
+  return !pushRules.some(({ value }) => url.startsWith(value));
 }
 
 /**
@@ -129,30 +133,34 @@ async function findRemoteName(
   env: NodeJS.ProcessEnv,
   { remote, url }: GitPushTarget,
 ): Promise<string | null> {
-  const [own, wanted] = await Promise.all([
+  const [pushUrl, targetUrl] = await Promise.all([
     git(['remote', 'get-url', '--push', '--all', remote], { env }).catch(returnOnGitError('')),
     git(['ls-remote', '--get-url', url], { env }),
   ]);
-  return own === wanted ? remote : null;
+  return pushUrl === targetUrl ? remote : null;
 }
 
+/** Checks that the remote has the pushed commit, and updates the remote-tracking branch. */
 async function verifyArrival(
   git: Git,
   env: NodeJS.ProcessEnv,
-  pinned: string,
+  temporaryRemote: string,
   { branch, remote, sha }: GitPushTarget,
-  { strictRemoteUrl, isSeenLater }: GitPushOptions,
+  { strictRemoteUrl, isVerifiedByCaller }: GitPushOptions,
 ): Promise<void> {
-  const tracking = `refs/remotes/${remote}/${branch}`;
-  if (isSeenLater) {
-    await git(['update-ref', tracking, sha]);
+  const trackingRef = `refs/remotes/${remote}/${branch}`;
+  if (isVerifiedByCaller) {
+    await git(['update-ref', trackingRef, sha]);
     return;
   }
-  await git(['fetch', '--no-tags', '--', pinned, `+refs/heads/${branch}:${tracking}`], { env });
-  if ((await git(['rev-parse', tracking], { env })) !== sha) {
+  const refspec = `+refs/heads/${branch}:${trackingRef}`;
+  await git(['fetch', '--no-tags', '--', temporaryRemote, refspec], { env });
+  const fetchedCommit = await git(['rev-parse', trackingRef], { env });
+  if (fetchedCommit !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  if (strictRemoteUrl) await git(['update-ref', tracking, sha]);
+  // With a strict address, `env` belongs to a copy of the repository, so the original is updated separately.
+  if (strictRemoteUrl) await git(['update-ref', trackingRef, sha]);
 }
 
 /** Pushes exactly the given commit, and waits until the remote has confirmed it. */
@@ -162,40 +170,42 @@ async function pushToTarget(
   target: GitPushTarget,
   options: GitPushOptions,
 ): Promise<GitPushResult> {
-  const { env: given, strictRemoteUrl = false, setUpstream = true, resolveTransport } = options;
+  const { env: givenEnv, strictRemoteUrl = false, setUpstream = true, resolveTransport } = options;
   const { url, branch, remote, sha, localBranch, replaces } = target;
   if (state.branch !== localBranch || state.localHeadSha !== sha) {
     return createIpcFailure('The workspace branch changed before pushing. Click Publish again.');
   }
-  const plain = { url, env: given ?? process.env };
-  const transport =
-    strictRemoteUrl && !given && resolveTransport ? await resolveTransport(url) : plain;
+  let transport = { url, env: givenEnv ?? process.env };
+  if (strictRemoteUrl && !givenEnv && resolveTransport) transport = await resolveTransport(url);
   // Defines a temporary remote in the environment of the following commands, not in the repository's settings.
-  const pinned = `vostrel-publish-${randomUUID()}`;
-  let env = withGitSettings(transport.env, [{ key: `remote.${pinned}.url`, value: transport.url }]);
+  const temporaryRemote = `vostrel-publish-${randomUUID()}`;
+  const remoteUrl = { key: `remote.${temporaryRemote}.url`, value: transport.url };
+  let env = withGitSettings(transport.env, [remoteUrl]);
 
   let frozen: FrozenGitTransport | undefined;
   try {
     if (strictRemoteUrl) {
-      const copy = await copyCheckoutForPush(git, env, target, { remote, name: pinned });
+      const copy = await copyCheckoutForPush(git, env, target, { remote, name: temporaryRemote });
       frozen = copy.frozen;
       env = frozen.env;
       for (const address of new Set([url, transport.url])) {
-        if (!(await isAddressKept(git, env, copy.listing, address))) {
+        const isKept = await isAddressKept(git, env, copy.listing, address);
+        if (!isKept) {
           return createIpcFailure('Git URL rules changed the authorized managed destination.');
         }
       }
     }
     const flags = ['--no-follow-tags', '--recurse-submodules=no'];
     if (replaces) flags.push(`--force-with-lease=refs/heads/${branch}:${replaces}`);
-    const remoteName = strictRemoteUrl ? null : await findRemoteName(git, env, target);
-    const pushed = [...flags, '--', remoteName ?? pinned, `${sha}:refs/heads/${branch}`];
-    await pushWith(git, pushed, { ...options, env }).catch((error) => {
+    const namedRemote = strictRemoteUrl ? null : await findRemoteName(git, env, target);
+    const refspec = `${sha}:refs/heads/${branch}`;
+    const pushArguments = [...flags, '--', namedRemote ?? temporaryRemote, refspec];
+    await pushWith(git, pushArguments, { ...options, env }).catch((error) => {
       throw new GitBranchSyncError('push', error);
     });
     const upstreamSet = !state.hasUpstream && setUpstream;
     try {
-      await verifyArrival(git, env, pinned, target, options);
+      await verifyArrival(git, env, temporaryRemote, target, options);
       if (upstreamSet) {
         await git(['config', `branch.${localBranch}.remote`, remote]);
         await git(['config', `branch.${localBranch}.merge`, `refs/heads/${branch}`]);
@@ -227,7 +237,8 @@ async function pushOnlyThisBranch(
 async function getPushArguments(git: Git, branch: string): Promise<string[]> {
   const ref = `refs/heads/${branch}`;
   const format = '--format=%(push:remotename) %(push:remoteref)';
-  const [remote = '', destination] = (await git(['for-each-ref', format, ref])).split(' ');
+  const output = await git(['for-each-ref', format, ref]);
+  const [remote = '', destination] = output.split(' ');
   return destination ? [remote, `${ref}:${destination}`] : [];
 }
 
@@ -238,8 +249,8 @@ async function getPushArguments(git: Git, branch: string): Promise<string[]> {
 async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
   if (TRUNKS.includes(branch)) return false;
   const format = '--format=%(push:remotename) %(upstream:remotename) %(upstream:remoteref)';
-  const followed = await git(['for-each-ref', format, `refs/heads/${branch}`]);
-  return TRUNKS.some((trunk) => followed === `origin origin refs/heads/${trunk}`);
+  const upstream = await git(['for-each-ref', format, `refs/heads/${branch}`]);
+  return TRUNKS.some((name) => upstream === `origin origin refs/heads/${name}`);
 }
 
 /**
@@ -248,11 +259,13 @@ async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
  * remote.
  */
 async function trackPushedBranch(git: Git, { branch, localHeadSha }: GitPublishState) {
-  if (await git(['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])) return;
-  const tracked = `refs/remotes/origin/${branch}`;
-  const followed = `+refs/heads/${branch}*:${tracked}*`;
-  await git(['config', '--add', 'remote.origin.fetch', followed]);
-  await git(['update-ref', tracked, localHeadSha ?? '']);
+  // This is empty if the remote has no fetch rule for the branch.
+  const upstreamRef = await git(['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`]);
+  if (upstreamRef) return;
+  const trackingRef = `refs/remotes/origin/${branch}`;
+  const fetchRule = `+refs/heads/${branch}*:${trackingRef}*`;
+  await git(['config', '--add', 'remote.origin.fetch', fetchRule]);
+  await git(['update-ref', trackingRef, localHeadSha ?? '']);
 }
 
 /** Pushes the branch that is checked out. The caller must hold the checkout's lock. */
@@ -274,16 +287,22 @@ export async function pushGitBranch(
     };
   }
   if (target) return pushToTarget(git, state, target, options);
+
   // Keeps the user's own tags out of a chat's push, whatever the settings say.
   const flags = isChatWorktree(checkout) ? ['--no-follow-tags'] : [];
   const rule = await git(['config', 'push.default']).catch(returnOnGitError('simple'));
   const isUsersRule = ['upstream', 'tracking', 'current'].includes(rule);
-  if (state.hasUpstream && (isUsersRule || !(await tracksMainBranch(git, state.branch)))) {
-    const pushOptions = { ...options, env: await pushOnlyThisBranch(rule, checkout, options) };
-    await pushWith(git, [...flags, ...(await getPushArguments(git, state.branch))], pushOptions);
+  const usesUpstream =
+    state.hasUpstream && (isUsersRule || !(await tracksMainBranch(git, state.branch)));
+  if (usesUpstream) {
+    const pushEnv = await pushOnlyThisBranch(rule, checkout, options);
+    const pushArguments = await getPushArguments(git, state.branch);
+    await pushWith(git, [...flags, ...pushArguments], { ...options, env: pushEnv });
     return { success: true, upstreamSet: false };
   }
-  if (!(await git(['remote'])).split('\n').includes('origin')) {
+
+  const remotes = await git(['remote']);
+  if (!remotes.split('\n').includes('origin')) {
     return createIpcFailure('No remote named origin is configured for this repo.');
   }
   // Uses the full name of the branch, because a tag can have the same name.

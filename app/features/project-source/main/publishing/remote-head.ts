@@ -7,9 +7,14 @@ export async function readRemoteHeads(
   branches: readonly string[],
 ): Promise<string[]> {
   const refs = branches.map((branch) => `refs/heads/${branch}`);
-  const listed = (await git(['ls-remote', '--heads', remote, ...refs])).split('\n');
-  // Compares the full names, because git also lists branches such as “a/refs/heads/main” for “refs/heads/main”.
-  return refs.map((ref) => listed.find((line) => line.endsWith(`\t${ref}`))?.split('\t')[0] ?? '');
+  const output = await git(['ls-remote', '--heads', remote, ...refs]);
+  // Each line consists of a commit and a ref, separated by a tab.
+  const lines = output.split('\n');
+  return refs.map((ref) => {
+    // Compares the full names, because git also lists branches such as “a/refs/heads/main” for “refs/heads/main”.
+    const line = lines.find((candidate) => candidate.endsWith(`\t${ref}`));
+    return line?.split('\t')[0] ?? '';
+  });
 }
 
 export async function readRemoteHead(

@@ -14,6 +14,16 @@ import { readRemoteHead } from './remote-head';
 export const CREATES_COMMIT =
   /^(?:commit|revert|cherry-pick|am|[^:]*\((?:pick|reword|edit|squash|fixup|continue)\))(?:: (?!fast-forward$)| \()/;
 
+/** Returns the commits that were created on this computer, according to lines of the form “commit action”. */
+function findCreatedCommits(reflog: readonly string[]): Set<string> {
+  const createdCommits = new Set<string>();
+  for (const entry of reflog) {
+    const [commit = '', action = ''] = entry.split(/ (.*)/);
+    if (CREATES_COMMIT.test(action)) createdCommits.add(commit);
+  }
+  return createdCommits;
+}
+
 /**
  * Returns the branch's commit on the remote if the user has amended or rebased it, so that a push may replace it.
  * Returns undefined if that would remove commits of other people from the remote.
@@ -23,38 +33,36 @@ export async function findReplacedCommit(
   branch: string,
   remoteCommit: string,
 ): Promise<string | undefined> {
+  if (!remoteCommit) return;
   const ref = `refs/heads/${branch}`;
-  if (
-    !remoteCommit ||
-    (await hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', remoteCommit, ref], root)))
-  )
-    return;
-  const read = async (...args: string[]) => (await runGit(args, root)).split('\n').filter(Boolean);
-  const readReflog = (ref: string) => read('log', '--walk-reflogs', '--format=%H %gs', ref, '--');
+  const isAncestor = runGit(['merge-base', '--is-ancestor', remoteCommit, ref], root);
+  const hasRemoteCommit = await hasGitCommandSucceeded(isAncestor);
+  if (hasRemoteCommit) return;
+
+  const list = async (...args: string[]) => (await runGit(args, root)).split('\n').filter(Boolean);
+  const readReflog = (name: string) => list('log', '--walk-reflogs', '--format=%H %gs', name, '--');
   try {
-    const own = await readReflog(ref);
-    if (!own.some((step) => step.startsWith(remoteCommit))) return;
-    const createdCommits = new Set<string>();
-    // If the branch is checked out in the user's project folder instead, the reflog is there.
-    const isHere = (await readCurrentBranch(root))?.ref === ref;
-    for (const step of [...own, ...(await readReflog(isHere ? 'HEAD' : 'main-worktree/HEAD'))]) {
-      const [commit = '', action = ''] = step.split(/ (.*)/);
-      if (CREATES_COMMIT.test(action)) createdCommits.add(commit);
-    }
-    // Leaves out commits that would still exist after the push: in an equivalent form on this branch, or on another
-    // remote branch.
-    const kept = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
-    // Also leaves out commits with which the chat began. The user may have amended them since.
+    const branchLog = await readReflog(ref);
+    const wasOnBranch = branchLog.some((entry) => entry.startsWith(remoteCommit));
+    if (!wasOnBranch) return;
+    // If the branch isn't checked out here, it is checked out in the project folder, and its commits are in the reflog
+    // there.
+    const currentBranch = await readCurrentBranch(root);
+    const headLog = await readReflog(currentBranch?.ref === ref ? 'HEAD' : 'main-worktree/HEAD');
+    const createdCommits = findCreatedCommits([...branchLog, ...headLog]);
+
+    // Lists the commits that the push would remove from the remote. Leaves out commits whose changes are on this branch
+    // under other IDs, and commits that another remote branch contains.
+    const removed = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
+    const onOtherBranches = [`--exclude=*/${branch}`, '--not', '--remotes'];
+    // Also leaves out the commits with which the chat began. The user may have amended them since.
     const startCommit = isChatWorktree(root) ? await readChatStartCommit(root) : '';
-    const elsewhere = [
-      `--exclude=*/${branch}`,
-      '--not',
-      '--remotes',
-      ...(startCommit ? [startCommit] : []),
-    ];
-    const lost = await read('rev-list', ...kept, ...elsewhere);
-    return lost.every((commit) => createdCommits.has(commit)) ? remoteCommit : undefined;
+    const beforeChat = startCommit ? [startCommit] : [];
+    const lostCommits = await list('rev-list', ...removed, ...onOtherBranches, ...beforeChat);
+    const areAllOwn = lostCommits.every((commit) => createdCommits.has(commit));
+    return areAllOwn ? remoteCommit : undefined;
   } catch {
+    // Without the complete history, it is unknown whose commits the push would remove.
     return;
   }
 }
@@ -69,9 +77,9 @@ export async function explainRewrittenBranch(
   remote: string,
   remoteCommit: string,
 ): Promise<string | null> {
-  const replaced = await findReplacedCommit(root, branch, remoteCommit);
-  if (!replaced) return null;
-  const command = `git push --force-with-lease=${branch}:${replaced.slice(0, 10)} ${remote} ${branch}`;
+  const replacedCommit = await findReplacedCommit(root, branch, remoteCommit);
+  if (!replacedCommit) return null;
+  const command = `git push --force-with-lease=${branch}:${replacedCommit.slice(0, 10)} ${remote} ${branch}`;
   return `${branch} was amended or rebased after it was pushed, but ${remote} still has the old commits. To replace them, run ${command} in your project folder.`;
 }
 
@@ -88,7 +96,7 @@ export const createRefusedPushErrorHandler =
   async (refusal: unknown): Promise<never> => {
     if (!HAS_NEWER_COMMITS.test(messageOf(refusal))) throw refusal;
     const git = (args: readonly string[]) => runGit(args, root, { env });
-    const sent = await readRemoteHead(git, remote, branch).catch(() => '');
-    const explanation = await explainRewrittenBranch(root, branch, remote, sent);
+    const remoteCommit = await readRemoteHead(git, remote, branch).catch(() => '');
+    const explanation = await explainRewrittenBranch(root, branch, remote, remoteCommit);
     throw explanation ? new PublishPreparationError('BRANCH_REWRITTEN', explanation) : refusal;
   };

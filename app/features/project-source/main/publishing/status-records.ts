@@ -2,7 +2,7 @@ import { type PausableWork, runWithoutPauses } from '../../../../../base/common/
 
 const ESCAPED: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/** Returns the actual path for one from git's output, in which special characters are quoted and escaped. */
+/** Decodes a path from git's output, in which special characters may be quoted and escaped. */
 function unquote(path: string): string {
   if (!/^".*"$/s.test(path)) return path;
   const parts = path.slice(1, -1).match(/\\[0-7]{3}|\\.|[^\\]+/gs) ?? [];
@@ -24,12 +24,17 @@ export interface StatusRecord {
   oldPath?: string;
 }
 
-/** The kind of a record and the number of fields before its path, by the record's first two characters. */
-const RECORDS: Record<string, [StatusRecord['kind'], number]> = {
-  '1 ': ['changed', 8],
-  '2 ': ['changed', 9],
-  '? ': ['untracked', 1],
-  'u ': ['conflicted', 10],
+interface RecordFormat {
+  kind: StatusRecord['kind'];
+  fieldsBeforePath: number;
+}
+
+/** The format of each record, by its first two characters. */
+const RECORD_FORMATS: Record<string, RecordFormat> = {
+  '1 ': { kind: 'changed', fieldsBeforePath: 8 },
+  '2 ': { kind: 'changed', fieldsBeforePath: 9 },
+  '? ': { kind: 'untracked', fieldsBeforePath: 1 },
+  'u ': { kind: 'conflicted', fieldsBeforePath: 10 },
 };
 
 /** Returns the part of a record after the given number of fields. This part may contain spaces. */
@@ -49,27 +54,32 @@ interface StatusRecords {
 }
 
 /** The number of records that are parsed before a pause. */
-const PIECE_RECORDS = 2000;
+const RECORDS_PER_PIECE = 2000;
 
 /** Parses the output of `git status --porcelain=v2` in pieces. Its records end with NUL bytes or with line breaks. */
 export function* statusRecordsInPieces(output: string): PausableWork<StatusRecords> {
-  const isLines = !output.includes('\0');
+  const hasLines = !output.includes('\0');
   const headers = new Map<string, string>();
   const files: StatusRecord[] = [];
-  const records = output.split(isLines ? '\n' : '\0').values();
+  const records = output.split(hasLines ? '\n' : '\0').values();
   let count = 0;
   for (const record of records) {
-    if (++count % PIECE_RECORDS === 0) yield;
-    const [, name, value = ''] = /^# (\S+)(.*)/s.exec(record) ?? [];
-    if (name) headers.set(name, value.trim());
-    const format = RECORDS[record.slice(0, 2)];
+    count += 1;
+    if (count % RECORDS_PER_PIECE === 0) yield;
+    const header = /^# (?<name>\S+)(?<value>.*)/s.exec(record)?.groups;
+    if (header?.name) headers.set(header.name, header.value?.trim() ?? '');
+
+    const format = RECORD_FORMATS[record.slice(0, 2)];
     if (!format) continue;
-    const [kind, fieldsBefore] = format;
-    const rest = afterFields(record, fieldsBefore);
-    const [path = '', oldPath] = isLines
-      ? rest.split('\t').map(unquote)
-      : [rest, record.startsWith('2') ? records.next().value : undefined];
-    if (path) files.push({ kind, codes: record.slice(2, 4), path, oldPath });
+    let path = afterFields(record, format.fieldsBeforePath);
+    let oldPath: string | undefined;
+    if (hasLines) {
+      [path = '', oldPath] = path.split('\t').map(unquote);
+    } else if (record.startsWith('2')) {
+      // The former path of a moved file comes after the next NUL byte.
+      oldPath = records.next().value;
+    }
+    if (path) files.push({ kind: format.kind, codes: record.slice(2, 4), path, oldPath });
   }
   return { headers, files };
 }

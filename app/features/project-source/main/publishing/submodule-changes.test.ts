@@ -36,8 +36,8 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
   expect(await runGit(['status', '--porcelain'], join(chat, 'lib'))).toMatch(/readme.*new/s);
   expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
   await assertNoUncommittedSubmoduleChanges(chat);
-  // The user has to commit all changes that are shown before he can merge. Carried ones can't be committed, so they
-  // aren't shown.
+  // The user has to commit all of these changes before a merge. Changes that were copied from the project folder can't
+  // be committed, so they aren't shown.
   const shown = async () => [
     (await readGitPublishState(chat)).changedFiles,
     (await readGitDiffList(chat, 'unstaged', [chat])).files.map(({ path }) => path),

@@ -15,9 +15,9 @@ import { listUncommittedVersions } from './commit-snapshot';
  * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures the status
  * codes, the mark for another checked-out commit, and the path.
  */
-const CHANGED_SUBMODULE = /^1 (..) S(.)(?:M.|.U) (?:\S+ ){5}(.+)$/s;
+const CHANGED_SUBMODULE = /^1 (?<codes>..) S(?<commit>.)(?:M.|.U) (?:\S+ ){5}(?<path>.+)$/s;
 
-const pathOfNote = (submodule: string): string =>
+const getNotePath = (submodule: string): string =>
   join(findGitFolder(submodule) ?? join(submodule, '.git'), 'carried-files');
 
 /**
@@ -30,23 +30,26 @@ export async function recordCarriedChanges(
 ): Promise<void> {
   const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
   // If the source is another chat's submodule, only the changes that are recorded there belong to the user.
-  if ((await resolveCommonGitFolder(gitFolder)) !== gitFolder) {
-    await copyFile(pathOfNote(sourceSubmodule), pathOfNote(copiedSubmodule)).catch(() => {});
+  const commonGitFolder = await resolveCommonGitFolder(gitFolder);
+  if (commonGitFolder !== gitFolder) {
+    await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
     return;
   }
   const versions = await listUncommittedVersions(copiedSubmodule);
   if (versions.length > 0)
-    await writeFileAtomically(pathOfNote(copiedSubmodule), JSON.stringify(versions), 0o600);
+    await writeFileAtomically(getNotePath(copiedSubmodule), JSON.stringify(versions), 0o600);
 }
 
 /** Returns whether a submodule has no uncommitted changes except the user's, which were copied into it. */
 async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<boolean> {
-  const note = await readFile(pathOfNote(submodule), 'utf8').catch(() => null);
+  const note = await readFile(getNotePath(submodule), 'utf8').catch(() => null);
   if (!note) return false;
-  const carried = new Map<string, string>(JSON.parse(note));
+  const copiedChanges = new Map<string, string>(JSON.parse(note));
   const uncommitted = await listUncommittedVersions(submodule);
-  if (uncommitted.some(([name, version]) => carried.get(name) !== version)) return false;
-  return (await findOpenSubmodule(submodule, run)) === null;
+  const areAllCarried = uncommitted.every(([name, version]) => copiedChanges.get(name) === version);
+  if (!areAllCarried) return false;
+  const nestedSubmodule = await findOpenSubmodule(submodule, run);
+  return nestedSubmodule === null;
 }
 
 /** Lists the submodules that appear in a git status only because the user's changes were copied into them. */
@@ -55,21 +58,28 @@ export async function listSubmodulesWithCarriedChanges(
   gitStatus: string,
   run: GitRunOptions,
 ): Promise<string[]> {
-  const submodules: string[] = [];
   // Most projects have no changed submodules, so this avoids splitting the whole text for them.
-  for (const record of / S.(?:M.|.U) /.test(gitStatus) ? splitAtNul(gitStatus) : []) {
-    const [, codes, commit, name = ''] = CHANGED_SUBMODULE.exec(record) ?? [];
-    const isOnlyOpen = codes === '.M' && commit === '.';
-    if (isOnlyOpen && (await hasOnlyCarried(join(root, name), run))) submodules.push(name);
+  const mayHaveSubmodules = / S.(?:M.|.U) /.test(gitStatus);
+  if (!mayHaveSubmodules) return [];
+  const submodules: string[] = [];
+  for (const record of splitAtNul(gitStatus)) {
+    const { codes, commit, path = '' } = CHANGED_SUBMODULE.exec(record)?.groups ?? {};
+    const hasSameCommit = codes === '.M' && commit === '.';
+    if (!hasSameCommit) continue;
+    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), run);
+    if (hasNoOwnChanges) submodules.push(path);
   }
   return submodules;
 }
 
+/** Returns the path of a submodule with uncommitted changes that weren't copied into it, or null if there is none. */
 async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<string | null> {
   const status = ['--no-optional-locks', 'status', '--porcelain=v2', '--no-renames', '-z'];
   for (const record of await listWithGit(status, root, run)) {
-    const [, , , name] = CHANGED_SUBMODULE.exec(record) ?? [];
-    if (name && !(await hasOnlyCarried(join(root, name), run))) return name;
+    const path = CHANGED_SUBMODULE.exec(record)?.groups?.path;
+    if (!path) continue;
+    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), run);
+    if (!hasNoOwnChanges) return path;
   }
   return null;
 }

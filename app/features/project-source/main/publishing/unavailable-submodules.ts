@@ -20,7 +20,7 @@ import { listSubmodules } from './nested-repositories';
  */
 async function describeNestedRepository(root: string): Promise<string> {
   const output = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
-  const [, path] = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(output) ?? [];
+  const path = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(output)?.[1];
   if (!path) return '';
   return `“${path}” is a separate Git repository and was committed without its files, so others can’t get them. To add the files, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;
 }
@@ -29,11 +29,12 @@ async function describeNestedRepository(root: string): Promise<string> {
  * Returns the end of a sentence that names the user's own commits in a submodule, if the chat's commits are based on
  * them.
  */
-async function nameOwnCommits(root: string, path: string, commit: string): Promise<string> {
+async function listOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isChatWorktree(root)) return '';
-  const own = await runGit(['rev-parse', 'HEAD'], join(getProjectFolderOfWorktree(root), path));
-  const common = await runGit(['merge-base', commit, own], join(root, path));
-  const list = ['log', '-z', '--format=%s', common, '--not', '--remotes'];
+  const usersSubmodule = join(getProjectFolderOfWorktree(root), path);
+  const usersCommit = await runGit(['rev-parse', 'HEAD'], usersSubmodule);
+  const commonCommit = await runGit(['merge-base', commit, usersCommit], join(root, path));
+  const list = ['log', '-z', '--format=%s', commonCommit, '--not', '--remotes'];
   const subjects = await listWithGit(list, join(root, path));
   const quotedSubjects = formatCommitSubjects(subjects.map((subject) => ({ subject })));
   return quotedSubjects && `, including your ${quotedSubjects}`;
@@ -44,27 +45,32 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
  * in a submodule's unpushed commits. The text is empty if there are none.
  */
 export const describeUnavailableSubmodules = (root: string): Promise<string> =>
-  findWhatOthersLack(root).catch((error) => {
+  findUnavailableFiles(root).catch((error) => {
     if (!(error instanceof GitUnanswered)) throw error;
-    return 'Git took too long to check whether all commits of submodules are pushed.';
+    return 'Git took too long to check the submodules. If you changed any, push their commits, so that others can get them.';
   });
 
-async function findWhatOthersLack(root: string): Promise<string> {
-  const notes = [await describeNestedRepository(root)];
+/** Returns a warning if the project uses a commit of the submodule that isn't pushed, or else an empty text. */
+async function describeUnpushedSubmodule(root: string, path: string): Promise<string> {
+  const folder = join(root, path);
+  if (!hasGitEntry(folder)) return '';
+  const readCommit = runGit(['rev-parse', '--verify', `HEAD:${path}`], root);
+  const commit = await readCommit.catch(returnOnGitError(''));
+  if (!commit) return '';
+  const listUnpushed = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
+  const unpushedCommit = await runGit(listUnpushed, folder).catch(returnOnGitError(''));
+  if (!unpushedCommit) return '';
+
+  const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(getBranchName, () => 'main');
+  const command = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
+  const usersCommits = await listOwnCommits(root, path, commit).catch(returnOnGitError(''));
+  return `The submodule “${path}” uses a commit that isn’t pushed yet, so others can’t get it. To push it${usersCommits}, run ${command}`;
+}
+
+async function findUnavailableFiles(root: string): Promise<string> {
+  const warnings = [await describeNestedRepository(root)];
   for (const path of await listSubmodules(root)) {
-    const folder = join(root, path);
-    if (!hasGitEntry(folder)) continue;
-    const commit = await runGit(['rev-parse', '--verify', `HEAD:${path}`], root).catch(
-      returnOnGitError(''),
-    );
-    const missing = ['rev-list', '--max-count=1', commit, '--not', '--remotes'];
-    if (!commit || !(await runGit(missing, folder).catch(returnOnGitError('')))) continue;
-    const branch = await runGit(['symbolic-ref', 'HEAD'], root).then(getBranchName, () => 'main');
-    const push = `git -C ${quoteForShell(folder)} push origin ${commit}:refs/heads/${branch}`;
-    const own = await nameOwnCommits(root, path, commit).catch(returnOnGitError(''));
-    notes.push(
-      `The submodule “${path}” uses a commit that isn’t pushed yet, so others can’t get it. To push it${own}, run ${push}`,
-    );
+    warnings.push(await describeUnpushedSubmodule(root, path));
   }
-  return notes.filter(Boolean).join('\n');
+  return warnings.filter(Boolean).join('\n');
 }

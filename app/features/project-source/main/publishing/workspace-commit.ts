@@ -48,12 +48,13 @@ export class WorkspaceCommit {
     const { changedFiles: scope, stagedOnly, beforeCommit } = this.options;
     await correctIgnoreCaseSetting(this.checkout, this.options);
     const unstaged = stagedOnly ? await this.listUnstaged() : [];
+    const stageAndCommit = async () => {
+      await this.stage();
+      return this.commitStaged();
+    };
     const committed = stagedOnly
       ? await this.commitStaged()
-      : await this.restoringStaged(async () => {
-          await this.stage();
-          return this.commitStaged();
-        });
+      : await this.restoringStaged(stageAndCommit);
     if (!committed) return null;
     // Doesn't make a second commit if the caller has named the files or checks the tree, because the hooks may have
     // changed other files.
@@ -87,12 +88,12 @@ export class WorkspaceCommit {
       await runGit(add, this.checkout, this.patient);
       return;
     }
-    const toStage = [
-      ...(await this.listPaths('diff', '--no-renames', '--name-only')),
-      ...(await this.listPaths('ls-files', '--others', '--exclude-standard')),
-    ];
-    assertExactCommitScope(scope, [...(await this.listStaged()), ...toStage]);
-    if (toStage.length > 0) await this.stagePaths(toStage);
+    const changed = await this.listPaths('diff', '--no-renames', '--name-only');
+    const untracked = await this.listPaths('ls-files', '--others', '--exclude-standard');
+    const staged = await this.listStaged();
+    const unstaged = [...changed, ...untracked];
+    assertExactCommitScope(scope, [...staged, ...unstaged]);
+    if (unstaged.length > 0) await this.stagePaths(unstaged);
   }
 
   private async stagePaths(paths: readonly string[]): Promise<void> {
@@ -126,21 +127,27 @@ export class WorkspaceCommit {
   private async assertGuestMayCommit(): Promise<void> {
     const { guest } = this.options;
     if (!guest) return;
-    const kept = ['diff', '--cached', '--no-renames', '--diff-filter=d', '--name-only'];
-    if ((await this.listPaths(...kept)).every(guest.mayCommit)) return;
-    throw new Error('Files that only the host can see changed in the meantime. Try again.');
+    const list = ['diff', '--cached', '--no-renames', '--diff-filter=d', '--name-only'];
+    const files = await this.listPaths(...list);
+    if (!files.every(guest.mayCommit)) {
+      throw new Error('Files that only the host can see changed in the meantime. Try again.');
+    }
   }
 
   private async commitIndex(message: string): Promise<void> {
-    const head = await this.readHead();
-    const empty = this.options.allowEmpty ? ['--allow-empty'] : [];
+    const headBefore = await this.readHead();
+    const allowEmpty = this.options.allowEmpty ? ['--allow-empty'] : [];
     // `--quiet` keeps git from listing all files of a first commit, which can be more output than is allowed.
-    const commit = [...this.identity, 'commit', '--quiet', ...empty, '-m', message];
-    await runGit(commit, this.checkout, this.patient).catch(async (error) => {
+    const commit = [...this.identity, 'commit', '--quiet', ...allowEmpty, '-m', message];
+    try {
+      await runGit(commit, this.checkout, this.patient);
+    } catch (error) {
+      const head = await this.readHead();
       // If a new commit exists despite the error, git hasn't refused it, and something else has failed, for example a
       // slow hook.
-      throw (await this.readHead()) === head ? new Error(describeCommitRefusal(error)) : error;
-    });
+      if (head !== headBefore) throw error;
+      throw new Error(describeCommitRefusal(error));
+    }
   }
 
   private async hasHook(): Promise<boolean> {
@@ -156,9 +163,11 @@ export class WorkspaceCommit {
   ): Promise<void> {
     // Without a hook, someone else has changed the files, for example an agent that is still working.
     if (!(await this.hasHook())) return;
-    const isOpen = new Set(unstaged);
-    const wasWhole = new Set(committed.filter((path) => !isOpen.has(path)));
-    const changed = (await this.listUnstaged()).filter((path) => wasWhole.has(path));
+    // Files with changes that the user hasn't staged are left alone.
+    const partlyCommitted = new Set(unstaged);
+    const completelyCommitted = new Set(committed.filter((path) => !partlyCommitted.has(path)));
+    const currentlyChanged = await this.listUnstaged();
+    const changed = currentlyChanged.filter((path) => completelyCommitted.has(path));
     if (changed.length === 0) return;
     try {
       await this.stagePaths(changed);
@@ -176,9 +185,11 @@ export class WorkspaceCommit {
     // Ignores the signal that cancels the commit, because the index must be restored in any case.
     const { env, gitPath } = this.options;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath });
-    const [head, tree] = [await this.readHead(git), await git('write-tree')];
+    const headBefore = await this.readHead(git);
+    const stagedTree = await git('write-tree');
     const restore = async () => {
-      if ((await this.readHead(git)) === head) await git('read-tree', '-m', tree);
+      const head = await this.readHead(git);
+      if (head === headBefore) await git('read-tree', '-m', stagedTree);
     };
     try {
       return await commit();

@@ -1,5 +1,3 @@
-import { messageOf } from '../../../../../base/common/message-of';
-import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { GitPublishState } from '../../contract/publish-state';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
@@ -39,24 +37,26 @@ export async function commitForPr(
   const { guest } = request;
   const obstacle = await findCommitObstacle(root, { resolveIdentity });
   if (obstacle) throw new Error(obstacle);
-  const commit = (message: string) => createGitCommit(root, message, { resolveIdentity, guest });
-  const about = {
+
+  // Uses a standard message if no model is available.
+  const standardDraft = { message: request.conversationTitle?.trim() || PLAIN_MESSAGE };
+  const generateCommitDraft: GenerateCommitDraft = (changes) =>
+    drafts.generateCommitDraft(changes).catch(() => standardDraft);
+  const draftRequest = {
     branch: request.branch,
     conversation_title: request.conversationTitle,
     model_selection: request.model_selection,
   };
-  // Uses a standard message if no model is available.
-  const plain = { message: request.conversationTitle?.trim() || PLAIN_MESSAGE };
-  const generateCommitDraft: GenerateCommitDraft = (changes) =>
-    drafts.generateCommitDraft(changes).catch(() => plain);
+  const draftServices = { ...drafts, generateCommitDraft };
   const draft = () =>
     draftForUnchangedFiles(root, () =>
-      draftGitCommitMessageForProject(root, about, { ...drafts, generateCommitDraft }, { guest }),
+      draftGitCommitMessageForProject(root, draftRequest, draftServices, { guest }),
     );
+
+  const commit = (message: string) => createGitCommit(root, message, { resolveIdentity, guest });
   const message = request.commitMessage?.trim();
-  const result = await (message
-    ? commit(message)
-    : commitWithDraft(root, state, draft, commit, { guest })
-  ).catch((error) => createIpcFailure(messageOf(error)));
+  const result = message
+    ? await commit(message)
+    : await commitWithDraft(root, state, draft, commit, { guest });
   if (!result.success) throw new Error(result.error);
 }

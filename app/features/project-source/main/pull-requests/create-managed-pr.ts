@@ -35,14 +35,17 @@ export async function createManagedPr(
   const { branch, baseBranch: base, allowCreateAfterClosed } = request;
   const target = { repository, branch, base };
   let mergedHead: string | null | undefined;
-  const sent = await prepareManagedPr(checkout, request, draftServices, async () => {
+  const pushedCommit = await prepareManagedPr(checkout, request, draftServices, async () => {
     const merged = await host.findMerged(target);
     if (!merged) return;
     mergedHead = merged.headSha;
-    const hasNewCommits = merged.headSha !== (await managedGit(root, ['rev-parse', 'HEAD']));
-    if (!hasNewCommits && !(await host.find(target))) throw createNoChangesError(request);
-    const work = { merged, remote: checkout.remote, trunk: base };
-    await tryMergeMainBranch(root, work, draftServices.resolveIdentity);
+    const head = await managedGit(root, ['rev-parse', 'HEAD']);
+    if (head === merged.headSha) {
+      const openPr = await host.find(target);
+      if (!openPr) throw createNoChangesError(request);
+    }
+    const mergedWork = { merged, remote: checkout.remote, trunk: base };
+    await tryMergeMainBranch(root, mergedWork, draftServices.resolveIdentity);
   });
 
   /**
@@ -62,8 +65,8 @@ export async function createManagedPr(
   };
 
   /** Reads the pull request again until it contains the pushed commit, which may take a moment. */
-  const confirmHead = async (found: ProviderRecord, head: string): Promise<ProviderRecord> => {
-    let pr = found;
+  const confirmHead = async (writtenPr: ProviderRecord, head: string): Promise<ProviderRecord> => {
+    let pr = writtenPr;
     const isBehind = () => convertManagedPr(pr, repository).headSha !== head;
     for (let read = 0; read < HEAD_READS && isBehind(); read += 1) {
       await setTimeout(HEAD_PAUSE_MS);
@@ -77,36 +80,39 @@ export async function createManagedPr(
     const baseRef = await fetchPinnedGitBranch(root, checkout.remote, base);
     const maxOutputBytes = GIT_LIST_MAX_OUTPUT_BYTES;
     const git = (args: readonly string[]) => runGit(args, root, { maxOutputBytes });
-    const known = mergedHead ? { last: mergedHead } : await findMergedChatStart(root, baseRef);
-    return readPublicationBranchChanges(git, baseRef, known);
+    const mergedWork = mergedHead ? { last: mergedHead } : await findMergedChatStart(root, baseRef);
+    return readPublicationBranchChanges(git, baseRef, mergedWork);
   };
 
   const readOpen = async () => {
-    const open = await host.find(target);
-    return open && textOf(open);
+    const openPr = await host.find(target);
+    return openPr && textOf(openPr);
   };
 
   return publishPrWithDraft<CreatedPullRequest>({
     branch,
     remote: checkout.remote.url,
-    sent,
+    pushedCommit,
     git: (args) => managedGit(root, args),
     readCheckout: () => readStateForCommit(root),
     draft: () =>
       draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),
     async prepareWrite({ title, body }, head) {
       const text = { title: title.trim(), body: body.trim() };
-      const open = await host.find(target);
-      if (open) assertMatches(open);
-      if (!open && !allowCreateAfterClosed && (await host.find(target, 'closed'))) {
-        throw new Error(
-          'A previous PR for this branch is closed. Create a new branch or explicitly allow another PR.',
-        );
+      const openPr = await host.find(target);
+      if (openPr) assertMatches(openPr);
+      if (!openPr && !allowCreateAfterClosed) {
+        const closedPr = await host.find(target, 'closed');
+        if (closedPr) {
+          throw new Error(
+            'A previous PR for this branch is closed. Create a new branch or explicitly allow another PR.',
+          );
+        }
       }
       return async () => {
-        const writtenPr = open ? await host.read(Number(open.number)) : await create(text);
+        const writtenPr = openPr ? await host.read(Number(openPr.number)) : await create(text);
         let pr = await confirmHead(assertMatches(writtenPr), head);
-        const change = open ? generatedPrTextUpdate(textOf(pr), text) : {};
+        const change = openPr ? generatedPrTextUpdate(textOf(pr), text) : {};
         const metadataUpdated = Object.keys(change).length > 0;
         const number = Number(pr.number);
         if (metadataUpdated) {
@@ -120,7 +126,7 @@ export async function createManagedPr(
           success: true,
           pr: convertManagedPr(pr, repository),
           metadataUpdated,
-          existing: open !== null,
+          existing: openPr !== null,
         };
       };
     },

@@ -77,7 +77,7 @@ it('a code review keeps its findings in a single comment on GitHub', async () =>
   );
 });
 
-it('a code review and pushes use the sign-in of `gh` if git has no password', async () => {
+it('pushes and code reviews use the sign-in of `gh` if git has no password', async () => {
   const helper = 'credential.https://github.com.helper';
   await runGit(['config', '--global', '--unset-all', helper], folder);
   expect(await step('read_findings')).toMatchObject({ sha: await head() });

@@ -25,6 +25,7 @@ interface GitHubReviewServices {
   create: PullRequestService['create'];
 }
 
+const MAX_RETRIES = 3;
 const PAUSE_MS = 500;
 const NO_MATCH = 'The open normal PR no longer matches this branch.';
 
@@ -46,14 +47,15 @@ class GitHubCheckpoint {
     const state = await this.readState();
     const remoteHead = await this.readRemoteHead();
     const isPushed = state.localHeadSha && !state.hasChanges && state.localHeadSha === remoteHead;
-    if ((action === 'open' || action === 'sync') && !isPushed) {
+    const needsPush = action === 'open' || action === 'sync';
+    if (needsPush && !isPushed) {
       throw new Error('Commit and push all branch changes before this PR checkpoint.');
     }
     if (action === 'open') return this.open(remoteHead);
     if (!number) throw new Error('PR number is required.');
     const pr = await this.readUntil(
       number,
-      (found) => action !== 'sync' || headOf(found) === remoteHead,
+      (currentPr) => action !== 'sync' || headOf(currentPr) === remoteHead,
     );
     if (!this.isOurs(pr)) throw new Error(NO_MATCH);
     if (action === 'sync') {
@@ -63,8 +65,8 @@ class GitHubCheckpoint {
       return { number, url: String(pr.html_url), sha: remoteHead };
     }
     if (action === 'read_findings') {
-      const findings = findFindingsComment(await this.readComments(number))?.body ?? '';
-      return { number, sha: headOf(pr), findings };
+      const comment = findFindingsComment(await this.readComments(number));
+      return { number, sha: headOf(pr), findings: comment?.body ?? '' };
     }
     return this.record(number, pr, remoteHead, state.localHeadSha ?? '');
   }
@@ -81,7 +83,8 @@ class GitHubCheckpoint {
     }
     const { pr, existing = false, metadataUpdated = false } = created;
     const { number, url } = pr;
-    const isReady = (found: ProviderRecord) => this.isOurs(found) && headOf(found) === head;
+    const isReady = (currentPr: ProviderRecord) =>
+      this.isOurs(currentPr) && headOf(currentPr) === head;
     if (pr.draft) {
       const draft = await this.read(number);
       if (draft.draft !== true || !isReady({ ...draft, draft: false })) {
@@ -92,12 +95,10 @@ class GitHubCheckpoint {
         ['pr', 'ready', String(number)],
       );
     }
-    if ((await this.readRemoteHead()) !== head) {
-      throw new Error('The remote branch moved while the PR was opened.');
-    }
-    if (!isReady(await this.readUntil(number, isReady))) {
-      throw new Error('GitHub has not confirmed the pushed PR head.');
-    }
+    const remoteHead = await this.readRemoteHead();
+    if (remoteHead !== head) throw new Error('The remote branch moved while the PR was opened.');
+    const openedPr = await this.readUntil(number, isReady);
+    if (!isReady(openedPr)) throw new Error('GitHub has not confirmed the pushed PR head.');
     return { number, url, sha: head, reused: existing, metadataUpdated };
   }
 
@@ -114,24 +115,29 @@ class GitHubCheckpoint {
       await runGit(['merge-base', '--is-ancestor', reviewedSha, remoteHead], this.root);
     }
     return withProjectGitLock(this.root, async () => {
-      const current = await this.readState().catch(() => null);
-      if (current?.localHeadSha !== localHead || (await this.readRemoteHead()) !== remoteHead) {
+      const state = await this.readState().catch(() => null);
+      const isUnchanged =
+        state?.localHeadSha === localHead && (await this.readRemoteHead()) === remoteHead;
+      if (!isUnchanged) {
         throw new Error('The conversation branch moved before findings were recorded.');
       }
       this.assertTarget(await this.read(number), remoteHead, localHead);
-      const marked = findFindingsComment(await this.readComments(number));
+
+      const existingComment = findFindingsComment(await this.readComments(number));
       const result = { number, sha: remoteHead, recorded: true } as const;
-      if (findings.length === 0 && !marked) return { ...result, updated: false, skipped: true };
-      const more = previousSha && {
-        headLine: `Remote branch when recorded: ${remoteHead}`,
-        heading:
-          'First-review findings from the earlier commit; recheck against the current PR head before acting:',
-      };
-      const body = truncateToRequestLimit(
-        createFindingsComment(this.request, remoteHead, more || {}),
-      );
-      await this.writeFindings(number, body, marked);
-      return { ...result, updated: marked !== undefined };
+      if (findings.length === 0 && !existingComment) {
+        return { ...result, updated: false, skipped: true };
+      }
+      const texts = previousSha
+        ? {
+            headLine: `Remote branch when recorded: ${remoteHead}`,
+            heading:
+              'First-review findings from the earlier commit; recheck against the current PR head before acting:',
+          }
+        : {};
+      const body = truncateToRequestLimit(createFindingsComment(this.request, remoteHead, texts));
+      await this.writeFindings(number, body, existingComment);
+      return { ...result, updated: existingComment !== undefined };
     });
   }
 
@@ -176,7 +182,7 @@ class GitHubCheckpoint {
     isDone: (pr: ProviderRecord) => boolean,
   ): Promise<ProviderRecord> {
     let pr = await this.read(number);
-    for (let again = 0; again < 3 && !isDone(pr); again += 1) {
+    for (let retry = 0; retry < MAX_RETRIES && !isDone(pr); retry += 1) {
       await setTimeout(PAUSE_MS);
       pr = await this.read(number);
     }
@@ -210,14 +216,15 @@ class GitHubCheckpoint {
     return lines.map((line) => JSON.parse(line));
   }
 
-  private writeFindings(number: number, body: string, marked: ReviewComment | undefined) {
+  /** Updates the existing comment, or creates a new one. */
+  private writeFindings(number: number, body: string, comment: ReviewComment | undefined) {
     const issues = `repos/${this.repository}/issues`;
-    const where = marked
-      ? ['PATCH', `${issues}/comments/${marked.id}`]
+    const target = comment
+      ? ['PATCH', `${issues}/comments/${comment.id}`]
       : ['POST', `${issues}/${number}/comments`];
     return this.ask(
-      (client) => client.findings(number, body, marked?.id),
-      ['api', '--method', ...where, '-f', `body=${body}`],
+      (client) => client.findings(number, body, comment?.id),
+      ['api', '--method', ...target, '-f', `body=${body}`],
     );
   }
 }

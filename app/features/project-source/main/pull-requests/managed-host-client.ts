@@ -47,7 +47,8 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
       return client.raw(request.number);
     case 'create': {
       const { action: _, ...input } = request;
-      return client.raw((await client.createPullRequest(input)).pr_number);
+      const created = await client.createPullRequest(input);
+      return client.raw(created.pr_number);
     }
     case 'edit': {
       const { action: _, number, ...change } = request;
@@ -104,16 +105,19 @@ export class ManagedHostClient {
   }
 
   /** Returns the branch's newest pull request with this state, or null. */
-  find = async (
+  async find(
     target: PullRequestTarget,
     state: 'open' | 'closed' = 'open',
-  ): Promise<ProviderRecord | null> => (await this.list(target, state))[0] ?? null;
+  ): Promise<ProviderRecord | null> {
+    const [newestPr = null] = await this.list(target, state);
+    return newestPr;
+  }
 
   /** Returns the branch's newest pull request that was merged, or null. */
   async findMerged(target: PullRequestTarget): Promise<PullRequestInfo | null> {
-    const ended = await this.list(target, 'closed');
-    const known = ended.map((pr) => convertManagedPr(pr, target.repository));
-    return known.find(({ state }) => state === 'MERGED') ?? null;
+    const closedPrs = await this.list(target, 'closed');
+    const pullRequests = closedPrs.map((pr) => convertManagedPr(pr, target.repository));
+    return pullRequests.find(({ state }) => state === 'MERGED') ?? null;
   }
 
   /** Lists the branch's pull requests, starting with the newest. */

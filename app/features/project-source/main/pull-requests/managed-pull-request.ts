@@ -26,9 +26,10 @@ export function matchesPr(
   { repository, branch, base }: PullRequestTarget,
 ): pr is ProviderRecord {
   if (!isRecord(pr)) return false;
-  const [head, into] = [sideOf(pr, 'head'), sideOf(pr, 'base')];
-  const isHere = head.repository === repository && into.repository === repository;
-  return isHere && head.ref === branch && into.ref === base;
+  const prHead = sideOf(pr, 'head');
+  const prBase = sideOf(pr, 'base');
+  const hasSameRepository = prHead.repository === repository && prBase.repository === repository;
+  return hasSameRepository && prHead.ref === branch && prBase.ref === base;
 }
 
 /** Returns whether this is the expected pull request, and whether it is open, not a draft, and at the given commit. */

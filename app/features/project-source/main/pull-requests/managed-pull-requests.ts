@@ -1,9 +1,14 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
+import { hasText } from '../../../../../base/common/non-empty-text';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { PullRequestLookup } from '../../contract/pull-requests';
-import { readAndVerifyBranch, readManagedCheckout } from '../custody/managed-checkout';
+import {
+  type ManagedCheckout,
+  readAndVerifyBranch,
+  readManagedCheckout,
+} from '../custody/managed-checkout';
 import { pushBaseBranch } from '../custody/push-base-branch';
 import { repositoryApplicationSignal } from '../custody/repository-application';
 import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
@@ -51,14 +56,25 @@ async function lookUp(
 
 async function readFiles(host: ManagedHostClient, number: number) {
   const answer = await host.ask({ action: 'files.list', number });
-  if (!isRecord(answer) || !Array.isArray(answer.items))
-    throw new Error('Vostrel Git returned no list of files.');
-  const warnings = [
-    answer.truncated === true && 'Only the first 1,000 changed files are shown.',
-    typeof answer.warning === 'string' && answer.warning,
-  ];
-  const filesWarning = warnings.filter(Boolean).join(' ');
+  if (!isRecord(answer) || !Array.isArray(answer.items)) {
+    throw new Error('Vostrel Git returned an invalid list of files. Try again.');
+  }
+  const warnings: string[] = [];
+  if (answer.truncated === true) warnings.push('Only the first 1,000 changed files are shown.');
+  if (hasText(answer.warning)) warnings.push(answer.warning);
+  const filesWarning = warnings.join(' ');
   return { files: parsePullRequestFiles(answer.items), ...(filesWarning && { filesWarning }) };
+}
+
+/** Tells the user how to combine the commits on the base branch, which both sides have changed. */
+async function explainDivergedBase(
+  { root, remote }: ManagedCheckout,
+  base: string,
+): Promise<string> {
+  const remoteCommit = await runGit(['rev-parse', `refs/remotes/${remote.name}/${base}`], root);
+  const rewrite = await explainRewrittenBranch(root, base, remote.name, remoteCommit);
+  if (rewrite) return rewrite;
+  return `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${remote.name} ${base}" in the project folder, then try again.`;
 }
 
 const failure = (error: unknown) => createIpcFailure(messageOf(error));
@@ -102,15 +118,8 @@ export function createManagedPullRequestService(
           await connectToVostrelGit(checkout, await options.connect(projectId, checkout));
         }
         const host = await openHost(checkout);
-        if (!(await pushBaseBranch(host.checkout, base))) {
-          const { root, remote } = host.checkout;
-          const sent = await runGit(['rev-parse', `refs/remotes/${remote.name}/${base}`], root);
-          const rewrite = await explainRewrittenBranch(root, base, remote.name, sent);
-          return createIpcFailure(
-            rewrite ??
-              `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${host.checkout.remote.name} ${base}" in the project folder, then try again.`,
-          );
-        }
+        const hasDiverged = !(await pushBaseBranch(host.checkout, base));
+        if (hasDiverged) return createIpcFailure(await explainDivergedBase(host.checkout, base));
         return await withProjectGitLock(checkout, () =>
           createManagedPr(host, request, options.writing),
         );

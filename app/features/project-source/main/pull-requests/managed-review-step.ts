@@ -20,7 +20,7 @@ const HEAD_CHANGED = 'The PR head changed before findings were recorded.';
 async function readComments(host: ManagedHostClient, number: number): Promise<ReviewComment[]> {
   const listed = await host.ask({ action: 'comments.list', number });
   if (!Array.isArray(listed)) throw new Error('Vostrel Git returned an invalid comment list.');
-  return listed.filter((one) => isRecord(one) && typeof one.body === 'string');
+  return listed.filter((comment) => isRecord(comment) && typeof comment.body === 'string');
 }
 
 /**
@@ -31,14 +31,15 @@ async function writeComment(
   host: ManagedHostClient,
   number: number,
   body: string,
-  marked: ReviewComment | undefined,
+  existingComment: ReviewComment | undefined,
 ): Promise<void> {
-  const comment = { number, body, ...(marked && { comment_id: marked.id }) };
+  const comment = { number, body, ...(existingComment && { comment_id: existingComment.id }) };
   try {
     await host.ask({ action: 'comments.upsert', ...comment });
   } catch (error) {
-    const now = await readComments(host, number);
-    if (!now.some((one) => one.body === body)) throw error;
+    const comments = await readComments(host, number);
+    const wasWritten = comments.some((currentComment) => currentComment.body === body);
+    if (!wasWritten) throw error;
   }
 }
 
@@ -87,8 +88,10 @@ export async function runManagedReviewStep(
   }
 
   const comments = await readComments(host, number);
-  const marked = findFindingsComment(comments);
-  if (action === 'read_findings') return { number, sha: head, findings: marked?.body ?? '' };
+  const existingComment = findFindingsComment(comments);
+  if (action === 'read_findings') {
+    return { number, sha: head, findings: existingComment?.body ?? '' };
+  }
 
   assertValidReviewedCommit(request);
   if (action !== 'record_findings' || !remoteHead || (!previousSha && !isPushed)) {
@@ -103,13 +106,13 @@ export async function runManagedReviewStep(
     throw new Error(HEAD_CHANGED);
   }
   const recorded = { number, sha: local ?? '', recorded: true } as const;
-  if (request.findings.length === 0 && !marked) return { ...recorded, skipped: true };
+  if (request.findings.length === 0 && !existingComment) return { ...recorded, skipped: true };
 
   const body = createFindingsComment(request, remoteHead);
-  const current = await host.read(number);
-  const heads = previousSha ? [reviewedSha, remoteHead] : [reviewedSha];
-  if (!heads.some((commit) => isOpenAtCommit(current, target, commit)))
-    throw new Error(HEAD_CHANGED);
-  await writeComment(host, number, body, marked);
-  return { ...recorded, updated: marked !== undefined };
+  const currentPr = await host.read(number);
+  const allowedHeads = previousSha ? [reviewedSha, remoteHead] : [reviewedSha];
+  const isUnchanged = allowedHeads.some((commit) => isOpenAtCommit(currentPr, target, commit));
+  if (!isUnchanged) throw new Error(HEAD_CHANGED);
+  await writeComment(host, number, body, existingComment);
+  return { ...recorded, updated: existingComment !== undefined };
 }

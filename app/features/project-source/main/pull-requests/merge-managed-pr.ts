@@ -20,10 +20,10 @@ export async function mergeManagedPr(
   { number, method, expectedHead }: MergePullRequest,
 ): Promise<MergedPr> {
   const { repository } = host.checkout;
-  const before = await host.read(number);
-  const obstacle = findManagedMergeObstacle(before, repository);
+  const initialPr = await host.read(number);
+  const obstacle = findManagedMergeObstacle(initialPr, repository);
   if (obstacle) throw new Error(obstacle);
-  const pr = convertManagedPr(before, repository);
+  const pr = convertManagedPr(initialPr, repository);
   if (pr.state === 'MERGED') {
     return { success: true, existing: true, pr, message: `PR #${number} was already merged.` };
   }
@@ -35,12 +35,13 @@ export async function mergeManagedPr(
     await host.ask({ action: 'merge', number, method, expected_head: headSha });
     return { success: true, pr: { ...pr, state: 'MERGED' }, message };
   } catch (error) {
-    const after = await host.read(number).catch(() => null);
+    const currentRecord = await host.read(number).catch(() => null);
+    if (!currentRecord) throw new Error(ANSWER_LOST);
     const target = { repository, branch: headBranch, base: baseBranch };
-    const seen = matchesPr(after, target) && convertManagedPr(after, repository);
-    if (seen && seen.state === 'MERGED' && seen.headSha === headSha) {
-      return { success: true, existing: true, pr: seen, message };
-    }
-    throw after ? error : new Error(ANSWER_LOST);
+    if (!matchesPr(currentRecord, target)) throw error;
+    const currentPr = convertManagedPr(currentRecord, repository);
+    const isMerged = currentPr.state === 'MERGED' && currentPr.headSha === headSha;
+    if (!isMerged) throw error;
+    return { success: true, existing: true, pr: currentPr, message };
   }
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { messageOf } from '../../../../../base/common/message-of';
-import { readManagedCheckout } from '../custody/managed-checkout';
+import { type ManagedCheckout, readManagedCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
 import { pushBaseBranch } from '../custody/push-base-branch';
 import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
@@ -17,41 +17,57 @@ interface ReadyForAgentServices {
 const wordsOf = (args: unknown): string[] =>
   isRecord(args) && Array.isArray(args.argv) ? args.argv.map(String) : [];
 
-function baseOf(argv: readonly string[]): string | null {
+/** Returns the base branch that a `gh pr create` command names, or null. */
+function findBaseOption(argv: readonly string[]): string | null {
   const optionIndex = argv.findIndex((word) => word === '--base' || word === '-B');
-  const joined = argv.find((word) => word.startsWith('--base='));
-  return (optionIndex >= 0 && argv[optionIndex + 1]) || joined?.slice('--base='.length) || null;
+  const nextWord = optionIndex >= 0 ? argv[optionIndex + 1] : undefined;
+  if (nextWord) return nextWord;
+  const joinedOption = argv.find((word) => word.startsWith('--base='));
+  return joinedOption?.slice('--base='.length) || null;
+}
+
+/** Connects a checkout to Vostrel Git. Returns null for a folder that belongs to no project. */
+async function connectProject(
+  checkout: string,
+  { projectId, connect }: ReadyForAgentServices,
+): Promise<{ managed: ManagedCheckout | null; projectFolder: string } | null> {
+  const id = await projectId(checkout);
+  if (!id) return null;
+  const connection = await connect(id, checkout);
+  const { projectFolder } = await connectToVostrelGit(checkout, connection);
+  return { managed: await readManagedCheckout(checkout), projectFolder };
 }
 
 /**
  * Prepares a checkout for an agent's command that uses Vostrel Git. If the project isn't stored there yet, stores it.
  * Also pushes the user's commits on the base branch, so that they don't appear in the agent's pull request.
- * `commandLine` contains the command line.
+ * `commandLine` is the command line of `gh`, or empty for git.
  */
 export async function prepareForAgentCommand(
   checkout: string,
   commandLine: unknown,
-  { projectId, connect }: ReadyForAgentServices,
+  services: ReadyForAgentServices,
 ): Promise<void> {
   try {
-    if ((await findPullRequestHost(checkout)) !== 'vostrel') return;
+    const host = await findPullRequestHost(checkout);
+    if (host !== 'vostrel') return;
     const argv = wordsOf(commandLine);
-    let managed = await readManagedCheckout(checkout);
+    const managed = await readManagedCheckout(checkout);
+    // Of all `gh` commands, only `gh pr create` needs this preparation.
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
-    // Of all `gh` commands, only `gh pr create` needs this preparation. Without a command line, git itself is about to
-    // connect. It needs the preparation only if the project isn't stored on Vostrel Git yet.
-    if (commandLine ? !isCreation : managed) return;
-    let folder = checkout;
-    if (!managed) {
-      const id = await projectId(checkout);
-      if (!id) return;
-      const connection = await connect(id, checkout);
-      ({ projectFolder: folder } = await connectToVostrelGit(checkout, connection));
-      managed = await readManagedCheckout(checkout);
-    }
+    if (commandLine && !isCreation) return;
+    // Git needs the preparation only if the project isn't stored on Vostrel Git yet.
+    if (!commandLine && managed) return;
+
+    const project = managed
+      ? { managed, projectFolder: checkout }
+      : await connectProject(checkout, services);
+    if (!project) return;
     const base =
-      baseOf(argv) ?? (await detectDefaultBranch(folder)) ?? (await readCheckedOutBranch(folder));
-    if (managed && base) await pushBaseBranch(managed, base);
+      findBaseOption(argv) ??
+      (await detectDefaultBranch(project.projectFolder)) ??
+      (await readCheckedOutBranch(project.projectFolder));
+    if (project.managed && base) await pushBaseBranch(project.managed, base);
   } catch (error) {
     // Only logs the error, because the agent's command will report the same one.
     console.warn(

@@ -49,7 +49,8 @@ export async function prepareManagedPr(
   if (state.hasChanges) await commitForPr(root, state, request, writing);
   if (!requireAlreadyPushed) await joinMerged();
   await readAndVerifyBranch(root, branch);
-  const sha = (await readCurrentBranch(root))?.commit ?? (await git(['rev-parse', 'HEAD']));
+  const currentBranch = await readCurrentBranch(root);
+  const sha = currentBranch?.commit ?? (await git(['rev-parse', 'HEAD']));
   if (sha === remoteHead) return sha;
   const target = {
     url: remote.url,
@@ -66,7 +67,7 @@ export async function prepareManagedPr(
   }).catch((error) => {
     if (!LACKS_STORE.test(messageOf(error))) return createBranchPushErrorHandler(branch)(error);
     throw new Error(
-      'This branch uses Git LFS, which Vostrel Git does not support. Ask the agent to recreate its commits without Git LFS, then try again.',
+      'This branch uses Git LFS, which Vostrel Git does not support. Ask the agent to recreate the branch’s commits without Git LFS, then try again.',
     );
   });
   if (!pushed.success) throw new Error(pushed.error);

@@ -32,15 +32,19 @@ export async function draftPrText(
   readOpen: () => Promise<PullRequestText | null>,
   generate: GeneratePullRequestDraft,
 ): Promise<PullRequestText> {
-  const [title, body] = [request.title?.trim(), request.body?.trim()];
-  if (title && body && request.generatedText !== true) return { title, body };
+  const title = request.title?.trim();
+  const body = request.body?.trim();
+  const isUsersText = title && body && request.generatedText !== true;
+  if (isUsersText) return { title, body };
+
   const { commits, changed_files, diffstat, branch_diff_summary } = await readChanges();
-  if (!branch_diff_summary.trim()) {
-    const open = await readOpen();
-    if (open) return open;
-    throw createNoChangesError(request);
+  const hasChanges = branch_diff_summary.trim() !== '';
+  if (!hasChanges) {
+    const currentText = await readOpen();
+    if (!currentText) throw createNoChangesError(request);
+    return currentText;
   }
-  const about: PullRequestDraftRequest = {
+  const draftRequest: PullRequestDraftRequest = {
     branch: request.branch,
     base_branch: request.baseBranch,
     commits,
@@ -53,5 +57,5 @@ export async function draftPrText(
     model_selection: request.model_selection,
     funding_conversation_id: request.conversationId,
   };
-  return draftPublicationPr(about, generate, request);
+  return draftPublicationPr(draftRequest, generate, request);
 }

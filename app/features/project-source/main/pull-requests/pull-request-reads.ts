@@ -70,7 +70,7 @@ export async function readPullRequestDetails(
   readPullRequest: () => Promise<ProviderRecord>,
 ): Promise<RepositoryPullRequestDetails> {
   let pr = await readPullRequest();
-  for (let again = 1; again < DETAILS_READS && isMergeabilityPending(pr); again += 1) {
+  for (let read = 1; read < DETAILS_READS && isMergeabilityPending(pr); read += 1) {
     await setTimeout(DETAILS_PAUSE_MS);
     pr = await readPullRequest();
   }
@@ -84,18 +84,19 @@ const STATUS = new Map([
 ] as const);
 
 export function parsePullRequestFiles(items: readonly unknown[]): RepositoryPullRequestFile[] {
-  return items.filter(isRecord).flatMap(({ filename, status, additions, deletions, patch }) => {
+  const files: RepositoryPullRequestFile[] = [];
+  for (const { filename, status, additions, deletions, patch } of items.filter(isRecord)) {
     const path = nonEmptyText(filename);
-    if (!path) return [];
-    const known = STATUS.get(status as 'added') ?? 'modified';
-    return {
+    if (!path) continue;
+    files.push({
       path,
-      status: known,
+      status: STATUS.get(status as 'added') ?? 'modified',
       additions: count(additions),
       deletions: count(deletions),
       patch: text(patch),
-    };
-  });
+    });
+  }
+  return files;
 }
 
 const AT_ONCE = 4;
@@ -105,8 +106,8 @@ export async function readPullRequestSummaries(
   numbers: readonly number[],
   readPullRequest: (number: number) => Promise<ProviderRecord>,
 ) {
-  const asked = [...new Set(numbers)];
-  const summaries = await mapWithConcurrency(AT_ONCE, asked, (number) =>
+  const uniqueNumbers = [...new Set(numbers)];
+  const summaries = await mapWithConcurrency(AT_ONCE, uniqueNumbers, (number) =>
     readPullRequest(number).then(
       (pr) => (pr.number === number ? summaryOf(pr) : null),
       () => null,
@@ -115,7 +116,7 @@ export async function readPullRequestSummaries(
   return {
     success: true as const,
     pullRequests: summaries.filter((summary) => summary !== null),
-    failedNumbers: asked.filter((_number, place) => summaries[place] === null),
+    failedNumbers: uniqueNumbers.filter((_number, index) => summaries[index] === null),
     truncated: false as const,
   };
 }

@@ -44,24 +44,27 @@ export function createPullRequestService(hosts: {
       return host ? host.create(checkout, request) : createIpcFailure(HOSTED_ELSEWHERE);
     },
     async merge(checkout, request) {
-      const merged = await (await hostOf(checkout)).merge(checkout, request);
+      const host = await hostOf(checkout);
+      const result = await host.merge(checkout, request);
+      if (!result.success) return result;
       const { isForGuest } = request;
-      if (merged.success && merged.pr?.state === 'OPEN' && !isForGuest) {
-        const message = `${merged.message} ${PULL_LATER}`;
-        return { ...merged, message, hasMoreToDo: true };
+      if (result.pr?.state === 'OPEN' && !isForGuest) {
+        const message = `${result.message} ${PULL_LATER}`;
+        return { ...result, message, hasMoreToDo: true };
       }
-      const base = merged.success && merged.pr?.state === 'MERGED' && merged.pr.baseBranch;
-      if (!base) return merged;
+      const base = result.pr?.state === 'MERGED' && result.pr.baseBranch;
+      if (!base) return result;
+
       const update = await updateProjectFolder(checkout, base);
-      if (isForGuest) {
-        // Records the update, so that it is tried again later. If the later attempt fails as well, the user of this
-        // computer is told the reason.
-        if (!update.isUpdated) await recordPendingUpdate(checkout, base);
-        const notice = update.isUpdated ? '' : ' The host’s project folder was not updated.';
-        return { ...merged, message: merged.message + notice };
+      if (!isForGuest) {
+        const message = describeProjectFolderUpdate(result.message, update);
+        return { ...result, message, hasMoreToDo: !update.isUpdated };
       }
-      const message = describeProjectFolderUpdate(merged.message, update);
-      return { ...merged, message, hasMoreToDo: !update.isUpdated };
+      if (update.isUpdated) return result;
+      // Records the update, so that it is tried again later. If the later attempt fails as well, the user of this
+      // computer is told the reason.
+      await recordPendingUpdate(checkout, base);
+      return { ...result, message: `${result.message} The host’s project folder was not updated.` };
     },
     review: async (checkout, checkpoint) => (await hostOf(checkout)).review(checkout, checkpoint),
     list: async (checkout, numbers) => (await hostOf(checkout)).list(checkout, numbers),

@@ -30,23 +30,27 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
   let knownAccount: string | null = null;
   const isKnown = () => knownAccount !== null && knownAccount === accountId(getAccessToken());
 
-  const readAll = async () => {
+  const readFolders = async () => {
     const account = accountId(getAccessToken());
     const isCurrent = createTrustCheck(options);
     const paths = await loadInitialProjectPaths(options);
-    if (!paths || !isCurrent())
+    if (!paths || !isCurrent()) {
       throw new Error('The list of projects changed while it was being read.');
+    }
     knownAccount = account;
     return paths;
   };
-  const load = () =>
-    loads.run(accountId(getAccessToken()) ?? '', () =>
-      readAll().catch((error) => {
-        console.error('[Backend] Failed to read the folders of all projects:', messageOf(error));
-        if (isKnown()) return getTrustedPaths(options.registry);
-        throw error;
-      }),
-    );
+  /** Returns the folders that were read before if they can't be read again. */
+  const readOrReuseFolders = async () => {
+    try {
+      return await readFolders();
+    } catch (error) {
+      console.error('[Backend] Failed to read the folders of all projects:', messageOf(error));
+      if (isKnown()) return getTrustedPaths(options.registry);
+      throw error;
+    }
+  };
+  const load = () => loads.run(accountId(getAccessToken()) ?? '', readOrReuseFolders);
   return {
     load,
     async areKnown() {

@@ -16,16 +16,19 @@ export async function removeLegacyVostrelWorkspaceExclusion(projectPath: string)
     ['rev-parse', '--git-path', 'info/exclude'],
     projectPath,
   );
-  const answer = stdout.trim();
-  if (code !== 0 || !answer) return false;
+  const excludeFile = stdout.trim();
+  if (code !== 0 || !excludeFile) return false;
   try {
-    const handle = await open(resolve(projectPath, answer), constants.O_RDWR | NO_FOLLOW_FLAGS);
+    const handle = await open(
+      resolve(projectPath, excludeFile),
+      constants.O_RDWR | NO_FOLLOW_FLAGS,
+    );
     try {
       // Reads each byte as one character, because the user's own lines may be in any encoding.
       const lines = (await handle.readFile('latin1')).split('\n');
-      const kept = lines.filter((line) => line.trim() !== LEGACY_LINE);
-      if (kept.length < lines.length) {
-        await overwriteOpenedFile({ handle }, Buffer.from(kept.join('\n'), 'latin1'));
+      const remainingLines = lines.filter((line) => line.trim() !== LEGACY_LINE);
+      if (remainingLines.length < lines.length) {
+        await overwriteOpenedFile({ handle }, Buffer.from(remainingLines.join('\n'), 'latin1'));
       }
     } finally {
       await handle.close();

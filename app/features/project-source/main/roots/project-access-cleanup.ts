@@ -49,6 +49,9 @@ type ActiveProject = ListedProject & { path: string };
 
 const isActive = (project: ListedProject): project is ActiveProject => hasText(project.path);
 
+const warnAboutReconciliation = (error: unknown) =>
+  console.warn('[Project access] Worktree reconciliation pending:', error);
+
 /**
  * Makes a project's folders untrusted after the account has lost access to the project. Until that has succeeded, no
  * new folders become trusted for the account.
@@ -79,13 +82,13 @@ export class ProjectAccessCleanup {
       return Promise.resolve({ success: false, error: 'Authentication required' });
     }
     const key = `${accountId}:${projectId}`;
-    const before = this.requests.get(key);
-    if (before) {
-      if (before.sampled) {
-        before.restart = true;
+    const runningRequest = this.requests.get(key);
+    if (runningRequest) {
+      if (runningRequest.sampled) {
+        runningRequest.restart = true;
         this.options.registry.invalidateRegistrations();
       }
-      return before.outcome;
+      return runningRequest.outcome;
     }
     this.options.registry.invalidateRegistrations();
     const request: CleanupRequest = {
@@ -145,15 +148,15 @@ export class ProjectAccessCleanup {
     const listed = await listProjects();
     if (request.restart || listed.some(({ id }) => id === projectId)) return;
     const projects = listed.filter(isActive);
-    const places = await Promise.all(projects.map((project) => this.trustedPlacesOf(project)));
+    const activeFolders = await Promise.all(
+      projects.map((project) => this.findTrustedFolders(project)),
+    );
     if (request.restart || !this.isCurrent(accountId)) return;
 
-    registry.retain(places.flat(), candidates);
-    const left = new Set(registry.values());
-    this.onProjectLost(
-      projectId,
-      candidates.filter((path) => !left.has(path)),
-    );
+    registry.retain(activeFolders.flat(), candidates);
+    const remaining = new Set(registry.values());
+    const removed = candidates.filter((path) => !remaining.has(path));
+    this.onProjectLost(projectId, removed);
     const results = await Promise.allSettled([
       teardownProject?.({ projectId }),
       replacePaths?.([...registry.values()]),
@@ -175,7 +178,7 @@ export class ProjectAccessCleanup {
    * Returns a project's trusted folders, including worktrees that its chats have received since the last check. Their
    * agents continue to work there.
    */
-  private async trustedPlacesOf({ path }: ActiveProject): Promise<string[]> {
+  private async findTrustedFolders({ path }: ActiveProject): Promise<string[]> {
     const { registry } = this.options;
     const worktrees = await registry.ownWorktreePaths(path).catch(() => []);
     return [...registry.knownProjectPaths(path), ...worktrees.filter(registry.isRegistered)];
@@ -208,44 +211,67 @@ export class ProjectAccessCleanup {
   }
 
   private async reconcile(reconciliation: Reconciliation): Promise<void> {
-    const { registry, replacePaths } = this.options;
+    const { registry } = this.options;
     const { projects, accountId, candidates, attempt } = reconciliation;
-    let { generation, isDeliveryOwed } = reconciliation;
-    const isCurrent = () => this.isCurrent(accountId) && registry.generation() === generation;
-    if (!isCurrent()) return;
+    const isUnchangedSince = (generation: number) =>
+      this.isCurrent(accountId) && registry.generation() === generation;
 
-    let needsRetry = false;
-    const doubt = (error: unknown) => {
-      needsRetry = true;
-      console.warn('[Project access] Worktree reconciliation pending:', error);
-    };
-    const placesOf = async ({ path }: ActiveProject): Promise<string[]> => {
-      try {
-        return [path, ...(await registry.listGitWorktreePaths(path))];
-      } catch (error) {
-        if (!(error instanceof ProjectFolderMissingError)) doubt(error);
-        return registry.knownProjectPaths(path);
-      }
-    };
-    const paths = (await Promise.all(projects.map(placesOf))).flat();
-    if (!isCurrent()) return;
+    if (!isUnchangedSince(reconciliation.generation)) return;
+    const { folders: activeFolders, isComplete } = await this.findActiveFolders(projects);
+    if (!isUnchangedSince(reconciliation.generation)) return;
 
-    const before = [...registry.values()];
-    if (!registry.retain(paths, candidates)) needsRetry = true;
-    generation = registry.generation();
-    const left = [...registry.values()];
-    if (isDeliveryOwed || left.join('\0') !== before.join('\0')) {
-      isDeliveryOwed = true;
-      try {
-        await replacePaths?.(left);
-        isDeliveryOwed = false;
-      } catch (error) {
-        doubt(error);
-      }
+    const trustedBefore = [...registry.values()];
+    const isCleanedUp = registry.retain(activeFolders, candidates);
+    const generation = registry.generation();
+    const trusted = [...registry.values()];
+    const hasChanged = trusted.join('\0') !== trustedBefore.join('\0');
+    const mustDeliver = reconciliation.isDeliveryOwed || hasChanged;
+    const isDelivered = !mustDeliver || (await this.sendToAgentRuntime(trusted));
+
+    const isFinished = isComplete && isCleanedUp && isDelivered;
+    if (!isFinished && attempt < MAX_RECONCILIATION_RETRIES && isUnchangedSince(generation)) {
+      this.scheduleReconciliation({
+        ...reconciliation,
+        generation,
+        isDeliveryOwed: !isDelivered,
+        attempt: attempt + 1,
+      });
     }
-    if (needsRetry && attempt < MAX_RECONCILIATION_RETRIES && isCurrent()) {
-      const next = { ...reconciliation, generation, isDeliveryOwed, attempt: attempt + 1 };
-      this.scheduleReconciliation(next);
+  }
+
+  /**
+   * Returns the folders and worktrees of the remaining projects. `isComplete` is false if git couldn't list the worktrees
+   * of a project. The worktrees that are known already are then returned.
+   */
+  private async findActiveFolders(
+    projects: readonly ActiveProject[],
+  ): Promise<{ folders: string[]; isComplete: boolean }> {
+    const { registry } = this.options;
+    let isComplete = true;
+    const folders = await Promise.all(
+      projects.map(async ({ path }) => {
+        try {
+          return [path, ...(await registry.listGitWorktreePaths(path))];
+        } catch (error) {
+          if (!(error instanceof ProjectFolderMissingError)) {
+            isComplete = false;
+            warnAboutReconciliation(error);
+          }
+          return registry.knownProjectPaths(path);
+        }
+      }),
+    );
+    return { folders: folders.flat(), isComplete };
+  }
+
+  /** Returns whether the agent runtime has received the trusted folders. */
+  private async sendToAgentRuntime(folders: string[]): Promise<boolean> {
+    try {
+      await this.options.replacePaths?.(folders);
+      return true;
+    } catch (error) {
+      warnAboutReconciliation(error);
+      return false;
     }
   }
 }

@@ -51,14 +51,31 @@ export async function rememberAuthorizedProjectWorktrees(
   const { registry, generation = registry.generation() } = conditions;
   const isCurrent = createTrustCheck({ ...conditions, generation });
   if (!isCurrent()) return [];
-  const listed = await registry.ownWorktreePaths(projectPath).catch(() => []);
-  if (!isCurrent() || !(await authorizeProjectRoot()) || !isCurrent()) return [];
+  const worktrees = await registry.ownWorktreePaths(projectPath).catch(() => []);
+  if (!isCurrent()) return [];
+  const isAuthorized = await authorizeProjectRoot();
+  if (!isAuthorized) return [];
   const trusted: string[] = [];
-  for (const path of listed) {
+  for (const path of worktrees) {
     if (!isCurrent()) return [];
     if (await remember(path, generation, conditions)) trusted.push(path);
   }
   return isCurrent() ? trusted : [];
+}
+
+/** Trusts a project folder and its worktrees. */
+async function trustProjectFolder(
+  path: string,
+  generation: number,
+  options: AuthorizationOptions,
+): Promise<void> {
+  const isTrusted = await remember(path, generation, options);
+  if (!isTrusted) return;
+  await rememberAuthorizedProjectWorktrees(path, {
+    ...options,
+    generation,
+    authorizeProjectRoot: () => options.registry.isRegistered(path),
+  });
 }
 
 /**
@@ -73,27 +90,22 @@ export async function loadProjectRootRegistrations(
   const isCurrent = createTrustCheck({ ...options, generation });
   if (!isCurrentAccount()) return null;
   if (isCurrent()) {
-    const entries = (await listProjects()).values();
-    const trust = async (path: string) => {
-      if (!(await remember(path, generation, options))) return;
-      await rememberAuthorizedProjectWorktrees(path, {
-        ...options,
-        generation,
-        authorizeProjectRoot: () => registry.isRegistered(path),
-      });
-    };
-    const work = async () => {
-      for (const { path } of entries) {
+    // All workers take their next folder from the same iterator.
+    const remainingProjects = (await listProjects()).values();
+    const trustNextFolders = async () => {
+      for (const { path } of remainingProjects) {
         if (!isCurrent()) return;
         // Waits only for a limited time, so that an unreachable network drive doesn't keep agents from working in other
         // projects.
-        await Promise.race([trust(path), pause(FOLDER_TIMEOUT_MS, undefined, { ref: false })]);
+        await Promise.race([
+          trustProjectFolder(path, generation, options),
+          pause(FOLDER_TIMEOUT_MS, undefined, { ref: false }),
+        ]);
       }
     };
-    await Promise.all(Array.from({ length: START_UP_WORKERS }, work));
+    await Promise.all(Array.from({ length: START_UP_WORKERS }, trustNextFolders));
   }
-  if (!isCurrentAccount()) return null;
-  return getTrustedPaths(registry);
+  return isCurrentAccount() ? getTrustedPaths(registry) : null;
 }
 
 /**
@@ -109,9 +121,9 @@ export async function authorizeProjectRootRegistration(
   if (registry.isRegistered(projectPath)) return true;
   const entries = await listProjects();
   if (!isCurrent()) return false;
-  const before = new Set(registry.values());
+  const trustedBefore = new Set(registry.values());
   await Promise.all(entries.map((entry) => remember(entry.path, generation, options)));
-  const newFolders = [...registry.values()].filter((path) => !before.has(path));
+  const newFolders = [...registry.values()].filter((path) => !trustedBefore.has(path));
   if (newFolders.length > 0) {
     const trust = { ...options, generation, authorizeProjectRoot: isCurrent };
     await Promise.all(newFolders.map((path) => rememberAuthorizedProjectWorktrees(path, trust)));

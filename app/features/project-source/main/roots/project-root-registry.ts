@@ -1,6 +1,7 @@
 import { realpathSync, type Stats, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
+import { sameFileIdentity } from '../../../../../base/node/file-identity';
 import type { ProjectRootApproval, TrustedProjectRoot } from '../files/trusted-project-root';
 import { removeLegacyVostrelWorkspaceExclusion } from './legacy-exclusion';
 import { filterOwnWorktrees, listGitWorktrees } from './worktree-list';
@@ -34,8 +35,8 @@ export interface ProjectRootRegistry {
   isRegistered(path: string): boolean;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
   /**
-   * Makes those candidates untrusted that belong to no active project. Returns false, and changes none of them, if the
-   * location of an active project is unknown.
+   * Makes the candidates untrusted that belong to no active project. If the location of an active project is unknown,
+   * returns false and changes nothing.
    */
   retain(activePaths: Iterable<string>, candidates?: Iterable<string>): boolean;
   /** Returns the known locations of a project: its folder and its worktrees. */
@@ -67,8 +68,10 @@ export function createProjectRootRegistry({
   const retainedKey = (path: string): string | null => {
     const { realPath, identityPath } = identityOf(path);
     if (realPath) return identityPath;
-    const written = lexicalKey(path);
-    return aliases.get(written) ?? (roots.has(written) ? written : null);
+    const key = lexicalKey(path);
+    const alias = aliases.get(key);
+    if (alias !== undefined) return alias;
+    return roots.has(key) ? key : null;
   };
 
   const isStillValid = (path: string, { root, isCurrent }: ProjectRootApproval): boolean => {
@@ -84,14 +87,14 @@ export function createProjectRootRegistry({
    * and is repeated after a failure.
    */
   const cleanUpLegacyExclusion = (key: string, path: string): Promise<boolean> => {
-    const before = legacyCleanUps.get(key);
-    if (before) return before;
-    const running = removeLegacyVostrelWorkspaceExclusion(path);
-    legacyCleanUps.set(key, running);
-    void running.then((isClean) => {
-      if (!isClean && legacyCleanUps.get(key) === running) legacyCleanUps.delete(key);
+    const earlierCleanUp = legacyCleanUps.get(key);
+    if (earlierCleanUp) return earlierCleanUp;
+    const cleanUp = removeLegacyVostrelWorkspaceExclusion(path);
+    legacyCleanUps.set(key, cleanUp);
+    void cleanUp.then((isClean) => {
+      if (!isClean && legacyCleanUps.get(key) === cleanUp) legacyCleanUps.delete(key);
     });
-    return running;
+    return cleanUp;
   };
 
   async function add(
@@ -103,12 +106,10 @@ export function createProjectRootRegistry({
     if (!isCurrent()) return false;
 
     const { identityPath: key, realPath } = identityOf(path);
-    const stored = roots.get(key);
-    const isKnown =
-      stored &&
-      (!approval || (stored.dev === approval.root.dev && stored.ino === approval.root.ino));
-    if (isKnown) {
-      await cleanUpLegacyExclusion(key, stored.path);
+    const trusted = roots.get(key);
+    const isAlreadyTrusted = trusted && (!approval || sameFileIdentity(trusted, approval.root));
+    if (isAlreadyTrusted) {
+      await cleanUpLegacyExclusion(key, trusted.path);
       if (!isCurrent()) return false;
       if (realPath) aliases.set(lexicalKey(path), key);
       return true;

@@ -28,9 +28,8 @@ export class ProjectFolderMissingError extends Error {
 /** Returns the error to throw if git couldn't list worktrees: a special one if the folder doesn't exist. */
 async function describeFailure(folder: string, failure: Error): Promise<Error> {
   try {
-    return (await stat(folder)).isDirectory()
-      ? failure
-      : new ProjectFolderMissingError(folder, failure);
+    const status = await stat(folder);
+    return status.isDirectory() ? failure : new ProjectFolderMissingError(folder, failure);
   } catch (error) {
     return isNotFoundError(error) ? new ProjectFolderMissingError(folder, error) : (error as Error);
   }
@@ -44,8 +43,9 @@ export async function listGitWorktrees(folder: string): Promise<string[]> {
   });
   if (result.code === 128 && result.stderr.startsWith('fatal: not a git repository')) return [];
   if (result.code !== 0) {
-    const Failure = result.spawnError ? GitUnanswered : Error;
-    throw await describeFailure(folder, new Failure(result.stderr.trim() || result.errorMessage));
+    const message = result.stderr.trim() || result.errorMessage;
+    const failure = result.spawnError ? new GitUnanswered(message) : new Error(message);
+    throw await describeFailure(folder, failure);
   }
   return result.stdout
     .split('\n')
@@ -71,26 +71,29 @@ async function commonGitFolder(checkout: string): Promise<string | null> {
 
 /**
  * Returns those of the listed worktrees that really belong to the project's repository. The list comes from files in
- * `.git`, which could be forged by anyone who has prepared the folder. So it only counts if it contains the project
- * itself, and then only for checkouts whose own `.git` leads to the same repository.
+ * `.git`, which could be forged by anyone who has prepared the folder. Therefore, the list is ignored unless it
+ * contains the project itself, and a listed checkout only counts if its own `.git` leads to the same repository.
  */
 export async function filterOwnWorktrees(
   projectPath: string,
   listedPaths: readonly string[],
 ): Promise<string[]> {
   const project = await realpath(projectPath).catch(() => null);
-  const common = project && (await commonGitFolder(project));
+  const gitFolder = project && (await commonGitFolder(project));
+  if (!project || !gitFolder) return [];
   const realPaths = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
-  const paths = realPaths.filter((path) => path !== null);
-  if (!project || !common) return [];
-  const primary = isChatWorktree(project) ? getProjectFolderOfWorktree(project) : project;
-  const isBeside = (path: string) => dirname(path) === getWorktreesFolder(primary);
+  let worktrees = realPaths.filter((path) => path !== null);
+
   // If the git folder is outside the project, `git worktree list` names the git folder instead of the project folder.
-  const hasSeparateGitFolder = paths[0] === common && !paths.includes(primary);
-  const own = hasSeparateGitFolder ? [primary, ...paths.filter(isBeside)] : paths;
-  if (!own.includes(project)) return [];
-  const belongs = await Promise.all(
-    own.map(async (path) => (await commonGitFolder(path)) === common),
-  );
-  return own.filter((_path, place) => belongs[place]);
+  const projectFolder = isChatWorktree(project) ? getProjectFolderOfWorktree(project) : project;
+  const hasSeparateGitFolder = worktrees[0] === gitFolder && !worktrees.includes(projectFolder);
+  if (hasSeparateGitFolder) {
+    const worktreesFolder = getWorktreesFolder(projectFolder);
+    const chatWorktrees = worktrees.filter((path) => dirname(path) === worktreesFolder);
+    worktrees = [projectFolder, ...chatWorktrees];
+  }
+
+  if (!worktrees.includes(project)) return [];
+  const gitFolders = await Promise.all(worktrees.map(commonGitFolder));
+  return worktrees.filter((_path, index) => gitFolders[index] === gitFolder);
 }

@@ -23,10 +23,11 @@ export async function inspectTarget(root: string, path: string): Promise<boolean
   }
   const names = path.split('/');
   for (const index of names.keys()) {
-    const type = await readFileStatus(join(root, ...names.slice(0, index + 1)));
-    if (!type) return false;
-    const isLast = index === names.length - 1;
-    if (isLast ? !type.isFile() : !type.isDirectory()) {
+    const status = await readFileStatus(join(root, ...names.slice(0, index + 1)));
+    if (!status) return false;
+    const isFilename = index === names.length - 1;
+    const hasExpectedType = isFilename ? status.isFile() : status.isDirectory();
+    if (!hasExpectedType) {
       throw new Error(`Starter foundation path is a link or has an invalid type: ${path}`);
     }
   }
@@ -88,7 +89,8 @@ export async function installStarterFoundation(
   const plan = planFiles(starter, files);
   const existing = new Set<string>();
   for (const [target, { mayReplace }] of plan) {
-    if (!(await inspectTarget(root, target))) continue;
+    const isExisting = await inspectTarget(root, target);
+    if (!isExisting) continue;
     if (!mayReplace) {
       throw new Error(
         `Starter already has foundation files at ${target}; preserve them and review the starter pin`,

@@ -27,19 +27,23 @@ async function download(address: string, revision: string, folder: string): Prom
   await git('init', '--quiet', `--template=${template}`);
   await git('remote', 'add', 'origin', address);
   await git('fetch', '--quiet', '--no-tags', '--depth=1', 'origin', revision);
-  if ((await git('rev-parse', 'FETCH_HEAD^{commit}')) !== revision) {
+  const fetchedCommit = await git('rev-parse', 'FETCH_HEAD^{commit}');
+  if (fetchedCommit !== revision) {
     throw new Error('The starter repository returned an unexpected commit.');
   }
   await git('checkout', '--quiet', '--detach', revision);
-  if ((await git('rev-parse', 'HEAD^{commit}')) !== revision) {
+  const checkedOutCommit = await git('rev-parse', 'HEAD^{commit}');
+  if (checkedOutCommit !== revision) {
     throw new Error('The starter checkout does not match its pinned commit.');
   }
   await rejectSymlinks(folder);
   const gitFolder = join(folder, '.git');
-  if (!(await lstat(gitFolder)).isDirectory()) {
+  const gitFolderStatus = await lstat(gitFolder);
+  if (!gitFolderStatus.isDirectory()) {
     throw new Error('The starter checkout has invalid Git metadata.');
   }
-  for (const path of [gitFolder, template]) await rm(path, { recursive: true });
+  await rm(gitFolder, { recursive: true });
+  await rm(template, { recursive: true });
 }
 
 /** Creates the function that downloads starters. `cloneBase` is the address or the folder of their repositories. */
@@ -50,7 +54,8 @@ export const createStarterSource =
       (await import('./starter-foundation')).STARTER_FOUNDATION,
   ): MaterializeStarter =>
   async (starter, folder) => {
-    if ((await readdir(folder)).length > 0) {
+    const existingNames = await readdir(folder);
+    if (existingNames.length > 0) {
       throw new Error('Starter staging directory must be empty.');
     }
     const foundation = await readFoundation();

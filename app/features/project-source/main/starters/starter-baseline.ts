@@ -61,7 +61,7 @@ async function commitBaseline(folder: string): Promise<string> {
   const result = await commitWorkspaceChanges(folder, FIRST_MESSAGE, {
     env: {
       ...env,
-      // If the environment only names an author, he is also the committer.
+      // If the environment only names an author, the author is also the committer.
       GIT_COMMITTER_NAME: env.GIT_COMMITTER_NAME ?? env.GIT_AUTHOR_NAME,
       GIT_COMMITTER_EMAIL: env.GIT_COMMITTER_EMAIL ?? env.GIT_AUTHOR_EMAIL,
       ...(isFrozen && { GIT_INDEX_FILE: frozenIndex }),
@@ -75,7 +75,10 @@ async function commitBaseline(folder: string): Promise<string> {
   throw new Error((!result.success && result.error) || 'Could not commit the project starter.');
 }
 
-/** Returns whether the commit is the first one by Vostrel. The process may have ended before it could record that. */
+/**
+ * Returns whether Vostrel has made this commit as the project's first one, but the process ended before this was
+ * recorded.
+ */
 async function isBaselineCommit(folder: string, head: string): Promise<boolean> {
   const [expectedTree, withParents, tree] = await Promise.all([
     readFile(filesOf(folder).pending, 'utf8'),
@@ -85,28 +88,31 @@ async function isBaselineCommit(folder: string, head: string): Promise<boolean> 
   return expectedTree.trim() === tree && withParents === head;
 }
 
+/** Makes the first commit if it is missing, and records it in the git settings. Can continue after an interruption. */
 async function finishStarterBaseline(folder: string): Promise<string | null> {
   const { pending, frozenIndex } = filesOf(folder);
   if (!(await exists(pending))) return null;
 
   await initialize(folder);
-  const read = (...args: string[]) =>
+  const readOrNothing = (...args: string[]) =>
     runStarterGit(args, folder).catch(({ cause }: StarterGitError) => returnOnGitError('')(cause));
   // Runs the commands one after another, because each start of a program blocks the main process for a moment.
-  const head = await read('rev-parse', '--verify', 'HEAD');
-  const recorded = await read('config', '--get', BASELINE_KEY);
-  const removeNotes = async () => {
-    await rm(frozenIndex, { force: true });
-    await rm(pending, { force: true });
-  };
-  // The user has made a first commit before Vostrel could.
-  if (head && head !== recorded && !(await isBaselineCommit(folder, head))) {
-    await removeNotes();
-    return null;
+  const head = await readOrNothing('rev-parse', '--verify', 'HEAD');
+  const recordedCommit = await readOrNothing('config', '--get', BASELINE_KEY);
+
+  const isMissing = !head;
+  const isRecorded = head === recordedCommit;
+  // Also false if the user has made a first commit before Vostrel could.
+  const isMadeByVostrel = !isMissing && (isRecorded || (await isBaselineCommit(folder, head)));
+  let baseline: string | null = null;
+  if (isMissing) baseline = await commitBaseline(folder);
+  else if (isMadeByVostrel) baseline = head;
+
+  if (baseline && baseline !== recordedCommit) {
+    await runStarterGit(['config', BASELINE_KEY, baseline], folder);
   }
-  const baseline = head || (await commitBaseline(folder));
-  if (baseline !== recorded) await runStarterGit(['config', BASELINE_KEY, baseline], folder);
-  await removeNotes();
+  await rm(frozenIndex, { force: true });
+  await rm(pending, { force: true });
   return baseline;
 }
 
@@ -123,10 +129,11 @@ export async function ensureStarterBaseline(folder: string): Promise<string | nu
 
 /** Returns the project's first commit if it contains only the files of a starter. Otherwise, returns an empty text. */
 export async function findStarterCommit(folder: string): Promise<string> {
-  const ask = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
-  const recorded = await ask('config', '--get', BASELINE_KEY);
-  if (!recorded) return '';
+  const readOrNothing = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
+  const recordedCommit = await readOrNothing('config', '--get', BASELINE_KEY);
+  if (!recordedCommit) return '';
   // The setting can also name the first commit of a folder that already contained the user's files. That commit has
   // another message.
-  return (await ask('log', '-1', '--format=%s', recorded, '--')) === FIRST_MESSAGE ? recorded : '';
+  const message = await readOrNothing('log', '-1', '--format=%s', recordedCommit, '--');
+  return message === FIRST_MESSAGE ? recordedCommit : '';
 }

@@ -22,8 +22,8 @@ export async function validateBranchName(
 
 /** Returns null if no branch is checked out. */
 export async function readCheckedOutBranch(folder: string): Promise<string | null> {
-  const ref =
-    (await readCurrentBranch(folder))?.ref ??
-    (await getOutputOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder)));
+  const currentBranch = await readCurrentBranch(folder);
+  if (currentBranch) return getBranchName(currentBranch.ref);
+  const ref = await getOutputOrNull(run('git', ['symbolic-ref', '--quiet', 'HEAD'], folder));
   return ref && getBranchName(ref);
 }

@@ -29,52 +29,96 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
   const answer = getOutputOrNull(request).catch(() => null);
   // Keeps the previous result while GitHub can't be reached.
-  const branch = answer.then(async (told) => told ?? (await cachedAnswer?.branch) ?? null);
+  const branch = answer.then(
+    async (reportedBranch) => reportedBranch ?? (await cachedAnswer?.branch) ?? null,
+  );
   githubAnswers.set(key, { until: performance.now() + GITHUB_ANSWER_LIFETIME_MS, branch });
   return branch;
 }
 
-export async function detectDefaultBranch(folder: string): Promise<string | null> {
+/**
+ * Returns the branch that a bare repository's HEAD names. This is the default branch for its worktrees. Returns null
+ * for any other repository.
+ */
+async function findDefaultOfBareRepository(folder: string): Promise<string | null> {
+  // A folder that contains a `.git` folder can't belong to a bare repository. This avoids a git command.
+  if (isFolder(join(folder, '.git'))) return null;
   const git = (...args: string[]) => getOutputOrNull(run('git', args, folder));
-  const list = ['for-each-ref', '--format=%(refname) %(symref)', ORIGIN_HEAD, ...DEFAULT_BRANCHES];
-  const refs = ((await git(...list)) ?? '').split('\n').map((line) => line.split(' '));
-  const headOfOrigin = refs.find(([ref]) => ref === ORIGIN_HEAD)?.[1];
-  const [, ofOrigin] = /^refs\/remotes\/origin\/(.+)$/.exec(headOfOrigin ?? '') ?? [];
-  if (ofOrigin) return ofOrigin;
-  const [isBare, remotes] = await Promise.all([
-    // A folder that contains a `.git` folder can't belong to a bare repository. This avoids a git command.
-    isFolder(join(folder, '.git')) ? null : git('config', '--bool', 'core.bare'),
-    git('remote', '--verbose'),
-  ]);
-  // In a worktree of a bare repository, the default branch is the one that the bare repository's HEAD names.
-  if (isBare === 'true') {
-    const ofRepository = await git('symbolic-ref', '--quiet', 'main-worktree/HEAD');
-    if (ofRepository) return getBranchName(ofRepository);
-  }
+  const isBare = await git('config', '--bool', 'core.bare');
+  if (isBare !== 'true') return null;
+  const ref = await git('symbolic-ref', '--quiet', 'main-worktree/HEAD');
+  return ref && getBranchName(ref);
+}
 
-  const isOnGitHub = remotes
-    ?.split('\n')
-    .some((line) => parseGitHubRepositoryFullName(line.split(/\s/)[1] ?? ''));
-  const ofGitHub = remotes && isOnGitHub && (await askGitHub(folder, remotes));
-  if (ofGitHub) return ofGitHub;
-
-  const first = DEFAULT_BRANCHES.find((branch) => refs.some(([ref]) => ref === branch));
-  return first?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
+/** Returns the default branch on GitHub, or null if no remote leads there. */
+async function findDefaultOnGitHub(folder: string, remotes: string): Promise<string | null> {
+  const addresses = remotes.split('\n').map((line) => line.split(/\s/)[1] ?? '');
+  const isOnGitHub = addresses.some((address) => parseGitHubRepositoryFullName(address));
+  return isOnGitHub ? askGitHub(folder, remotes) : null;
 }
 
 /**
- * Throws if the changes of a deleted branch were never merged into `branch`. `gone` is the deleted branch's name, and
- * `last` its last commit.
+ * Returns the repository's default branch: the one of the remote, or else a branch with a common name, such as “main”.
  */
+export async function detectDefaultBranch(folder: string): Promise<string | null> {
+  const git = (...args: string[]) => getOutputOrNull(run('git', args, folder));
+  const list = ['for-each-ref', '--format=%(refname) %(symref)', ORIGIN_HEAD, ...DEFAULT_BRANCHES];
+  const refList = (await git(...list)) ?? '';
+  /** Maps each existing ref to the one that it refers to, if there is any. */
+  const refs = new Map(
+    refList.split('\n').map((line): [string, string] => {
+      const [name = '', target = ''] = line.split(' ');
+      return [name, target];
+    }),
+  );
+  const originDefault = /^refs\/remotes\/origin\/(.+)$/.exec(refs.get(ORIGIN_HEAD) ?? '')?.[1];
+  if (originDefault) return originDefault;
+
+  const [bareDefault, remotes] = await Promise.all([
+    findDefaultOfBareRepository(folder),
+    git('remote', '--verbose'),
+  ]);
+  if (bareDefault) return bareDefault;
+  const githubDefault = remotes && (await findDefaultOnGitHub(folder, remotes));
+  if (githubDefault) return githubDefault;
+
+  const commonRef = DEFAULT_BRANCHES.find((ref) => refs.has(ref));
+  return commonRef?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
+}
+
+/** Throws if the changes of a deleted branch were never merged into `branch`. */
 export async function assertDeletedBranchWasMerged(
   root: string,
-  { gone, last }: { gone: string; last: string },
+  { deletedBranch, lastCommit }: { deletedBranch: string; lastCommit: string },
   { branch, commit }: { branch: string; commit: string },
 ): Promise<void> {
-  if (await wasEverMergedIntoBase(root, { base: commit, head: last })) return;
+  if (await wasEverMergedIntoBase(root, { base: commit, head: lastCommit })) return;
   throw new Error(
-    `The branch ${gone} was deleted on origin, but its changes are not in ${branch}. Restore it on origin, or start a new chat.`,
+    `The branch ${deletedBranch} was deleted on origin, but its changes are not in ${branch}. Restore it on origin, or start a new chat.`,
   );
+}
+
+/**
+ * Returns a ref or an ID of the last commit that is known from a branch that was deleted on origin. Returns an empty text
+ * if the branch was never pushed.
+ */
+async function findLastCommitOfDeletedBranch(
+  root: string,
+  git: GitRunner,
+  deletedBranch: string,
+): Promise<string> {
+  const trackingRef = `refs/remotes/origin/${deletedBranch}`;
+  const format = '--format=%(refname) %(upstream)';
+  const refs = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, trackingRef]);
+  if (!refs) {
+    // Git has no record of the deleted branch, so the commit with which the chat has started is used.
+    return isChatWorktree(root) ? readChatStartCommit(root) : '';
+  }
+  const wasPushed = refs.split(/\s/).includes(trackingRef);
+  if (!wasPushed) return '';
+  // The remote-tracking branch comes last. If git has deleted it, the local branch is used.
+  const [lastRef = ''] = refs.split('\n').at(-1)?.split(' ') ?? [];
+  return lastRef;
 }
 
 /**
@@ -87,23 +131,17 @@ export async function findReplacementForDeletedBranch(
   git: GitRunner,
   deletedBranch: string,
 ): Promise<string | null> {
-  const tracked = `refs/remotes/origin/${deletedBranch}`;
-  const format = '--format=%(refname) %(upstream)';
-  const known = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, tracked]);
-  if (known && !known.split(/\s/).includes(tracked)) return null;
-  // If git has no record of the deleted branch, uses the commit with which the chat has started.
-  const startCommit = !known && isChatWorktree(root) ? await readChatStartCommit(root) : '';
-  const last = known.split('\n').at(-1)?.split(' ')[0] || startCommit;
-  if (!last) return null;
-  const head = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
-  const [, currentDefault] = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(head) ?? [];
+  const lastCommit = await findLastCommitOfDeletedBranch(root, git, deletedBranch);
+  if (!lastCommit) return null;
+  const remoteHead = await git(['ls-remote', '--symref', 'origin', 'HEAD']);
+  const currentDefault = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(remoteHead)?.[1];
   if (!currentDefault || currentDefault === deletedBranch) return null;
-  const successor = `refs/remotes/origin/${currentDefault}`;
-  await git(['fetch', '--no-tags', 'origin', `+refs/heads/${currentDefault}:${successor}`]);
+  const trackingRef = `refs/remotes/origin/${currentDefault}`;
+  await git(['fetch', '--no-tags', 'origin', `+refs/heads/${currentDefault}:${trackingRef}`]);
   await assertDeletedBranchWasMerged(
     root,
-    { gone: deletedBranch, last },
-    { branch: currentDefault, commit: successor },
+    { deletedBranch, lastCommit },
+    { branch: currentDefault, commit: trackingRef },
   );
   await git(['remote', 'set-head', 'origin', currentDefault]);
   return currentDefault;

@@ -19,8 +19,9 @@ export async function buildLocalContext(
   projectPath: string,
   knownBase?: string | null,
 ): Promise<GitContext> {
-  const answer = await run('git', ['rev-parse', '--show-toplevel'], projectPath);
-  const topLevel = canonicalFilesystemPath(answer);
+  const topLevel = canonicalFilesystemPath(
+    await run('git', ['rev-parse', '--show-toplevel'], projectPath),
+  );
   const branch = await readCheckedOutBranch(projectPath);
   if (!isSameFolder(topLevel, projectPath)) {
     throw new Error('Git workflows require registering the repository root.');

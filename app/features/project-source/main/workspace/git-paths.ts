@@ -27,7 +27,7 @@ const STATE_FOLDERS = ['refs/', 'logs/refs/', 'rebase-merge/', 'rebase-apply/', 
  */
 const WATCHED_GIT_FOLDERS = ['info', 'logs', 'rebase-apply', 'rebase-merge', 'refs', 'sequencer'];
 
-const MOST_NAMED_FOLDERS = 200;
+const MAX_NAMED_FOLDERS = 200;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 const LIST_TIMEOUT_MS = 30_000;
 /** How long to wait for git. Panels aren't updated until it has responded. */
@@ -41,10 +41,12 @@ export function isGitStateMetadataPath(relativePath: string): boolean {
 
 /** Returns the nested repository, such as a submodule, to which the path belongs, or null if there is none. */
 function findInnerRepository(folder: string, relativePath: string): string | null {
-  const parts = relativePath.split('/').slice(0, -1);
-  for (; parts.length > 0; parts.pop()) {
-    const inner = parts.join('/');
-    if (!parts.includes('.git') && hasGitEntry(join(folder, inner))) return inner;
+  const parents = relativePath.split('/').slice(0, -1);
+  while (parents.length > 0) {
+    const parent = parents.join('/');
+    const isRepository = !parents.includes('.git') && hasGitEntry(join(folder, parent));
+    if (isRepository) return parent;
+    parents.pop();
   }
   return null;
 }
@@ -63,16 +65,20 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
     const name = normaliseWatchPath(path).normalize();
     return files.some((file) => file === name || file.startsWith(`${name}/`));
   };
-  const [known, others] = [paths.filter(isListed), paths.filter((path) => !isListed(path))];
-  // Git doesn't list untracked files that were deleted. These are kept unless an ignore rule matches them.
-  const deletedPaths = others.filter(
-    (path) =>
-      !existsSync(join(folder, path)) && !normaliseWatchPath(path).split('/').includes('.git'),
-  );
-  if (deletedPaths.length === 0) return known;
+
+  const listedPaths: string[] = [];
+  const deletedPaths: string[] = [];
+  for (const path of paths) {
+    const isInGitFolder = normaliseWatchPath(path).split('/').includes('.git');
+    if (isListed(path)) listedPaths.push(path);
+    else if (!isInGitFolder && !existsSync(join(folder, path))) deletedPaths.push(path);
+  }
+  if (deletedPaths.length === 0) return listedPaths;
+  // The command above doesn't list untracked files that were deleted. They are included in the result unless an ignore
+  // rule matches them.
   const { stdout } = await git(['check-ignore', '-z', '--stdin'], deletedPaths.join('\0'));
-  const ignored = stdout.split('\0');
-  return [...known, ...deletedPaths.filter((path) => !ignored.includes(path))];
+  const ignoredPaths = stdout.split('\0');
+  return [...listedPaths, ...deletedPaths.filter((path) => !ignoredPaths.includes(path))];
 }
 
 /** The changed paths of each checkout that still have to be checked with git. */
@@ -91,24 +97,46 @@ export async function isGitRelevantPath(
   if (isGitStateMetadataPath(relativePath)) return true;
   // Ignores temporary files. When they are complete, they are renamed, and the new name is reported as well.
   if (normaliseWatchPath(relativePath).startsWith('.git/') || isDraft(relativePath)) return false;
-  const inner = findInnerRepository(folder, relativePath);
-  if (inner) {
-    return isGitRelevantPath(gitPath, join(folder, inner), relativePath.slice(inner.length + 1));
+  const repository = findInnerRepository(folder, relativePath);
+  if (repository) {
+    const pathInRepository = relativePath.slice(repository.length + 1);
+    return isGitRelevantPath(gitPath, join(folder, repository), pathInRepository);
   }
   const key = `${gitPath}\0${folder}`;
   const pending = pendingChecks.get(key) ?? { paths: [], flight: new ForcedSingleFlight() };
   pendingChecks.set(key, pending);
   pending.paths.push(relativePath);
-  const known = await pending.flight.run(true, () =>
+  const relevantPaths = await pending.flight.run(true, () =>
     findNotIgnored(gitPath, folder, pending.paths.splice(0)),
   );
   if (!pending.flight.current()) pendingChecks.delete(key);
-  return known.includes(relativePath);
+  return relevantPaths.includes(relativePath);
 }
 
 /** Returns whether changes in this subfolder of `.git` can be ignored. */
 export const isIrrelevantInGitFolder: IsExcludedFolder = (path) =>
   !WATCHED_GIT_FOLDERS.includes(path.split(sep)[0] ?? '');
+
+/** Lists the ignored folders inside the given ones. */
+async function listIgnoredFolders(
+  gitPath: string,
+  root: string,
+  folders: readonly string[],
+): Promise<Set<string>> {
+  const isOnlyGitFolder = folders.every((folder) => folder.split(sep)[0] === '.git');
+  if (isOnlyGitFolder) return new Set();
+  // Searches the whole checkout if there are too many folders for a command line.
+  const searchesAll = folders.includes('') || folders.length > MAX_NAMED_FOLDERS;
+  const searchedFolders = searchesAll ? [] : folders;
+  const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
+  const { stdout } = await runGitCommand([...list, '--', ...searchedFolders], root, {
+    gitPath,
+    maxBuffer: MAX_LIST_BYTES,
+    timeoutMs: LIST_TIMEOUT_MS,
+  });
+  const ignoredFolders = stdout.split('\0').filter((path) => path.endsWith('/'));
+  return new Set(ignoredFolders.map((path) => path.slice(0, -1).replaceAll('/', sep)));
+}
 
 /**
  * Returns a function that tells whether changes in a folder of the checkout can be ignored: installed packages, folders
@@ -119,28 +147,13 @@ export async function createCheckoutWatchFilter(
   root: string,
   folders: readonly string[],
 ): Promise<IsExcludedFolder> {
-  const searchedFolders =
-    folders.includes('') || folders.length > MOST_NAMED_FOLDERS ? [] : folders;
-  const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
-  const isOnlyGitFolder = folders.every((folder) => folder.split(sep)[0] === '.git');
-  const { stdout } = isOnlyGitFolder
-    ? { stdout: '' }
-    : await runGitCommand([...list, '--', ...searchedFolders], root, {
-        gitPath,
-        maxBuffer: MAX_LIST_BYTES,
-        timeoutMs: LIST_TIMEOUT_MS,
-      });
-  const ignored = new Set(
-    stdout
-      .split('\0')
-      .filter((path) => path.endsWith('/'))
-      .map((path) => path.slice(0, -1).replaceAll('/', sep)),
-  );
+  const ignoredFolders = await listIgnoredFolders(gitPath, root, folders);
   return (path) => {
-    const parts = path.split(sep);
-    if (parts[0] === '.git')
-      return parts.length > 1 && isIrrelevantInGitFolder(parts.slice(1).join(sep));
-    const name = parts.at(-1) ?? '';
-    return name === 'node_modules' || name === '.git' || ignored.has(path);
+    const [firstName, ...otherNames] = path.split(sep);
+    if (firstName === '.git') {
+      return otherNames.length > 0 && isIrrelevantInGitFolder(otherNames.join(sep));
+    }
+    const name = otherNames.at(-1) ?? firstName;
+    return name === 'node_modules' || name === '.git' || ignoredFolders.has(path);
   };
 }

@@ -11,21 +11,26 @@ import {
 export async function isMergedIntoBase(folder: string, commits: MergedCommits): Promise<boolean> {
   const merged = await mergeTrees(await getMergeRepository(folder), commits);
   if ('conflicts' in merged) return false;
-  return merged.tree === (await runGit(['rev-parse', `${commits.base}^{tree}`], folder));
+  // If merging `head` changes nothing, `base` contains everything already.
+  const baseTree = await runGit(['rev-parse', `${commits.base}^{tree}`], folder);
+  return merged.tree === baseTree;
 }
 
-const MOST_FILES = 50;
-const MOST_COMMITS = 100;
+const MAX_FILES = 50;
+const MAX_COMMITS = 100;
 
 /** Returns whether `base` has ever contained all changes of `head`, even if later commits have modified them. */
 export async function wasEverMergedIntoBase(folder: string, { base, head }: MergedCommits) {
   if (await isMergedIntoBase(folder, { base, head })) return true;
-  const changed = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];
-  const files = await listWithGit(changed, folder).catch(returnOnGitError([]));
-  const paths = files.slice(0, MOST_FILES).map((name) => `:(top,literal)${name}`);
-  const range = ['--first-parent', `--max-count=${MOST_COMMITS}`, base, `^${head}`];
-  const list = files.length > 0 ? await runGit(['rev-list', ...range, '--', ...paths], folder) : '';
-  for (const commit of list.split('\n').filter(Boolean)) {
+  const listChanged = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];
+  const files = await listWithGit(listChanged, folder).catch(returnOnGitError([]));
+  if (files.length === 0) return false;
+
+  // Checks each earlier state of `base` in which one of these files was changed.
+  const paths = files.slice(0, MAX_FILES).map((name) => `:(top,literal)${name}`);
+  const range = ['--first-parent', `--max-count=${MAX_COMMITS}`, base, `^${head}`];
+  const commits = await runGit(['rev-list', ...range, '--', ...paths], folder);
+  for (const commit of commits.split('\n').filter(Boolean)) {
     if (await isMergedIntoBase(folder, { base: commit, head })) return true;
   }
   return false;

@@ -36,19 +36,51 @@ type ChangeListener = (path: string | null) => void;
 function createRelevanceFilter(gitPath: string, rootPath: string, onChange: ChangeListener) {
   const pendingPathChecks = new Set<string>();
   return async (path: string | null): Promise<void> => {
-    const send = () => onChange(path);
-    if (path === null) return send();
+    if (path === null) {
+      onChange(null);
+      return;
+    }
     const key = normaliseWatchPath(path);
     if (pendingPathChecks.has(key)) return;
     // If too many checks are in progress, reports the change without a check, so that it isn't lost.
-    if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) return send();
+    if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) {
+      onChange(path);
+      return;
+    }
     pendingPathChecks.add(key);
     try {
-      if (await isGitRelevantPath(gitPath, rootPath, path)) send();
+      const isRelevant = await isGitRelevantPath(gitPath, rootPath, path);
+      if (isRelevant) onChange(path);
     } finally {
       pendingPathChecks.delete(key);
     }
   };
+}
+
+/**
+ * Watches git's files of a linked worktree, which are outside the worktree. Reports their paths as if they were in the
+ * `.git` folder.
+ */
+async function watchSeparateGitFolder(
+  gitFolder: string,
+  onChange: ChangeListener,
+  cleanUps: CleanUps,
+): Promise<void> {
+  const watchTree = async (folder: string, reportedAs: string, isExcluded: IsExcludedFolder) => {
+    const tree = await watchFolderTree(folder, {
+      findLeftOut: async () => isExcluded,
+      onChange(path) {
+        const reportedPath = path === null ? '.git/HEAD' : toGitPath(join(reportedAs, path));
+        onChange(normaliseWatchPath(reportedPath));
+      },
+    }).catch(() => null);
+    if (tree) cleanUps.add(tree.close);
+  };
+  await watchTree(gitFolder, '.git', isIrrelevantInGitFolder);
+  // All worktrees share these refs. Watches their parent folder, because `refs/remotes` may not exist before the first
+  // fetch or push.
+  const refs = join(await resolveCommonGitFolder(gitFolder), 'refs');
+  await watchTree(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
 }
 
 /**
@@ -60,36 +92,25 @@ export async function watchProject(
   gitPath = resolvedGitPath,
 ): Promise<Unsubscribe> {
   const cleanUps = new CleanUps();
-  const passOn = createRelevanceFilter(gitPath, rootPath, onChange);
+  const reportIfRelevant = createRelevanceFilter(gitPath, rootPath, onChange);
   const watching = watchFolderTree(rootPath, {
     findLeftOut: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
-    onChange(changed) {
-      const path = changed && toGitPath(changed);
+    onChange(changedPath) {
+      const path = changedPath && toGitPath(changedPath);
       // Waits for `watchFolderTree`, which may report changes before it has found all folders.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
       }
-      void passOn(path);
+      void reportIfRelevant(path);
     },
   });
-  cleanUps.add((await watching).close);
+  const projectTree = await watching;
+  cleanUps.add(projectTree.close);
 
-  // The git folder of a linked worktree is outside the worktree, so it is watched separately. The same applies to the
-  // refs that all worktrees share.
   const gitFolder = findGitFolder(rootPath);
-  if (gitFolder && gitFolder !== join(rootPath, '.git') && isFolder(gitFolder)) {
-    const watchGit = async (folder: string, name: string, isLeftOut: IsExcludedFolder) => {
-      const tree = await watchFolderTree(folder, {
-        findLeftOut: async () => isLeftOut,
-        onChange: (path) =>
-          onChange(path === null ? '.git/HEAD' : normaliseWatchPath(toGitPath(join(name, path)))),
-      }).catch(() => null);
-      if (tree) cleanUps.add(tree.close);
-    };
-    await watchGit(gitFolder, '.git', isIrrelevantInGitFolder);
-    // Watches the parent folder, because `refs/remotes` may not exist before the first fetch or push.
-    const refs = join(await resolveCommonGitFolder(gitFolder), 'refs');
-    await watchGit(refs, '.git/refs', (path) => path.split(sep)[0] !== 'remotes');
+  const isSeparate = gitFolder && gitFolder !== join(rootPath, '.git');
+  if (isSeparate && isFolder(gitFolder)) {
+    await watchSeparateGitFolder(gitFolder, onChange, cleanUps);
   }
   return cleanUps.run;
 }

@@ -26,8 +26,8 @@ export async function run(
     includeErrorMessage: true,
   });
   if (result.code !== 0) {
-    const Failure = result.spawnError ? GitUnanswered : Error;
-    throw new Failure(result.stderr.trim() || result.errorMessage);
+    const message = result.stderr.trim() || result.errorMessage;
+    throw result.spawnError ? new GitUnanswered(message) : new Error(message);
   }
   return trimGitOutput(args, result.stdout);
 }

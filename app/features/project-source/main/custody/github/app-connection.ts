@@ -41,7 +41,7 @@ const WEB_INTERVAL_MS = 1500;
 const CANCEL_TIMEOUT_MS = 5000;
 const CLOUD_AWAY = 'Could not reach Vostrel. Check your connection and try again.';
 const NO_APP =
-  'No GitHub App is registered yet. The README explains how to register one. Until then, use gh.';
+  'No GitHub App is registered yet. The README explains how to register one. Until then, sign in with gh auth login.';
 const INVALID = 'Vostrel returned an invalid GitHub connection.';
 
 function recordOf(answer: unknown): Record<string, unknown> {
@@ -178,21 +178,21 @@ export class AppConnectionClient {
     check: () => void,
   ): Promise<void> {
     const deadline = Date.now() + seconds * 1000;
-    let next = interval;
-    for (;;) {
-      const remainingMs = deadline - Date.now();
-      if (remainingMs <= 0) throw new Error('GitHub approval expired. Connect again.');
-      await this.wait(Math.min(next * 1000, remainingMs), signal);
+    const hasExpired = () => Date.now() >= deadline;
+    let secondsToNextPoll = interval;
+    while (!hasExpired()) {
+      await this.wait(Math.min(secondsToNextPoll * 1000, deadline - Date.now()), signal);
       check();
-      if (Date.now() >= deadline) continue;
+      if (hasExpired()) break;
       const { pending, connected, retry_after } = await this.poll(flow_id, signal);
       if (pending !== true) {
         if (connected === true) return;
         throw new Error('GitHub approval was denied or expired. Connect again.');
       }
-      const isWhole = Number.isInteger(retry_after) && Number(retry_after) >= 1;
-      next = isWhole ? Number(retry_after) : interval;
+      const isValidDelay = Number.isInteger(retry_after) && Number(retry_after) >= 1;
+      secondsToNextPoll = isValidDelay ? Number(retry_after) : interval;
     }
+    throw new Error('GitHub approval expired. Connect again.');
   }
 
   private async poll(flow_id: string, signal: AbortSignal): Promise<Record<string, unknown>> {

@@ -1,5 +1,6 @@
 import { createFence } from '../../../../../../base/common/fence';
 import { SharedFlights } from '../../../../../../base/common/single-flight';
+import { succeeds } from '../../../../../../base/common/succeeds';
 import { profile } from './account-checks';
 import type { AppConnectionClient, AppConnectionStatus } from './app-connection';
 import type { GitHubConnectionRecord, LegacyCredential } from './connection-store';
@@ -58,9 +59,8 @@ export class AppStatus {
     try {
       return await saved.read(account);
     } catch (error) {
-      await this.read().catch(() => {
-        throw error;
-      });
+      const isStatusKnown = await succeeds(this.read());
+      if (!isStatusKnown) throw error;
       return saved.read(account);
     }
   }
@@ -69,13 +69,20 @@ export class AppStatus {
     const { saved } = this.options;
     const account = saved.begin();
     const last = this.last?.key === account.key ? this.last : null;
-    const isFresh = last?.generation === saved.generation() && performance.now() < last.validUntil;
-    if (forCommand && last && isFresh) return last.status;
-    const name = JSON.stringify([account.key, saved.generation()]);
-    return this.reads.run(name, () => this.ask(account, last));
+    const isFresh =
+      last !== null &&
+      last.generation === saved.generation() &&
+      performance.now() < last.validUntil;
+    if (forCommand && isFresh) return last.status;
+    const key = JSON.stringify([account.key, saved.generation()]);
+    return this.reads.run(key, () => this.fetchStatus(account, last));
   }
 
-  private async ask(account: CurrentAccount, last: Snapshot | null): Promise<AppConnectionStatus> {
+  /** Reads the status from the cloud service, and updates the connection that is saved on this computer. */
+  private async fetchStatus(
+    account: CurrentAccount,
+    last: Snapshot | null,
+  ): Promise<AppConnectionStatus> {
     const { saved, connection } = this.options;
     this.doubt();
     const isUnchanged = createFence(saved.generation);
@@ -84,17 +91,22 @@ export class AppStatus {
     if (!isUnchanged()) throw new Error('GitHub connection changed. Refresh Code Backup.');
     this.note(account, received, 0);
     if (received.state !== 'reconnect_required') await saved.mend(account);
+
     const status = await this.resolve(account, received);
     account.check();
-    const isOther =
-      last?.status.github_user_id !== status.github_user_id ||
-      last?.status.connected !== status.connected;
-    if (last && isOther) saved.hasMoved();
+    if (last) {
+      const isSameConnection =
+        last.status.github_user_id === status.github_user_id &&
+        last.status.connected === status.connected;
+      if (!isSameConnection) saved.hasMoved();
+    }
     if (status.state === 'disconnected') {
       const record = await saved.read(account);
+      // A credential from an earlier version is kept, because it hasn't been migrated yet.
       if (record.managedConnection && !record.credential) await saved.clearApp(account);
     }
-    this.note(account, status, status.connected ? performance.now() + VALID_MS : 0);
+    const validUntil = status.connected ? performance.now() + VALID_MS : 0;
+    this.note(account, status, validUntil);
     return status;
   }
 
@@ -131,15 +143,20 @@ export class AppStatus {
   ): Promise<AppConnectionStatus> {
     const { saved, migrate, isChanging } = this.options;
     const { credential, managedConnection } = await saved.read(account);
-    if (!status.connected && (!credential || !status.configured || isChanging())) return status;
     const isUnchanged = createFence(saved.generation);
-    const result =
-      status.connected || !credential ? status : await migrate(credential, status.revision);
+    let result = status;
+    if (!status.connected) {
+      const canMigrate = credential && status.configured && !isChanging();
+      if (!canMigrate) return status;
+      result = await migrate(credential, status.revision);
+    }
     account.check();
     if (!isUnchanged()) throw new Error('Your GitHub connection changed. Refresh Code Backup.');
-    if (result.connected && (credential || !managedConnection)) {
-      await saved.change(account, ({ credential: now, ...record }) => {
-        if (JSON.stringify(now) !== JSON.stringify(credential)) {
+
+    const isRecorded = managedConnection && !credential;
+    if (result.connected && !isRecorded) {
+      await saved.change(account, ({ credential: currentCredential, ...record }) => {
+        if (JSON.stringify(currentCredential) !== JSON.stringify(credential)) {
           throw new Error('Your saved GitHub connection changed. Refresh Code Backup.');
         }
         return { ...record, managedConnection: true };

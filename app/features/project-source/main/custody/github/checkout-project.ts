@@ -18,13 +18,13 @@ interface Checkout {
 
 const keyOf = (path: string) => canonicalPathIdentity(path).key;
 
-const answerOf = (folder: string, ...args: string[]) =>
+const readOrNothing = (folder: string, ...args: string[]) =>
   runGit(args, folder).catch(returnOnGitError(''));
 
 export async function describeCheckout(folder: string): Promise<Checkout> {
   const [root, commonFolder] = await Promise.all([
-    answerOf(folder, 'rev-parse', '--show-toplevel'),
-    answerOf(folder, 'rev-parse', '--path-format=absolute', '--git-common-dir'),
+    readOrNothing(folder, 'rev-parse', '--show-toplevel'),
+    readOrNothing(folder, 'rev-parse', '--path-format=absolute', '--git-common-dir'),
   ]);
   return { root: canonicalFolder(root || folder), commonFolder };
 }
@@ -35,12 +35,14 @@ export async function findProjectOfCheckout(
   projects: readonly CloudProject[],
 ): Promise<CloudProject | null> {
   // Resolves each path only once, because this accesses the disk.
-  const places = projects.map(({ path }) => (typeof path === 'string' ? keyOf(path) : null));
-  const findIn = (...folders: string[]) => {
-    const keys = folders.map(keyOf);
-    return projects.find((_, index) => keys.includes(places[index] ?? '')) ?? null;
+  const projectKeys = projects.map(({ path }) => (typeof path === 'string' ? keyOf(path) : null));
+  const findProjectIn = (folders: readonly string[]): CloudProject | null => {
+    const folderKeys = folders.map(keyOf);
+    const index = projectKeys.findIndex((key) => key !== null && folderKeys.includes(key));
+    return projects[index] ?? null;
   };
-  const own = findIn(root);
-  if (own || !commonFolder) return own;
-  return findIn(...(await listWorktrees(root)).map(({ path }) => path));
+  const project = findProjectIn([root]);
+  if (project || !commonFolder) return project;
+  const worktrees = await listWorktrees(root);
+  return findProjectIn(worktrees.map(({ path }) => path));
 }

@@ -1,5 +1,6 @@
 import { createFence } from '../../../../../../base/common/fence';
 import { SharedFlights } from '../../../../../../base/common/single-flight';
+import type { AppConnectionStatus } from './app-connection';
 import { type AppStatus, getGitHubAccount } from './app-status';
 import type {
   GitHubAccount,
@@ -23,9 +24,17 @@ export interface CommandCredentialOptions {
 const DISCOVERY_VALID_MS = 300_000;
 const NO_TOKEN: GitHubCommandCredential = { token: null };
 
+/** The last check whether the App is connected. */
+interface Discovery {
+  /** The account that was signed in. */
+  key: string;
+  validUntil: number;
+  run: Promise<unknown>;
+}
+
 /** Chooses the credential that git and `gh` use for GitHub. */
 export class CommandCredentials {
-  private discovery: { key: string; validUntil: number; run: Promise<unknown> } | null = null;
+  private discovery: Discovery | null = null;
   private readonly verifications = new SharedFlights<GitHubCommandCredential>();
 
   constructor(private readonly options: CommandCredentialOptions) {}
@@ -33,22 +42,29 @@ export class CommandCredentials {
   /** Checks from time to time whether the App was connected on another computer. */
   async discover(account: CurrentAccount): Promise<void> {
     const { app } = this.options;
-    if (usesGitHubApp(await app.record(account))) return;
-    const isKnown =
-      this.discovery?.key === account.key && performance.now() < this.discovery.validUntil;
-    if (!isKnown || !this.discovery) {
-      const discovery = {
-        key: account.key,
-        validUntil: performance.now() + DISCOVERY_VALID_MS,
-        run: app.identity(),
-      };
-      this.discovery = discovery;
-      discovery.run.catch(() => {
-        if (this.discovery === discovery) this.discovery = null;
-      });
+    const record = await app.record(account);
+    if (usesGitHubApp(record)) return;
+    let { discovery } = this;
+    const isRecent = discovery?.key === account.key && performance.now() < discovery.validUntil;
+    if (!discovery || !isRecent) {
+      discovery = this.startDiscovery(account.key);
     }
-    await this.discovery.run;
+    await discovery.run;
     account.check();
+  }
+
+  private startDiscovery(key: string): Discovery {
+    const discovery = {
+      key,
+      validUntil: performance.now() + DISCOVERY_VALID_MS,
+      run: this.options.app.identity(),
+    };
+    this.discovery = discovery;
+    // After a failure, the next command checks again.
+    discovery.run.catch(() => {
+      if (this.discovery === discovery) this.discovery = null;
+    });
+    return discovery;
   }
 
   async forCommand(scope: GitHubCredentialScope): Promise<GitHubCommandCredential> {
@@ -69,7 +85,8 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Must come after the status was read, because reading it can record a change that was made on another computer.
+    // Created after the status was read, because that can record a change from another computer, which would count as a
+    // change here.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -87,7 +104,7 @@ export class CommandCredentials {
     account: CurrentAccount,
     scope: GitHubCredentialScope,
   ): Promise<GitHubCommandCredential> {
-    const { saved, app, appCredential } = this.options;
+    const { saved, app } = this.options;
     let isUnchanged = createFence(saved.generation);
     let record = await saved.read(account);
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
@@ -102,28 +119,22 @@ export class CommandCredentials {
       account.check();
       if (!isUnchanged()) throw new Error('GitHub connection changed. Try again.');
     };
-    if (!status?.connected && record.credential) {
+
+    if (status?.connected) {
+      check();
+      const credential = await this.requestAppCredential(scope, status);
+      check();
+      return credential;
+    }
+    if (record.credential) {
       throw new Error(
         'The saved GitHub connection is unusable. Reconnect in Settings > Code Backup.',
       );
     }
-    if (!status?.connected && usesGitHubApp(record)) {
+    if (usesGitHubApp(record)) {
       throw new Error('Connect the Vostrel GitHub App in Settings > Code Backup, then retry.');
     }
     check();
-    if (status?.connected) {
-      const credential = await appCredential(
-        scope,
-        getGitHubAccount(status),
-        saved.generation(),
-      ).catch((error) => {
-        // Marks the App's status as outdated, because the App may have been disconnected on another computer.
-        app.doubt();
-        throw error;
-      });
-      check();
-      return credential;
-    }
     if (record.selected !== 'pat') return NO_TOKEN;
     if (!record.personalAccessToken) {
       throw new Error('Connect a personal access token in Settings > Code Backup.');
@@ -132,5 +143,19 @@ export class CommandCredentials {
     await fetchAccountOfToken(token);
     check();
     return { token };
+  }
+
+  private async requestAppCredential(
+    scope: GitHubCredentialScope,
+    status: AppConnectionStatus,
+  ): Promise<GitHubCommandCredential> {
+    const { saved, app, appCredential } = this.options;
+    try {
+      return await appCredential(scope, getGitHubAccount(status), saved.generation());
+    } catch (error) {
+      // Marks the App's status as outdated, because the App may have been disconnected on another computer.
+      app.doubt();
+      throw error;
+    }
   }
 }

@@ -32,8 +32,10 @@ async function readProfile(
   signal: AbortSignal,
 ): Promise<unknown> {
   // A session for a repository on Vostrel Git has no GitHub profile.
-  const own = await withAbortSignal(() => readSessionProfile(folder), signal).catch(() => null);
-  return own || readGithubApi('user', folder, { env, signal });
+  const sessionProfile = await withAbortSignal(() => readSessionProfile(folder), signal).catch(
+    () => null,
+  );
+  return sessionProfile || readGithubApi('user', folder, { env, signal });
 }
 
 /**
@@ -48,11 +50,11 @@ export async function githubCommitIdentity(
   if (name && email && !FORBIDDEN.test(name + email)) return { name, email };
   try {
     const profile = await readProfile(folder, env, signal);
-    const { login, id, name: written } = isRecord(profile) ? profile : {};
+    const { login, id, name: fullName } = isRecord(profile) ? profile : {};
     if (!isGitHubLogin(login) || !isGitHubAccountId(id)) throw new Error('No account.');
-    const isName = hasText(written) && !FORBIDDEN.test(written.trim());
+    const canUseFullName = hasText(fullName) && !FORBIDDEN.test(fullName.trim());
     return {
-      name: isName ? written.trim() : login,
+      name: canUseFullName ? fullName.trim() : login,
       email: getNoReplyEmail({ login, accountId: id }),
     };
   } catch {

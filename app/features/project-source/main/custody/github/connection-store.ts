@@ -78,21 +78,23 @@ function parseRecord(text: string): GitHubConnectionRecord {
   if (!isRecord(stored)) throw new DamagedConnection();
   const { version, managedConnection, sourceProvider, credential, personalAccessToken } = stored;
   const selected = stored.selected === 'app' || stored.selected === 'pat' ? stored.selected : 'cli';
-  if (version === undefined) return { selected };
-  const isSound =
-    version === VERSION &&
-    (credential === undefined || isCredential(credential)) &&
-    isTextOrNothing(personalAccessToken);
-  if (!isSound) throw new DamagedConnection();
-  return {
-    selected,
-    ...(managedConnection === true && { managedConnection }),
-    ...((sourceProvider === 'vostrel' || sourceProvider === 'github') && { sourceProvider }),
-    ...(credential !== undefined && { credential: credential as LegacyCredential }),
-    ...(personalAccessToken !== undefined && {
-      personalAccessToken: personalAccessToken as StoredToken,
-    }),
-  };
+  const record: GitHubConnectionRecord = { selected };
+  if (version === undefined) return record;
+  if (version !== VERSION) throw new DamagedConnection();
+
+  if (managedConnection === true) record.managedConnection = true;
+  if (sourceProvider === 'vostrel' || sourceProvider === 'github') {
+    record.sourceProvider = sourceProvider;
+  }
+  if (credential !== undefined) {
+    if (!isCredential(credential)) throw new DamagedConnection();
+    record.credential = credential;
+  }
+  if (personalAccessToken !== undefined) {
+    if (typeof personalAccessToken !== 'string') throw new DamagedConnection();
+    record.personalAccessToken = personalAccessToken;
+  }
+  return record;
 }
 
 /** Stores the GitHub connections of each account in a private file, whose name is a hash of the account. */
@@ -149,9 +151,9 @@ export class GitHubConnectionStore {
   private async readNow(account: string): Promise<GitHubConnectionRecord> {
     const text = await readFileIfPresent(this.filename(account));
     if (text !== null) return parseRecord(text);
-    const earlier = await readFileIfPresent(this.legacyFilename(account));
-    if (earlier === null) return { selected: 'cli' };
-    const record = parseRecord(earlier);
+    const legacyText = await readFileIfPresent(this.legacyFilename(account));
+    if (legacyText === null) return { selected: 'cli' };
+    const record = parseRecord(legacyText);
     // If the record can't be written, the earlier version's file is read again next time.
     await this.write(account, record).catch(() => {});
     return record;

@@ -60,23 +60,22 @@ function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
   }
   const { configured, connected, state, install_url, github_login, github_user_id } = app.status;
   const installUrl = parseInstallationPageUrl(install_url);
-  const known = { configured, ...(installUrl && { installUrl }) };
+  const installation = { configured, ...(installUrl && { installUrl }) };
   if (connected) {
     const avatar_url = `${githubAddresses(process.env).avatarOrigin}/u/${github_user_id}`;
     return {
-      ...known,
+      ...installation,
       ...profile({ login: github_login, id: github_user_id, avatar_url }),
       repositoryAccess:
         'Backend-managed access to repositories approved for the Vostrel GitHub App.',
     };
   }
   const { credential, selected, managedConnection } = record;
-  if (state !== 'reconnect_required' && !credential && selected !== 'app') {
-    return { ...known, connected: false };
-  }
+  const wasConnected = state === 'reconnect_required' || credential || selected === 'app';
+  if (!wasConnected) return { ...installation, connected: false };
   const migrationRequired = Boolean(credential) || (selected === 'app' && !managedConnection);
   return {
-    ...known,
+    ...installation,
     connected: false,
     migrationRequired,
     recovery: 'reconnect',
@@ -106,17 +105,22 @@ const blocked = <Connection extends object>(connection: Connection, reason: stri
 export function describeGitHubConnections(facts: GitHubFacts): GitHubIntegrationStatus {
   const { record, managedSourceAvailable, sourceProvider } = facts;
   const app = describeApp(facts);
-  let [cli, pat] = [facts.cli, facts.pat];
-  let credentialFault = usesGitHubApp(record) && !app.connected ? (app.error ?? CONNECT) : null;
+  let { cli, pat } = facts;
+  let credentialFault: string | null = null;
   if (app.connected) {
     cli = blocked(cli, githubAccountRestriction(app, cli, CLI));
     pat = blocked(pat, githubAccountRestriction(app, pat, TOKEN));
+  } else if (usesGitHubApp(record)) {
+    credentialFault = app.error ?? CONNECT;
   } else if (record.selected === 'pat' && cli.connected) {
-    credentialFault ??= projectCreationCredentialRestriction(cli, pat, TOKEN);
+    credentialFault = projectCreationCredentialRestriction(cli, pat, TOKEN);
   }
+
+  let selected: GitHubMethod | null = null;
   const chosen = { cli, app, pat }[record.selected];
-  const isUsable = chosen.connected && !('blockedReason' in chosen);
-  const selected: GitHubMethod | null = app.connected ? 'app' : isUsable ? record.selected : null;
+  const isChosenUsable = chosen.connected && !('blockedReason' in chosen);
+  if (app.connected) selected = 'app';
+  else if (isChosenUsable) selected = record.selected;
   return {
     cli,
     app,

@@ -68,15 +68,16 @@ export async function readGitHubCliStatus(): Promise<GitHubCliConnection> {
 
 /** Checks whether git has a name and an email address for commits. */
 export async function readGitIdentityConfigured(homeFolder: string): Promise<boolean> {
-  const answers = await Promise.all(
-    ['user.name', 'user.email'].map((name) =>
-      runGitCommand(['config', '--get', name], homeFolder, {
-        env: isolatedFromInheritedRepository(),
-      }),
-    ),
-  );
-  // Also returns true if git can't run. A message about this is shown before the first commit.
-  return answers.every(({ code, stdout, spawnError }) =>
-    spawnError ? true : code === 0 && stdout.trim() !== '',
-  );
+  const isConfigured = async (name: string): Promise<boolean> => {
+    const env = isolatedFromInheritedRepository();
+    const read = await runGitCommand(['config', '--get', name], homeFolder, { env });
+    // Also returns true if git can't run. A message about this is shown before the first commit.
+    if (read.spawnError) return true;
+    return read.code === 0 && read.stdout.trim() !== '';
+  };
+  const [hasName, hasEmail] = await Promise.all([
+    isConfigured('user.name'),
+    isConfigured('user.email'),
+  ]);
+  return hasName && hasEmail;
 }

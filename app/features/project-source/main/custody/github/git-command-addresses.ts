@@ -26,6 +26,20 @@ export function findRemoteInGitArguments(args: readonly string[]): string | null
   return null;
 }
 
+/** Runs git and returns its output, or an empty text if it fails. */
+type ReadGit = (...args: string[]) => Promise<string>;
+
+/** Returns the remote that git uses for the current branch if the command names none. */
+async function findDefaultRemote(readGit: ReadGit, isPush: boolean): Promise<string> {
+  const branch = getBranchName(await readGit('symbolic-ref', '--quiet', 'HEAD'));
+  const pushSettings = [`branch.${branch}.pushRemote`, 'remote.pushDefault'];
+  for (const name of [...(isPush ? pushSettings : []), `branch.${branch}.remote`]) {
+    const remote = await readGit('config', '--get', name);
+    if (remote) return remote;
+  }
+  return 'origin';
+}
+
 /** Returns the addresses that a git command accesses. The first argument is "fetch", "push" or a similar command. */
 export async function findAddressesOfGitCommand(
   args: readonly string[],
@@ -33,27 +47,23 @@ export async function findAddressesOfGitCommand(
   gitPath: string,
   env: NodeJS.ProcessEnv,
 ): Promise<string[]> {
-  const ask = (...words: string[]) =>
+  const readOrNothing: ReadGit = (...words) =>
     runGit(words, folder, { gitPath, env }).catch(returnOnGitError(''));
   const isPush = args[0] === 'push';
   if (!isPush && args.includes('--all')) {
-    const lines = (await ask('remote', '-v')).split('\n');
-    return lines
+    // Each line consists of a remote's name, its address, and “(fetch)” or “(push)”.
+    const remotes = await readOrNothing('remote', '-v');
+    return remotes
+      .split('\n')
       .filter((line) => line.endsWith('(fetch)'))
       .map((line) => line.split(/\s/)[1] ?? '');
   }
 
-  const setting = (name: string) => ask('config', '--get', name);
-  const findRemote = async () => {
-    const branch = getBranchName(await ask('symbolic-ref', '--quiet', 'HEAD'));
-    return (
-      (isPush && (await setting(`branch.${branch}.pushRemote`))) ||
-      (isPush && (await setting('remote.pushDefault'))) ||
-      (await setting(`branch.${branch}.remote`)) ||
-      'origin'
-    );
-  };
-  const remote = findRemoteInGitArguments(args) ?? (await findRemote());
-  const urls = await ask('remote', 'get-url', '--all', ...(isPush ? ['--push'] : []), remote);
-  return urls ? urls.split('\n') : [(await ask('ls-remote', '--get-url', remote)) || remote];
+  const remote = findRemoteInGitArguments(args) ?? (await findDefaultRemote(readOrNothing, isPush));
+  const pushOption = isPush ? ['--push'] : [];
+  const urls = await readOrNothing('remote', 'get-url', '--all', ...pushOption, remote);
+  if (urls) return urls.split('\n');
+  // The command names an address instead of a remote, which git's settings may replace with another one.
+  const actualUrl = await readOrNothing('ls-remote', '--get-url', remote);
+  return [actualUrl || remote];
 }

@@ -67,9 +67,11 @@ export async function runGithubCommand(
   throw new GhError(words, result.reason === 'ENOENT' || result.code === 127);
 }
 
-const repositoriesAt = (addresses: readonly string[]) => [
-  ...new Set(addresses.map((one) => parseGitHubRepositoryFullName(one)).filter((name) => name)),
-];
+/** Returns the full names of the GitHub repositories at these addresses, without duplicates. */
+const parseRepositoryNames = (addresses: readonly string[]): string[] => {
+  const names = addresses.map((address) => parseGitHubRepositoryFullName(address));
+  return [...new Set(names.filter((name) => name !== null))];
+};
 
 export interface GitHubCommands {
   /** Returns the environment in which git and `gh` can access these addresses. */
@@ -104,17 +106,16 @@ export function createGitHubCommands(
       addresses,
       { base = process.env, folder, purpose = 'write', repositoryId } = {},
     ) {
-      const repositories = repositoriesAt(addresses);
-      const [repository] = repositories;
-      const isOne = repositories.length === 1;
-      if (purpose === 'link' && !(isOne && addresses.length === 1)) {
+      const repositories = parseRepositoryNames(addresses);
+      const onlyRepository = repositories.length === 1 ? repositories[0] : undefined;
+      if (purpose === 'link' && (!onlyRepository || addresses.length !== 1)) {
         throw new Error('Repository linking requires one explicit GitHub destination.');
       }
       const credential = await commandCredential({
         purpose,
         ...(folder && { cwd: folder }),
         ...(repositoryId && { repositoryId }),
-        ...(isOne && repository && { repository }),
+        ...(onlyRepository && { repository: onlyRepository }),
       });
       const { token, managed, identity } = credential;
       if (managed && repositories.length > 1) {
@@ -128,15 +129,15 @@ export function createGitHubCommands(
 
     async githubGitCommandEnvironment(args, folder, gitPath) {
       const addresses = await findAddressesOfGitCommand(args, folder, gitPath, process.env);
-      const [repository, ...more] = repositoriesAt(addresses);
+      const [repository, ...otherRepositories] = parseRepositoryNames(addresses);
       if (!repository) return process.env;
-      const isOne = more.length === 0;
-      const own = isOne && (await environmentOfSession(folder, repository).catch(() => null));
-      if (own) return own;
+      if (otherRepositories.length === 0) {
+        const sessionEnvironment = await environmentOfSession(folder, repository).catch(() => null);
+        if (sessionEnvironment) return sessionEnvironment;
+      }
       const purpose = args[0] === 'push' ? 'write' : 'read';
-      return addGhCredentialHelper(
-        await commands.githubCommandEnvironment(addresses, { folder, purpose }),
-      );
+      const env = await commands.githubCommandEnvironment(addresses, { folder, purpose });
+      return addGhCredentialHelper(env);
     },
   };
   return commands;

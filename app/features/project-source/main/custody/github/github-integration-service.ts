@@ -246,9 +246,11 @@ export class GitHubIntegrationService implements GitHubIntegration {
       const message = signIn.signal.aborted
         ? 'GitHub authorization was cancelled or timed out.'
         : messageOf(error) || COULD_NOT_CONNECT;
-      const isSame = this.saved.accountKey() === account.key;
-      const status = isSame && (await this.status({ reconciling: true }).catch(() => undefined));
-      throw new GitHubConnectError(message, status || undefined);
+      const isSameAccount = this.saved.accountKey() === account.key;
+      const status = isSameAccount
+        ? await this.status({ reconciling: true }).catch(() => undefined)
+        : undefined;
+      throw new GitHubConnectError(message, status);
     } finally {
       clearTimeout(timer);
       this.signIn = null;
@@ -310,7 +312,8 @@ export class GitHubIntegrationService implements GitHubIntegration {
   };
 
   async manageRepositories(): Promise<void> {
-    const page = parseInstallationPageUrl((await this.connection.status()).install_url);
+    const status = await this.connection.status();
+    const page = parseInstallationPageUrl(status.install_url);
     if (!page) throw new Error('GitHub App installation is unavailable.');
     await this.options.openUrl(page);
   }
@@ -335,10 +338,9 @@ export class GitHubIntegrationService implements GitHubIntegration {
       await this.saved.clearApp(account, { beginsAnew: true });
       return await this.status();
     } catch (error) {
-      const isKept = signal.aborted && !disconnection.isCommitted;
-      throw isKept
-        ? new Error('GitHub disconnection was cancelled. Your connection was kept.')
-        : error;
+      const wasCanceled = signal.aborted && !disconnection.isCommitted;
+      if (!wasCanceled) throw error;
+      throw new Error('GitHub disconnection was cancelled. Your connection was kept.');
     } finally {
       this.disconnection = null;
     }

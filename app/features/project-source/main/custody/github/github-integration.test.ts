@@ -171,7 +171,7 @@ it('git commands use the App from its authorization until the user disconnects i
   expect(await elsewhere.commandCredential(SHOP)).toEqual({ token: null });
 });
 
-it('gh is blocked if it is signed in to another account than the App', async () => {
+it('the sign-in of gh is blocked if it belongs to another account than the App', async () => {
   await github.signIn(home, grace);
   const { integration } = open();
   const { cli, selected } = await integration.connect();

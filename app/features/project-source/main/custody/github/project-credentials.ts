@@ -34,35 +34,36 @@ type Target =
   | { kind: 'repository'; full_name: string; repository_id?: string }
   | { kind: 'setup'; github_user_id: number };
 
-interface Kept<Value> {
+interface CachedCredential<Value> {
   value: Value;
   validUntil: number;
 }
 
 const CREDENTIAL_VALID_MS = 300_000;
-const LEAST_LIFE_MS = 60_000;
-const MOST_CREDENTIALS = 32;
+const MIN_LIFETIME_MS = 60_000;
+const MAX_CREDENTIALS = 32;
 const LOOKUP_VALID_MS = 60_000;
-const MOST_LOOKUPS = 64;
+const MAX_LOOKUPS = 64;
 const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
 const FULL_NAME = new RegExp(`^${PART}/${PART}$`);
 const REPOSITORY_REQUIRED = 'A GitHub repository is required for this operation.';
 
-function keep<Value>(
-  cache: Map<string, Kept<Value>>,
-  most: number,
+/** Adds an entry to a cache. If the cache is full, all other entries are removed first. */
+function addToCache<Value>(
+  cache: Map<string, CachedCredential<Value>>,
+  maxEntries: number,
   key: string,
-  kept: Kept<Value>,
+  entry: CachedCredential<Value>,
 ) {
-  if (cache.size >= most) cache.clear();
-  cache.set(key, kept);
+  if (cache.size >= maxEntries) cache.clear();
+  cache.set(key, entry);
 }
 
 /** Requests and caches short-lived credentials of the GitHub App, each of them for one repository. */
 export class GitHubProjectCredentials {
   private epoch = 0;
-  private readonly credentials = new Map<string, Kept<GitHubCommandCredential>>();
-  private readonly lookups = new Map<string, Kept<CloudProject | null>>();
+  private readonly credentials = new Map<string, CachedCredential<GitHubCommandCredential>>();
+  private readonly lookups = new Map<string, CachedCredential<CloudProject | null>>();
   private readonly pending = new Map<string, Promise<GitHubCommandCredential>>();
 
   constructor(private readonly options: ProjectCredentialOptions) {}
@@ -95,14 +96,14 @@ export class GitHubProjectCredentials {
     check();
     const purpose = scope.purpose === 'read' ? 'read' : 'write';
     const runtime = [runtimeId, runtimeGeneration, processEpoch];
-    const about = [account, github.accountId, generation, target, scope.repositoryId, purpose];
-    const key = JSON.stringify([...about, ...runtime]);
+    const request = [account, github.accountId, generation, target, scope.repositoryId, purpose];
+    const key = JSON.stringify([...request, ...runtime]);
     const cachedCredential = this.credentials.get(key);
     if (cachedCredential && this.now() < cachedCredential.validUntil) return cachedCredential.value;
-    const underWay = this.pending.get(key);
-    if (underWay) return underWay;
+    const pendingRequest = this.pending.get(key);
+    if (pendingRequest) return pendingRequest;
 
-    const request = async () => {
+    const requestCredential = async () => {
       const isUnchanged = createFence(() => this.epoch);
       const route = '/agents/sidecar/runtimes/repository-credential';
       const answer = await this.ask(route, { target, purpose }, proof);
@@ -110,14 +111,14 @@ export class GitHubProjectCredentials {
       if (!isUnchanged()) throw new Error('The GitHub connection changed. Retry the operation.');
       const credential = this.accept(answer, { github, repository, id: scope.repositoryId });
       const value = { ...credential.value, identity };
-      keep(this.credentials, MOST_CREDENTIALS, key, { ...credential, value });
+      addToCache(this.credentials, MAX_CREDENTIALS, key, { ...credential, value });
       return value;
     };
-    const running = request().finally(() => {
-      if (this.pending.get(key) === running) this.pending.delete(key);
+    const newRequest = requestCredential().finally(() => {
+      if (this.pending.get(key) === newRequest) this.pending.delete(key);
     });
-    this.pending.set(key, running);
-    return running;
+    this.pending.set(key, newRequest);
+    return newRequest;
   };
 
   /** Returns the project to which a folder belongs, or null if there is none. */
@@ -134,7 +135,8 @@ export class GitHubProjectCredentials {
     if (!Array.isArray(projects)) throw new Error('Vostrel returned an invalid project list.');
     const value = await findProjectOfCheckout(checkout, projects);
     check();
-    keep(this.lookups, MOST_LOOKUPS, key, { value, validUntil: this.now() + LOOKUP_VALID_MS });
+    const validUntil = this.now() + LOOKUP_VALID_MS;
+    addToCache(this.lookups, MAX_LOOKUPS, key, { value, validUntil });
     return value;
   };
 
@@ -189,45 +191,46 @@ export class GitHubProjectCredentials {
     if (purpose === 'setup') {
       return { target: { kind: 'setup', github_user_id: github.accountId }, repository: null };
     }
-    const requestedRepository = repository ?? (cwd && (await readGitHubOrigin(cwd)).repository);
+    let requestedRepository = repository;
+    if (requestedRepository === undefined && cwd) {
+      const origin = await readGitHubOrigin(cwd);
+      requestedRepository = origin.repository ?? undefined;
+    }
     const findProject = async () => (cwd ? this.projectForCheckout(cwd, generation) : null);
-    const isOther = (found: CloudProject | null): boolean => {
-      const linked = found?.repository_full_name;
-      return Boolean(
-        requestedRepository && linked && !isSameRepositoryName(requestedRepository, linked),
-      );
+    const hasOtherRepository = (project: CloudProject | null): boolean => {
+      const projectRepository = project?.repository_full_name;
+      if (!requestedRepository || !projectRepository) return false;
+      return !isSameRepositoryName(requestedRepository, projectRepository);
     };
     let project = await findProject();
-    if (isOther(project)) {
+    if (hasOtherRepository(project)) {
       // Reads the project again without the cache, because its repository may have been renamed.
       this.lookups.clear();
       project = await findProject();
     }
-    if (isOther(project)) {
+    if (hasOtherRepository(project)) {
       throw new Error(
         'The GitHub destination differs from this project’s repository. Reconnect the intended repository.',
       );
     }
-    if (!requestedRepository || !FULL_NAME.test(requestedRepository))
+    if (!requestedRepository || !FULL_NAME.test(requestedRepository)) {
       throw new Error(REPOSITORY_REQUIRED);
-    if (project?.repository_full_name) {
-      return {
-        target: { kind: 'project', project_id: project.id },
-        repository: requestedRepository,
-      };
     }
-    const id = repositoryId ? { repository_id: repositoryId } : {};
-    return {
-      target: { kind: 'repository', full_name: requestedRepository, ...id },
-      repository: requestedRepository,
-    };
+    const target: Target = project?.repository_full_name
+      ? { kind: 'project', project_id: project.id }
+      : {
+          kind: 'repository',
+          full_name: requestedRepository,
+          ...(repositoryId && { repository_id: repositoryId }),
+        };
+    return { target, repository: requestedRepository };
   }
 
   /** Checks that the response contains the requested credential, and that it is valid for long enough. */
   private accept(
     answer: unknown,
     wanted: { github: GitHubAccount; repository: string | null; id: string | undefined },
-  ): Kept<GitHubCommandCredential> {
+  ): CachedCredential<GitHubCommandCredential> {
     const {
       password,
       expires_at,
@@ -236,20 +239,17 @@ export class GitHubProjectCredentials {
       repository_id,
       repository_full_name,
     } = isRecord(answer) ? answer : {};
-    const endsAt = typeof expires_at === 'string' ? Date.parse(expires_at) : Number.NaN;
+    const expiresAt = typeof expires_at === 'string' ? Date.parse(expires_at) : Number.NaN;
     const isForRepository =
       wanted.repository === null ||
       (typeof repository_id === 'string' &&
         typeof repository_full_name === 'string' &&
         isSameRepositoryName(repository_full_name, wanted.repository) &&
         (!wanted.id || repository_id === wanted.id));
-    const isSound =
-      typeof password === 'string' &&
-      endsAt > this.now() + LEAST_LIFE_MS &&
-      github_user_id === wanted.github.accountId &&
-      typeof github_login === 'string' &&
-      isForRepository;
-    if (!isSound) {
+    const isForAccount =
+      github_user_id === wanted.github.accountId && typeof github_login === 'string';
+    const isValidLongEnough = expiresAt > this.now() + MIN_LIFETIME_MS;
+    if (typeof password !== 'string' || !isForAccount || !isForRepository || !isValidLongEnough) {
       this.forget();
       throw new Error(
         'Vostrel returned an invalid repository credential. Reconnect the project and retry.',
@@ -258,7 +258,7 @@ export class GitHubProjectCredentials {
     const repository = { id: String(repository_id), fullName: String(repository_full_name) };
     return {
       value: { token: password, managed: true, ...(wanted.repository && { repository }) },
-      validUntil: Math.min(endsAt - LEAST_LIFE_MS, this.now() + CREDENTIAL_VALID_MS),
+      validUntil: Math.min(expiresAt - MIN_LIFETIME_MS, this.now() + CREDENTIAL_VALID_MS),
     };
   }
 }

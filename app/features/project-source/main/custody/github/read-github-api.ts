@@ -18,9 +18,9 @@ export async function readGithubApi(
   { env, signal = AbortSignal.timeout(TIMEOUT_MS) }: ReadOptions,
 ): Promise<unknown> {
   try {
-    return JSON.parse(
-      await runGithubCommand(['api', ...getGitHubHostArguments(), path], folder, { env, signal }),
-    );
+    const read = ['api', ...getGitHubHostArguments(), path];
+    const output = await runGithubCommand(read, folder, { env, signal });
+    return JSON.parse(output);
   } catch (error) {
     const token = env.GH_TOKEN || env.GITHUB_TOKEN;
     if (!token) throw error;

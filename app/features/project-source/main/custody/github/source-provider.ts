@@ -57,11 +57,12 @@ export class SourceProviderChoice {
     const isNewest = createFence(() => this.selections);
     await this.writes.run(account.key, async () => {
       account.check();
-      if (provider === 'vostrel' && !(await isManagedSourceAvailable().catch(() => false))) {
-        throw new Error('Vostrel Git is not ready in this environment.');
+      if (provider === 'vostrel') {
+        const isAvailable = await isManagedSourceAvailable().catch(() => false);
+        if (!isAvailable) throw new Error('Vostrel Git is not ready in this environment.');
       }
-      const answered = await this.ask(account, 'PUT', { source_storage_provider: provider });
-      if (answered !== provider) throw new Error(NOT_SAVED);
+      const savedProvider = await this.ask(account, 'PUT', { source_storage_provider: provider });
+      if (savedProvider !== provider) throw new Error(NOT_SAVED);
       if (isNewest()) await this.apply(account, provider);
     });
   }

@@ -11,9 +11,9 @@ import {
 import type { GitIdentity } from '../../publishing/commit';
 import type { GitHubCommandCredential } from './github-integration';
 
-const originOf = () => `https://${githubAddresses(process.env).host}`;
+const getGitHubOrigin = () => `https://${githubAddresses(process.env).host}`;
 
-const authorship = (identity: GitIdentity | undefined) =>
+const createAuthorVariables = (identity: GitIdentity | undefined) =>
   identity && {
     GIT_AUTHOR_NAME: identity.name,
     GIT_AUTHOR_EMAIL: identity.email,
@@ -34,12 +34,13 @@ export function assertSupportedGitHubTransport(address: string): void {
  * Returns git settings that replace these addresses with GitHub's HTTPS address, the only one for which git uses
  * tokens.
  */
-const atSecureAddress = (addresses: readonly string[]): GitSetting[] =>
+const createHttpsSettings = (addresses: readonly string[]): GitSetting[] =>
   addresses.flatMap((address) => {
-    const secure = getGitHubHttpsAddress(address);
     const { cloneUrl } = githubAddresses(process.env);
-    if (!secure || /^https:/i.test(address) || address.startsWith(cloneUrl)) return [];
-    return { key: `url.${secure}.insteadOf`, value: address };
+    const isSecure = /^https:/i.test(address) || address.startsWith(cloneUrl);
+    const secureAddress = getGitHubHttpsAddress(address);
+    if (isSecure || !secureAddress) return [];
+    return { key: `url.${secureAddress}.insteadOf`, value: address };
   });
 
 /**
@@ -50,9 +51,12 @@ export const createUserSignInEnvironment = (
   base: NodeJS.ProcessEnv,
   addresses: readonly string[],
 ): NodeJS.ProcessEnv =>
-  withGitSettings(base, atSecureAddress(addresses.filter((address) => /^http:/i.test(address))));
+  withGitSettings(
+    base,
+    createHttpsSettings(addresses.filter((address) => /^http:/i.test(address))),
+  );
 
-const headerSetting = () => `http.${originOf()}/.extraheader`;
+const headerSetting = () => `http.${getGitHubOrigin()}/.extraheader`;
 
 /**
  * Returns an environment in which git and `gh` use this token and no other credential, whatever the user's own settings
@@ -64,7 +68,7 @@ export function githubTokenEnvironment(
   addresses: readonly string[],
 ): NodeJS.ProcessEnv {
   const { host } = githubAddresses(process.env);
-  const origin = originOf();
+  const origin = getGitHubOrigin();
   const {
     VOSTREL_GITHUB_IDENTITY_ONLY: _,
     VOSTREL_GITHUB_MANAGED: _managed,
@@ -81,7 +85,7 @@ export function githubTokenEnvironment(
       GH_TOKEN: token,
       GITHUB_TOKEN: token,
       ...(repository && { GH_REPO: repository.fullName }),
-      ...authorship(identity),
+      ...createAuthorVariables(identity),
       ...(managed && { VOSTREL_GITHUB_MANAGED: '1' }),
       ...(managed && repository && { VOSTREL_GITHUB_REPOSITORY_ID: repository.id }),
     },
@@ -93,7 +97,7 @@ export function githubTokenEnvironment(
       { key: insteadOf, value: `git@${host}:` },
       { key: insteadOf, value: `ssh://git@${host}/` },
       { key: insteadOf, value: `ssh://git@${host}:22/` },
-      ...atSecureAddress(addresses),
+      ...createHttpsSettings(addresses),
     ],
   );
 }
@@ -106,7 +110,7 @@ export function createCommitAuthorEnvironment(
   const { GH_TOKEN: _, GITHUB_TOKEN: _other, ...env } = base;
   return {
     ...env,
-    ...authorship(identity),
+    ...createAuthorVariables(identity),
     GH_HOST: githubAddresses(process.env).host,
     GH_REPO: '',
     VOSTREL_GITHUB_IDENTITY_ONLY: '1',
@@ -123,7 +127,10 @@ export const GH_HELPER = '!f() { test $1 != get || gh auth git-credential get; }
  * Lets git also ask `gh` if the user's own credential helpers have no password for GitHub. `gh` also uses a token from
  * the environment, which git itself ignores.
  */
-export const addGhCredentialHelper = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
-  gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting())
-    ? env
-    : withGitSettings(env, [{ key: `credential.${originOf()}.helper`, value: GH_HELPER }]);
+export function addGhCredentialHelper(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const hasToken = gitSettingsFromEnvironment(env).some(({ key }) => key === headerSetting());
+  if (hasToken) return env;
+  return withGitSettings(env, [
+    { key: `credential.${getGitHubOrigin()}.helper`, value: GH_HELPER },
+  ]);
+}

@@ -9,7 +9,7 @@ import { COMMIT_FIRST, publishPrWithDraft } from '../../publishing/publish-pr';
 import { readStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { createBranchPushErrorHandler } from '../../publishing/push-failure';
-import { readRemoteHeads } from '../../publishing/remote-head';
+import { readRemoteHead, readRemoteHeads } from '../../publishing/remote-head';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import { findReplacementForDeletedBranch } from '../../workspace/default-branch';
@@ -57,8 +57,8 @@ export async function createGitHubPr(
 
   /** Returns the branch's open pull request. If there are several, prefers the one with the requested base. */
   const findOpen = (listed: GitHubPullRequest[]): GitHubPullRequest | undefined => {
-    const open = listed.filter(isOpen);
-    return open.find(({ baseBranch }) => baseBranch === base) ?? open[0];
+    const openPrs = listed.filter(isOpen);
+    return openPrs.find(({ baseBranch }) => baseBranch === base) ?? openPrs[0];
   };
 
   const lacksBase = () =>
@@ -66,8 +66,11 @@ export async function createGitHubPr(
       `GitHub has no branch ${base}. Run git push origin ${base}, or create this pull request on GitHub.`,
     );
   /** Returns whether the repository is still empty, so that the first push will also create the base branch. */
-  const comesWithFirstPush = async () =>
-    TRUNKS.includes(base) && !(await git(['ls-remote', '--heads', 'origin']));
+  const comesWithFirstPush = async () => {
+    if (!TRUNKS.includes(base)) return false;
+    const remoteBranches = await git(['ls-remote', '--heads', 'origin']);
+    return !remoteBranches;
+  };
 
   const assertReusable = (pr: GitHubPullRequest): GitHubPullRequest => {
     if (!isSameRepositoryName(pr.repository ?? repository, repository)) {
@@ -76,7 +79,7 @@ export async function createGitHubPr(
       );
     }
     // If a base branch is deleted, GitHub moves its pull requests to another one.
-    if (pr.baseBranch === base || !trunk) return pr;
+    if (pr.baseBranch === base || !baseCommit) return pr;
     throw new Error(
       `The existing PR targets a different base branch. Choose the matching base before refreshing it. On GitHub, change the base of PR #${pr.number} from ${pr.baseBranch} to ${base}, or ask the agent to push ${branch}.`,
     );
@@ -85,40 +88,43 @@ export async function createGitHubPr(
   const state = await readStateForPr(root);
   assertBound(state, branch);
   const listing = requireAlreadyPushed ? Promise.resolve([]) : host.list(branch);
-  const [[head = '', trunk = ''], listed] = await Promise.all([
+  const [[branchCommit = '', baseCommit = ''], listed] = await Promise.all([
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If the pull requests couldn't be listed either, throws the error of that request, because it is clearer.
+    // If the pull requests couldn't be listed either, throws the error of the listing, which is clearer.
     await listing;
     throw explainGitHubFailure(error);
   });
-  const linked = listed.find((pr) => isOpen(pr) && pr.number === request.linkedPr);
-  if (linked?.baseBranch && !listed.some((pr) => isOpen(pr) && pr.baseBranch === base)) {
-    const { baseBranch } = linked;
+  const linkedPr = listed.find((pr) => isOpen(pr) && pr.number === request.linkedPr);
+  const hasPrIntoBase = listed.some((pr) => isOpen(pr) && pr.baseBranch === base);
+  if (linkedPr?.baseBranch && !hasPrIntoBase) {
+    const { baseBranch } = linkedPr;
     // Fetches the pull request's base branch, which this checkout may not have yet.
     const refspec = `+refs/heads/${baseBranch}:refs/remotes/origin/${baseBranch}`;
     await git(['fetch', '--quiet', '--no-tags', 'origin', refspec]).catch(() => {});
     return createGitHubPr(host, { ...request, baseBranch }, draftServices);
   }
-  const successor = trunk ? null : await findReplacementForDeletedBranch(root, git, base);
+  const successor = baseCommit ? null : await findReplacementForDeletedBranch(root, git, base);
   if (successor) return createGitHubPr(host, { ...request, baseBranch: successor }, draftServices);
   const merged = findMergedPullRequest(listed, base);
-  let sent = head;
+  let pushedCommit = branchCommit;
   if (requireAlreadyPushed) {
-    if (state.hasChanges || sent !== state.localHeadSha) throw new Error(COMMIT_FIRST);
+    const isPushed = pushedCommit === state.localHeadSha && !state.hasChanges;
+    if (!isPushed) throw new Error(COMMIT_FIRST);
   } else {
-    const open = findOpen(listed);
+    const openPr = findOpen(listed);
     // Checks the open pull request now, before anything is committed.
-    if (open) assertReusable(open);
-    else if (!trunk && !(await comesWithFirstPush())) throw lacksBase();
+    if (openPr) assertReusable(openPr);
+    else if (!baseCommit && !(await comesWithFirstPush())) throw lacksBase();
     if (state.hasChanges) await commitForPr(root, state, request, draftServices);
     if (merged) {
-      const hasNewCommits = merged.headSha !== (await runGit(['rev-parse', 'HEAD'], root));
-      if (!hasNewCommits && !open) throw createNoChangesError(request);
+      const head = await runGit(['rev-parse', 'HEAD'], root);
+      const hasNewCommits = head !== merged.headSha;
+      if (!hasNewCommits && !openPr) throw createNoChangesError(request);
       const remote = { name: 'origin', url: host.url };
-      const work = { merged, remote, trunk: base, trunkCommit: trunk };
-      await tryMergeMainBranch(root, work, draftServices.resolveIdentity);
+      const mergedWork = { merged, remote, trunk: base, mainCommit: baseCommit };
+      await tryMergeMainBranch(root, mergedWork, draftServices.resolveIdentity);
     }
     const expectedSha = await runGit(['rev-parse', 'HEAD'], root);
     const target = {
@@ -128,25 +134,28 @@ export async function createGitHubPr(
       branch,
       localBranch: branch,
       expectedSha,
-      replaces: await findReplacedCommit(root, branch, sent),
+      replaces: await findReplacedCommit(root, branch, pushedCommit),
     };
-    if (expectedSha !== sent) {
-      const seen = { hasTrunk: trunk !== '', isSeenLater: true };
-      await pushToGitHub(root, target, { ...host.options, ...seen }).catch(
-        createBranchPushErrorHandler(branch),
-      );
+    if (expectedSha !== pushedCommit) {
+      const pushOptions = {
+        ...host.options,
+        hasTrunk: baseCommit !== '',
+        isVerifiedByCaller: true,
+      };
+      await pushToGitHub(root, target, pushOptions).catch(createBranchPushErrorHandler(branch));
     }
-    sent = expectedSha;
+    pushedCommit = expectedSha;
   }
 
   const readChanges = () =>
     readBranchSummary(root, base, draftServices.getAllowedProjectRoots(), merged?.headSha);
   const readOpen = async (): Promise<PullRequestText | null> => {
-    const open = findOpen(await host.list(branch));
-    return open ? { title: open.title ?? '', body: open.body } : null;
+    const openPr = findOpen(await host.list(branch));
+    return openPr ? { title: openPr.title ?? '', body: openPr.body } : null;
   };
   const refresh = async (number: number, text: PullRequestText): Promise<CreatedPullRequest> => {
-    const openPr = (await host.list(branch)).find((pr) => pr.number === number && isOpen(pr));
+    const currentPrs = await host.list(branch);
+    const openPr = currentPrs.find((pr) => pr.number === number && isOpen(pr));
     if (!openPr) {
       throw new Error('The existing PR changed before its description could be refreshed.');
     }
@@ -163,14 +172,18 @@ export async function createGitHubPr(
   const findCreated = async (error: unknown): Promise<GitHubPullRequest> => {
     const createdPr = findOpen(await host.list(branch).catch(() => []));
     if (createdPr) return assertReusable(createdPr);
-    const [there] = await readRemoteHeads(git, 'origin', [base]).catch(() => [base]);
-    throw there ? error : lacksBase();
+    // If the remote can't be read either, the original error is clearer.
+    const isBaseMissing = await readRemoteHead(git, 'origin', base).then(
+      (commit) => !commit,
+      () => false,
+    );
+    throw isBaseMissing ? lacksBase() : error;
   };
 
   return publishPrWithDraft<CreatedPullRequest>({
     branch,
     git,
-    sent,
+    pushedCommit,
     readCheckout: () => readStateForCommit(root),
     draft: () =>
       draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),
@@ -180,18 +193,18 @@ export async function createGitHubPr(
         throw createNoChangesError(request);
       }
       const listed = await host.list(branch);
-      const open = findOpen(listed);
-      if (open) {
-        assertReusable(open);
-        return () => refresh(open.number, text);
+      const openPr = findOpen(listed);
+      if (openPr) {
+        assertReusable(openPr);
+        return () => refresh(openPr.number, text);
       }
-      const [earlier] = listed;
-      if (earlier && !request.allowCreateAfterClosed) {
+      const [latestPr] = listed;
+      if (latestPr && !request.allowCreateAfterClosed) {
         return async () => ({
           success: false,
-          priorPr: convertGitHubPullRequest(earlier, repository),
+          priorPr: convertGitHubPullRequest(latestPr, repository),
           needsClosedPrConfirmation: true,
-          error: `A previous ${earlier.state.toLowerCase()} PR exists for this branch. Confirm to create a new PR.`,
+          error: `A previous ${latestPr.state.toLowerCase()} PR exists for this branch. Confirm to create a new PR.`,
         });
       }
       return async () => {
@@ -218,19 +231,18 @@ export async function createGitHubPr(
 }
 
 function numberIn(url: string): number {
-  const [, number] = /\/pull\/(\d+)$/.exec(url) ?? [];
-  if (number) return Number(number);
-  throw new Error('PR was created but could not be read from gh.');
+  const number = /\/pull\/(\d+)$/.exec(url)?.[1];
+  if (!number) throw new Error('PR was created but could not be read from gh.');
+  return Number(number);
 }
 
 async function assertBranches(root: string, branch: string, base: string): Promise<void> {
-  for (const [label, name] of [
-    ['PR base branch', base],
-    ['PR head branch', branch],
-  ] as const) {
+  const assertValid = async (label: string, name: string) => {
     if (!name.trim()) throw new Error(`${label} is required.`);
     await runGit(['check-ref-format', '--branch', name], root);
-  }
+  };
+  await assertValid('PR base branch', base);
+  await assertValid('PR head branch', branch);
   if (branch === base) throw new Error('Create a feature branch before opening a PR.');
 }
 

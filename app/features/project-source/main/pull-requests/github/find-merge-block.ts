@@ -5,13 +5,12 @@ export const BLOCK_FIELDS = 'state,isDraft,mergeStateStatus,reviewDecision,statu
 
 const HAS_FAILED = ['FAILURE', 'ERROR', 'CANCELLED', 'TIMED_OUT', 'ACTION_REQUIRED', 'STALE'];
 
-function blockByChecks(rollup: unknown): MergeBlock | null {
-  const checks = Array.isArray(rollup) ? rollup.filter(isRecord) : [];
-  const results = checks.map(({ conclusion, state }) => conclusion || state || 'PENDING');
-  if (results.some((result) => HAS_FAILED.includes(String(result)))) return 'checks_failed';
-  return results.some((result) => /PENDING|EXPECTED/.test(String(result)))
-    ? 'checks_pending'
-    : null;
+function findCheckBlock(statusChecks: unknown): MergeBlock | null {
+  const checks = Array.isArray(statusChecks) ? statusChecks.filter(isRecord) : [];
+  const results = checks.map(({ conclusion, state }) => String(conclusion || state || 'PENDING'));
+  if (results.some((result) => HAS_FAILED.includes(result))) return 'checks_failed';
+  if (results.some((result) => /PENDING|EXPECTED/.test(result))) return 'checks_pending';
+  return null;
 }
 
 /** Returns why GitHub has refused a merge, or null if the output of `gh` doesn't show the reason. */
@@ -30,5 +29,5 @@ export function findMergeBlock(pullRequest: unknown, ghOutput: string): MergeBlo
   if (reviewDecision === 'REVIEW_REQUIRED' || reviewDecision === 'CHANGES_REQUESTED') {
     return 'review_required';
   }
-  return blockByChecks(statusCheckRollup) ?? 'policy_unverifiable';
+  return findCheckBlock(statusCheckRollup) ?? 'policy_unverifiable';
 }

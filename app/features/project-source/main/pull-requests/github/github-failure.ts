@@ -12,7 +12,7 @@ const NEEDS_SIGN_IN =
 const SIGN_IN =
   'GitHub PR actions require the authenticated gh CLI. Run gh auth login, then try again.';
 
-/** Matches GitHub's request for another sign-in, which an organization can require of its members. */
+/** Matches GitHub's error if the user's organization requires an additional sign-in. */
 const NEEDS_ORGANIZATION = /SAML enforcement[\s\S]*web browser:\s*(https:\S+)/;
 
 const SESSION_ERRORS: Partial<Record<RepositoryFailureCode, string>> = {
@@ -34,10 +34,10 @@ export function explainGitHubFailure(error: unknown): unknown {
   const message = messageOf(error);
   const isMissing = error instanceof GhError && error.isMissing;
   if (isMissing || NEEDS_SIGN_IN.test(message)) return new Error(SIGN_IN);
-  const [, page] = NEEDS_ORGANIZATION.exec(message) ?? [];
+  const page = NEEDS_ORGANIZATION.exec(message)?.[1];
   if (page) {
     return new Error(`This organization requires single sign-on. Open ${page}, then try again.`);
   }
-  const known = explainTemporaryFailure(message) ?? explainMissingRepository(message);
-  return known ? new Error(known) : error;
+  const explanation = explainTemporaryFailure(message) ?? explainMissingRepository(message);
+  return explanation ? new Error(explanation) : error;
 }

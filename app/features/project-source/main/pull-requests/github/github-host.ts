@@ -47,7 +47,7 @@ const OUTDATES_SESSION = ['REMOTE_MISMATCH', 'ACCESS_DENIED', 'CONNECTION_REQUIR
 type Gh = (...args: string[]) => Promise<string>;
 
 /** The maximum size of a response, such as the diff of a long pull request. */
-const LONGEST_ANSWER = 16 * 1024 * 1024;
+const MAX_RESPONSE_BYTES = 16 * 1024 * 1024;
 
 const FIELDS =
   'number,title,body,url,state,isDraft,baseRefName,headRefName,headRefOid,headRepositoryOwner,headRepository';
@@ -58,14 +58,15 @@ const DETAIL_FIELDS =
 const FILE_FIELDS = '[.[] | {filename,status,additions,deletions,patch}]';
 
 const FILES_ON_PAGE = 100;
-const MOST_PAGES = 10;
+const MAX_PAGES = 10;
 
 async function readFilesWithGh(gh: Gh, path: string) {
   const items: unknown[] = [];
-  for (let page = 1; page <= MOST_PAGES; page += 1) {
-    const where = `${path}/files?per_page=${FILES_ON_PAGE}&page=${page}`;
-    const listedFiles: unknown = JSON.parse(await gh('api', where, '--jq', FILE_FIELDS));
-    if (!Array.isArray(listedFiles)) throw new Error('GitHub returned no list of files.');
+  for (let page = 1; page <= MAX_PAGES; page += 1) {
+    const pagePath = `${path}/files?per_page=${FILES_ON_PAGE}&page=${page}`;
+    const listedFiles: unknown = JSON.parse(await gh('api', pagePath, '--jq', FILE_FIELDS));
+    if (!Array.isArray(listedFiles))
+      throw new Error('GitHub returned an invalid list of files. Try again.');
     items.push(...listedFiles);
     if (listedFiles.length < FILES_ON_PAGE) return { items, filesWarning: undefined };
   }
@@ -91,10 +92,10 @@ export class GitHubHost {
     authorized?: string,
   ): Promise<GitHubHost> {
     if (authorized !== undefined) {
-      const known = normalizeSharedProjectRepositoryFullName(authorized)?.fullName;
-      if (!known) throw new Error('The authorized project repository is invalid.');
+      const fullName = normalizeSharedProjectRepositoryFullName(authorized)?.fullName;
+      if (!fullName) throw new Error('The authorized project repository is invalid.');
       const { host } = githubAddresses(process.env);
-      return new GitHubHost(root, known, `https://${host}/${known}.git`, options);
+      return new GitHubHost(root, fullName, `https://${host}/${fullName}.git`, options);
     }
     const { url, repository } = await readGitHubOrigin(root);
     if (!repository) throw new Error('No GitHub origin is configured for this repo.');
@@ -106,29 +107,31 @@ export class GitHubHost {
 
   /** Lists a branch's pull requests, starting with the newest. Includes closed ones, but none from forks. */
   async list(branch: string): Promise<GitHubPullRequest[]> {
-    const found = await this.ask(
+    const response: unknown = await this.ask<unknown>(
       'read',
       (client) => client.listPullRequests({ head: branch, state: 'all' }),
       async (gh) =>
         JSON.parse(await gh('pr', 'list', '--head', branch, '--state', 'all', ...this.fields())),
     );
-    return (Array.isArray(found) ? found : [])
+    const pullRequests = (Array.isArray(response) ? response : [])
       .map(parseGitHubPullRequest)
-      .filter((pr) => pr !== null)
-      .filter((pr) => {
-        const [owner = ''] = getRepositoryName(pr).split('/');
-        return isSameRepositoryName(pr.headOwner ?? owner, owner);
-      })
+      .filter((pr) => pr !== null);
+    const isFromFork = (pr: GitHubPullRequest) => {
+      const [owner = ''] = getRepositoryName(pr).split('/');
+      return !isSameRepositoryName(pr.headOwner ?? owner, owner);
+    };
+    return pullRequests
+      .filter((pr) => !isFromFork(pr))
       .map((pr) => withKnownRepositoryName(pr, this.repository));
   }
 
   async view(number: number): Promise<GitHubPullRequest | null> {
-    const found = await this.ask(
+    const response = await this.ask(
       'read',
       (client) => client.viewPullRequest(number),
       async (gh) => JSON.parse(await gh('pr', 'view', String(number), ...this.fields())),
     );
-    const pr = parseGitHubPullRequest(found);
+    const pr = parseGitHubPullRequest(response);
     return pr?.number === number ? withKnownRepositoryName(pr, this.repository) : null;
   }
 
@@ -142,8 +145,10 @@ export class GitHubHost {
     const text = ['--title', title, '--body', body, ...(draft ? ['--draft'] : [])];
     return this.ask(
       'write',
-      async (client) =>
-        (await client.createPullRequest({ head: branch, base, title, body, draft })).url,
+      async (client) => {
+        const pr = await client.createPullRequest({ head: branch, base, title, body, draft });
+        return pr.url;
+      },
       (gh) => gh('pr', 'create', '--head', branch, '--base', base, ...text, ...this.here()),
     );
   }
@@ -158,17 +163,20 @@ export class GitHubHost {
   }
 
   merge(number: number, method: string, expectedHead: string): Promise<unknown> {
-    const how = [`--${method}`, '--match-head-commit', expectedHead];
+    const mergeOptions = [`--${method}`, '--match-head-commit', expectedHead];
     return this.ask<unknown>(
       'write',
       (client) => client.mergePullRequest(number, expectedHead, method),
-      (gh) =>
-        gh('pr', 'merge', String(number), ...how, ...this.here()).catch(async (error) => {
-          const view = ['--json', BLOCK_FIELDS, ...this.here()];
-          const seen = await gh('pr', 'view', String(number), ...view).catch(() => 'null');
-          const reason = findMergeBlock(JSON.parse(seen), messageOf(error));
+      async (gh) => {
+        try {
+          return await gh('pr', 'merge', String(number), ...mergeOptions, ...this.here());
+        } catch (error) {
+          const view = ['pr', 'view', String(number), '--json', BLOCK_FIELDS, ...this.here()];
+          const pullRequest = await gh(...view).catch(() => 'null');
+          const reason = findMergeBlock(JSON.parse(pullRequest), messageOf(error));
           throw reason ? createMergeBlockedFailure(reason) : error;
-        }),
+        }
+      },
     );
   }
 
@@ -193,13 +201,13 @@ export class GitHubHost {
   }
 
   private async read(number: number, fields: string): Promise<ProviderRecord> {
-    const found: unknown = await this.ask(
+    const response: unknown = await this.ask(
       'read',
       (client) => client.raw(number),
       async (gh) => JSON.parse(await gh('api', this.pathOf(number), '--jq', fields)),
     );
-    if (isRecord(found)) return found;
-    throw new Error('GitHub returned no pull request.');
+    if (!isRecord(response)) throw new Error('GitHub returned no pull request.');
+    return response;
   }
 
   private pathOf = (number: number) => `repos/${this.repository}/pulls/${number}`;
@@ -225,6 +233,7 @@ export class GitHubHost {
     );
   }
 
+  /** Sends a request through the checkout's repository session, or with `gh` if there is none. */
   private async ask<Answer>(
     purpose: GitHubCommandPurpose,
     byClient: (client: RepositoryClient) => Promise<Answer>,
@@ -235,21 +244,24 @@ export class GitHubHost {
     signal?.throwIfAborted();
     const client = await getGitHubRepositorySession(this.root, this.repository);
     if (client) {
-      const isAboutSession = (error: unknown) =>
-        error instanceof RepositoryFailure && OUTDATES_SESSION.includes(error.code);
-      return byClient(client)
-        .finally(() => client.close())
-        .catch((error) => {
-          if (!isAboutSession(error) || isSecondTry) throw explainSessionFailure(error);
-          forgetRepositorySession(this.root);
-          return this.ask(purpose, byClient, byGh, true);
-        });
+      try {
+        return await byClient(client).finally(() => client.close());
+      } catch (error) {
+        const isSessionOutdated =
+          error instanceof RepositoryFailure && OUTDATES_SESSION.includes(error.code);
+        if (!isSessionOutdated || isSecondTry) throw explainSessionFailure(error);
+        forgetRepositorySession(this.root);
+        return this.ask(purpose, byClient, byGh, true);
+      }
     }
+
     const env = await this.environment(purpose);
-    const limits = { env, signal, maxOutputBytes: LONGEST_ANSWER };
-    const gh: Gh = (...args) => runGithubCommand(args, this.root, limits);
-    return byGh(gh).catch(async (error) => {
+    const gh: Gh = (...args) =>
+      runGithubCommand(args, this.root, { env, signal, maxOutputBytes: MAX_RESPONSE_BYTES });
+    try {
+      return await byGh(gh);
+    } catch (error) {
       throw (await this.findNewName(error)) ?? explainGitHubFailure(error);
-    });
+    }
   }
 }

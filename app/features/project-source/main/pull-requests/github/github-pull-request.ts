@@ -21,9 +21,10 @@ export function parseGitHubPullRequest(response: unknown): GitHubPullRequest | n
   const owner = within(headRepositoryOwner, 'login');
   const name = within(headRepository, 'name');
   const fullName = within(headRepository, 'nameWithOwner');
+  /** Returns an object with this property, or nothing if the value is empty. */
   const text = (key: string, value: unknown) => {
-    const known = nonEmptyText(value);
-    return known && { [key]: known };
+    const nonEmptyValue = nonEmptyText(value);
+    return nonEmptyValue && { [key]: nonEmptyValue };
   };
   return {
     number,
@@ -57,15 +58,17 @@ export function withKnownRepositoryName(
   pr: GitHubPullRequest,
   knownRepository: string,
 ): GitHubPullRequest {
-  const now = getRepositoryName(pr);
-  if (isSameRepositoryName(now, knownRepository)) return pr;
-  const isOwn = isSameRepositoryName(pr.repository ?? now, now);
-  return {
+  const currentName = getRepositoryName(pr);
+  if (isSameRepositoryName(currentName, knownRepository)) return pr;
+  const renamedPr = {
     ...pr,
-    url: pr.url.replace(now, knownRepository),
+    url: pr.url.replace(currentName, knownRepository),
     urlAliases: [pr.url],
-    ...(isOwn && { repository: knownRepository, headOwner: knownRepository.split('/')[0] }),
   };
+  const isFromFork = !isSameRepositoryName(pr.repository ?? currentName, currentName);
+  if (isFromFork) return renamedPr;
+  const [headOwner] = knownRepository.split('/');
+  return { ...renamedPr, repository: knownRepository, headOwner };
 }
 
 /** Returns the newest pull request in the list that was merged into the base. */

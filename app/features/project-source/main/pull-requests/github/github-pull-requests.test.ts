@@ -356,7 +356,7 @@ async function mergeInto(base_branch: string) {
     );
 }
 
-it('a chat continues with its base branch after this was renamed on GitHub', async () => {
+it('a chat continues from its base branch even if the branch was renamed on GitHub', async () => {
   const findStart = await mergeInto('main');
   await github.read('ada/shop', 'branch', '-m', 'main', 'trunk');
   expect(await findStart()).toMatchObject({ baseBranch: 'trunk' });
@@ -367,7 +367,7 @@ it('a chat continues with its base branch after this was renamed on GitHub', asy
   await github.read('ada/shop', 'branch', '-m', 'trunk', 'main');
 });
 
-it('creating a pull request replaces a deleted base only if the default branch has its work', async () => {
+it('a pull request for a deleted base goes to the default branch only if that contains the changes of the base', async () => {
   await git('switch', '-qc', 'next', 'origin/main');
   await commitFile(folder, 'next.txt', 'new');
   await git('push', '-qu', 'origin', 'next');
@@ -388,7 +388,7 @@ it('creating a pull request replaces a deleted base only if the default branch h
   expect(await create({ baseBranch: 'next' })).toMatchObject({ pr: { baseBranch: 'main' } });
 });
 
-it('creating a pull request finds a new base for a chat whose base was deleted everywhere', async () => {
+it('a pull request goes to the default branch if its base was deleted both here and on GitHub', async () => {
   await git('switch', '-qc', 'login', 'origin/main');
   await commitFile(folder, 'login.txt', 'new');
   await commitFile(folder, 'login.txt', 'newer');
@@ -412,7 +412,7 @@ it('creating a pull request finds a new base for a chat whose base was deleted e
   expect(body).toMatch(/^For the shop: work\.txt\.\n/);
 });
 
-it('a chat continues without its deleted base once the default branch has the merged work', async () => {
+it('a chat whose base was deleted continues once the default branch contains the changes of the base', async () => {
   await git('push', '-q', 'origin', 'origin/main:refs/heads/later');
   const findStart = await mergeInto('later');
   await git('fetch', '-q', 'origin', 'later');
@@ -426,7 +426,7 @@ it('a chat continues without its deleted base once the default branch has the me
   expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });
 
-it('merging a pull request without gh fails after the repository was renamed, and names its new address', async () => {
+it('the error for merging without gh in a renamed repository names the new address', async () => {
   const programs = join(folder, '.git/programs');
   await mkdir(programs);
   await writeFile(join(programs, 'gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });

@@ -77,8 +77,8 @@ export function createGitHubPullRequestService(
     async readMergeState(checkout, { number, seen }) {
       try {
         const host = await open(checkout);
-        const found = seen ? null : await host.view(number);
-        const pr = found ? convertGitHubPullRequest(found, host.repository) : seen;
+        const currentPr = seen ? null : await host.view(number);
+        const pr = currentPr ? convertGitHubPullRequest(currentPr, host.repository) : seen;
         if (!pr) return createIpcFailure('Could not read PR merge state from gh.');
         const reason = findMergeObstacle(pr, host.repository);
         return { success: true, canMerge: !reason, reason, pr };

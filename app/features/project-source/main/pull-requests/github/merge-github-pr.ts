@@ -29,22 +29,22 @@ export async function mergeGitHubPr(
   const obstacle = findMergeObstacle(currentPr, repository);
   if (obstacle) throw new Error(obstacle);
   const { headSha = '', state } = currentPr;
-  let refusal: unknown;
+  let mergeError: unknown;
   if (state !== 'MERGED') {
     if (expectedHead && headSha !== expectedHead) throw new Error(NEW_COMMITS);
     await recordPendingUpdate(host.root, currentPr.baseBranch ?? '');
     await host.merge(number, method, headSha).catch((error) => {
-      refusal = error;
+      mergeError = error;
     });
   }
   // Reads the pull request again. It may still be waiting for checks or reviews, or may have been merged although the
   // response was lost.
-  const after = await host.view(number).catch(() => null);
-  const isMerged = after?.state === 'MERGED';
-  if (refusal && !isMerged) throw refusal;
+  const updatedPr = await host.view(number).catch(() => null);
+  const isMerged = updatedPr?.state === 'MERGED';
+  if (mergeError && !isMerged) throw mergeError;
   return {
     success: true,
-    ...(after && { pr: convertGitHubPullRequest(after, repository) }),
+    ...(updatedPr && { pr: convertGitHubPullRequest(updatedPr, repository) }),
     message: isMerged ? `Merged PR #${number}.` : `Submitted PR #${number} for merging.`,
   };
 }

@@ -9,15 +9,16 @@ import { findMergedChatStart } from '../own-work/merged-chat-start';
 
 /** Returns the ref that represents the base branch: its upstream, a branch of a remote, or the local branch. */
 async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<string> {
-  const listed = (...args: string[]) =>
-    git('for-each-ref', ...args).then(
-      (output) => output.split('\n').map((line) => line.trim()),
-      () => [],
-    );
+  const listRefs = async (...args: string[]): Promise<string[]> => {
+    const output = await git('for-each-ref', ...args).catch(() => '');
+    return output.split('\n').map((line) => line.trim());
+  };
+  const upstreams = await listRefs('--format=%(upstream:short)', `refs/heads/${base}`);
+  const remoteBranches = await listRefs('--format=%(refname:short)', `refs/remotes/*/${base}`);
   const candidates = [
-    ...(await listed('--format=%(upstream:short)', `refs/heads/${base}`)),
+    ...upstreams,
     `origin/${base}`,
-    ...(await listed('--format=%(refname:short)', `refs/remotes/*/${base}`)),
+    ...remoteBranches,
     `refs/heads/${base}`,
   ].filter(Boolean);
   for (const candidate of new Set(candidates)) {
@@ -37,9 +38,9 @@ export const readBranchSummary = (
   withAllowedProject(checkout, trustedRoots, async ({ git, topLevel }) => {
     const comparisonBaseRef = await resolveComparisonBaseRef(git, base);
     const read = (args: readonly string[]) => git(...args);
-    const known = merged
+    const mergedWork = merged
       ? { last: merged }
       : await findMergedChatStart(topLevel, comparisonBaseRef);
-    const changes = await readPublicationBranchChanges(read, comparisonBaseRef, known);
+    const changes = await readPublicationBranchChanges(read, comparisonBaseRef, mergedWork);
     return { ...changes, comparisonBaseRef };
   });

@@ -60,25 +60,30 @@ export async function persistBuiltGitActionMetadata(
   if (!conversation?.id) return conversation;
   const { id } = conversation;
   const { git, scopedPrInfo } = read.snapshot;
-  const before = conversation.metadata?.git;
-  return withBindingLocks(id, git?.repo_root || before?.repo_root || projectPath, async () => {
+  const previousGit = conversation.metadata?.git;
+  const lockPath = git?.repo_root || previousGit?.repo_root || projectPath;
+  return withBindingLocks(id, lockPath, async () => {
     const current = await calls.fetchConversationForPromptContext(id);
     if (!current) return null;
-    const { git: binding, pull_request: stored } = current.metadata ?? {};
-    const hasMoved =
-      !gitMetadataEquals(binding ?? null, before ?? null) ||
-      (before && !isSameFolder(before.resolved_project_path, projectPath));
-    if (hasMoved) return current;
+    const { git: storedGit, pull_request: storedPullRequest } = current.metadata ?? {};
+    const hasChangedCheckout = !gitMetadataEquals(storedGit ?? null, previousGit ?? null);
+    const isOfOtherFolder =
+      previousGit && !isSameFolder(previousGit.resolved_project_path, projectPath);
+    if (hasChangedCheckout || isOfOtherFolder) return current;
 
+    const patch: ConversationMetadataPatch['metadata'] = {};
     // Keeps the stored repository folder if the project was moved after the snapshot was taken.
-    const currentGit = git && mergeLiveGitMetadata(binding, git);
+    const currentGit = git && mergeLiveGitMetadata(storedGit, git);
+    if (currentGit && !gitMetadataEquals(currentGit, storedGit)) patch.git = currentGit;
+
     const pullRequest = prInfoToPullRequestMetadata(scopedPrInfo, git);
-    const isNew = pullRequest && !pullRequestMetadataEquals(pullRequest, stored);
-    return write(calls, current, {
-      ...(currentGit && !gitMetadataEquals(currentGit, binding) && { git: currentGit }),
-      ...(isNew && { pull_request: pullRequest }),
-      ...(!pullRequest && shouldClearPersistedPullRequest(stored, read) && { pull_request: null }),
-    });
+    if (pullRequest) {
+      const isChanged = !pullRequestMetadataEquals(pullRequest, storedPullRequest);
+      if (isChanged) patch.pull_request = pullRequest;
+    } else if (shouldClearPersistedPullRequest(storedPullRequest, read)) {
+      patch.pull_request = null;
+    }
+    return write(calls, current, patch);
   });
 }
 
@@ -96,19 +101,23 @@ export async function persistGitActionPullRequestMetadata(
   return withBindingLocks(id, lockPath, async () => {
     const current = await calls.fetchConversationForPromptContext(id);
     if (!current) return null;
-    const { git: binding, pull_request: stored } = current.metadata ?? {};
+    const { git: storedGit, pull_request: storedPullRequest } = current.metadata ?? {};
     const { branch } = pullRequest;
     if (git) {
       const checkout = git.resolved_project_path;
-      if (binding && !isSameFolder(binding.resolved_project_path, checkout)) return current;
-      if ((await readGitPublishState(checkout)).branch !== branch) return current;
+      if (storedGit && !isSameFolder(storedGit.resolved_project_path, checkout)) return current;
+      const state = await readGitPublishState(checkout);
+      if (state.branch !== branch) return current;
     }
-    const isOtherBranch = git && binding && branch && binding.branch !== branch;
-    return write(calls, current, {
-      ...(isOtherBranch && {
-        git: { ...binding, branch, updated_at: new Date().toISOString() },
-      }),
-      ...(!pullRequestMetadataEquals(pullRequest, stored) && { pull_request: pullRequest }),
-    });
+
+    const patch: ConversationMetadataPatch['metadata'] = {};
+    const isOtherBranch = git && storedGit && branch && storedGit.branch !== branch;
+    if (isOtherBranch) {
+      patch.git = { ...storedGit, branch, updated_at: new Date().toISOString() };
+    }
+    if (!pullRequestMetadataEquals(pullRequest, storedPullRequest)) {
+      patch.pull_request = pullRequest;
+    }
+    return write(calls, current, patch);
   });
 }

@@ -30,7 +30,7 @@ export const PLAIN_MESSAGE = 'Update project';
 const MAX_DRAFT_DIFF_CHARS = 190_000;
 
 const EARLIER_COMMITS = 10;
-const LONGEST_SUBJECTS = 2000;
+const MAX_SUBJECTS_LENGTH = 2000;
 
 /** Lists the latest commit messages as examples for the model, because a hook may require their format. */
 async function describeEarlierCommits(
@@ -41,14 +41,14 @@ async function describeEarlierCommits(
   // The repository may have no commits yet.
   const subjects = await runGitForAllowedProject(log, checkout, roots).catch(() => '');
   if (!subjects) return '';
-  const listed = subjects.trim().slice(0, LONGEST_SUBJECTS);
-  return `Follow the style of this project's latest commits:\n${listed}\n\n`;
+  const examples = subjects.trim().slice(0, MAX_SUBJECTS_LENGTH);
+  return `Follow the style of this project's latest commits:\n${examples}\n\n`;
 }
 
 function truncateForDraft(diff: string): string {
-  const rest = diff.length - MAX_DRAFT_DIFF_CHARS;
-  if (rest <= 0) return diff;
-  return `${diff.slice(0, MAX_DRAFT_DIFF_CHARS)}\n\n[truncated ${rest} characters]`;
+  const excess = diff.length - MAX_DRAFT_DIFF_CHARS;
+  if (excess <= 0) return diff;
+  return `${diff.slice(0, MAX_DRAFT_DIFF_CHARS)}\n\n[truncated ${excess} characters]`;
 }
 
 /** Has a model draft a commit message for the changes in a checkout. */
@@ -82,7 +82,7 @@ export async function draftGitCommitMessageForProject(
   // If the diff is too long to read, the model only gets the file names.
   const diff = [staged.diff, unstaged.diff].filter(Boolean).join('\n') || changed_files.join('\n');
   if (!diff.trim()) {
-    // The collaborator may not see any of these changes, so no model may describe them to him.
+    // The collaborator may not see any of these changes, so a message that describes them must not be drafted.
     if (guest) return PLAIN_MESSAGE;
     throw new Error('Enter a commit message or make changes before committing.');
   }

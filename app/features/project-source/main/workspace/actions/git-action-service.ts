@@ -10,6 +10,7 @@ import type { ConversationRecord } from '../../../contract/conversation-record';
 import type {
   GitActionAnswer,
   GitActionRequest,
+  GitActionResult,
   GitActionViewAnswer,
   GitActionViewEvent,
   GitActionViewRequest,
@@ -94,58 +95,67 @@ export class GitActionService {
 
   async run(request: GitActionRequest): Promise<GitActionAnswer> {
     if (this.isDisposed) return DISPOSED;
-    const { conversation: before } = await this.readConversation(request);
-    if (isRemote(request, before)) {
+    const { conversation } = await this.readConversation(request);
+    if (isRemote(request, conversation)) {
       return createIpcFailure('Remote Git actions must use the runtime gateway.');
     }
-    const projectPath = checkoutFor(request, before);
+    const projectPath = checkoutFor(request, conversation);
     if (!projectPath) return createIpcFailure('Open a project before using git actions.');
     const isMerge = request.operation === 'merge-pr';
     // Merging and creating a pull request require a repository that the cloud service knows.
     const isAboutPr = isMerge || request.operation === 'create-pr';
-    const target = isAboutPr ? await this.findMergeTarget(before, projectPath) : undefined;
+    const target = isAboutPr ? await this.findMergeTarget(conversation, projectPath) : undefined;
     if (isMerge && target === null) {
       return createIpcFailure('The saved project repository is unavailable for this PR merge.');
     }
 
-    const { operation, prNumber } = request;
     const result = await runGitActionForProject(
       {
-        operation,
+        operation: request.operation,
         projectPath,
-        prNumber,
+        prNumber: request.prNumber,
         mergeTarget: target ?? undefined,
         expectedBranch: request.expectedBranch ?? null,
         prHeadSha: request.prHeadSha,
-        projectId: before?.project_id,
-        baseBranch: before?.metadata?.git?.base_branch,
-        linkedPr: before?.metadata?.pull_request?.number,
-        conversationId: before?.id ?? request.conversationId ?? null,
-        conversationTitle: before?.title ?? null,
+        projectId: conversation?.project_id,
+        baseBranch: conversation?.metadata?.git?.base_branch,
+        linkedPr: conversation?.metadata?.pull_request?.number,
+        conversationId: conversation?.id ?? request.conversationId ?? null,
+        conversationTitle: conversation?.title ?? null,
         latestUserText: request.latestUserText ?? null,
         commitMessage: request.commitMessage ?? null,
         ownFiles: request.ownFiles,
         sendsOwnCommits: request.sendsOwnCommits === true,
-        isSent: (checkout) => this.isSent(checkout, before),
-        modelSelection: before?.model_selection ?? request.defaultModelSelection ?? null,
+        isSent: (checkout) => this.isSent(checkout, conversation),
+        modelSelection: conversation?.model_selection ?? request.defaultModelSelection ?? null,
       },
       this.options,
     );
     // The action hasn't started: the user first has to answer a question.
     if (!result.success && QUESTION_CODES.includes(result.code ?? '')) return result;
-    const rebuilt = await this.buildView(request, {
-      persist: !isMerge,
+    return this.finishRun(request, result, projectPath, conversation);
+  }
+
+  /** Updates the views and the conversation after an action, and returns the response to the window. */
+  private async finishRun(
+    request: GitActionRequest,
+    result: GitActionResult,
+    projectPath: string,
+    previousConversation: ConversationRecord | null,
+  ): Promise<GitActionAnswer> {
+    const pr = result.success ? result.pr : undefined;
+    // A failure is ignored, because the action itself is over.
+    const updated = await this.buildView(request, {
+      persist: request.operation !== 'merge-pr',
       forceRefresh: result.success,
-      ...(result.success && result.pr && { knownPullRequest: result.pr }),
+      ...(pr && { knownPullRequest: pr }),
     }).catch(() => null);
-    let conversation = rebuilt ? rebuilt.conversation : before;
-    if (result.success && result.pr) {
-      conversation = await this.storePullRequest(request, result.pr, conversation, rebuilt);
+    let conversation = updated ? updated.conversation : previousConversation;
+    if (pr) conversation = await this.storePullRequest(request, pr, conversation, updated);
+    if (result.success && updated) {
+      this.show(request, projectPath, { view: updated.view, conversation });
     }
-    if (result.success && rebuilt) {
-      this.show(request, projectPath, { view: rebuilt.view, conversation });
-    }
-    return { ...result, ...(rebuilt && { snapshot: rebuilt.view }), conversation };
+    return { ...result, ...(updated && { snapshot: updated.view }), conversation };
   }
 
   async subscribe(contents: Sender['contents'], request: GitActionViewRequest) {
@@ -245,19 +255,21 @@ export class GitActionService {
     if (!this.options.gitContextService.pullRequests) return undefined;
     if (!conversation?.project_id) return null;
     const { project_id } = conversation;
-    const read = () => this.options.readProjectSource(project_id).catch(() => null);
-    let source = await read();
-    const { repository: named } = await readGitHubOrigin(checkout);
-    const isKnown =
-      source?.repository && isSameRepositoryName(source.repository, named ?? source.repository);
-    if (source && source.provider !== 'vostrel' && !isKnown) {
+    const readSource = () => this.options.readProjectSource(project_id).catch(() => null);
+    let source = await readSource();
+    const { repository: originRepository } = await readGitHubOrigin(checkout);
+    const registeredRepository = source?.repository;
+    const isUpToDate =
+      registeredRepository &&
+      (!originRepository || isSameRepositoryName(registeredRepository, originRepository));
+    if (source && source.provider !== 'vostrel' && !isUpToDate) {
       await this.options.registerProjectAnew(project_id).catch((error) => {
         console.warn(
           '[git-actions] the repository of the project could not be saved:',
           messageOf(error),
         );
       });
-      source = await read();
+      source = await readSource();
     }
     if (source?.provider === 'vostrel') return { managedForgeOnly: true };
     return source?.repository ? { authorizedRepository: source.repository } : null;
@@ -291,7 +303,8 @@ export class GitActionService {
 
   /** Sends the view to all panels that show the same conversation and folder. */
   private show(request: GitActionViewRequest, projectPath: string, built: BuiltView): void {
-    const [scope, path] = [scopeKey(request), keyOfPath(projectPath)];
+    const scope = scopeKey(request);
+    const path = keyOfPath(projectPath);
     for (const subscription of this.live) {
       const isSame =
         scopeKey(subscription.request) === scope &&

@@ -2,6 +2,7 @@ import { isRecord } from '../../../../../../base/common/is-record';
 import { findUnfinishedOperation, isExplainedGitError } from '../../../../../../base/node/git';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
+import type { GitPublishState } from '../../../contract/publish-state';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
 import { NO_LOCAL_BRANCH } from '../git-context';
 import type {
@@ -49,23 +50,36 @@ interface ViewFacts {
   isRefreshing?: boolean;
 }
 
+/** Returns why nothing can be pushed, or undefined if something can be. */
+function findPushBlock({ hasChanges, hasHead, ahead }: GitPublishState): string | undefined {
+  if (!hasHead) return NEEDS_COMMIT;
+  // Uncommitted changes are enough to push, because the “Push” action commits them first.
+  const hasSomethingToPush = hasChanges || ahead > 0;
+  return hasSomethingToPush ? undefined : 'No changes to push.';
+}
+
+/** Returns why an open pull request can't be merged, or undefined if it can be, or if that is unknown. */
+function findMergeStateBlock(mergeState: ObservedCheckout['mergeState']): string | undefined {
+  if (!mergeState || mergeState.canMerge) return undefined;
+  return mergeState.reason || mergeState.error || 'This PR is not ready to merge.';
+}
+
 /** Returns which actions a checkout allows, and the reasons why others are disabled. */
 export function viewFromSnapshot(
   { git, publishState, hasCommitsToPush, pr, prLookup, mergeState, unpushedBase }: ObservedCheckout,
   { freshness = 'fresh', isRefreshing = false }: ViewFacts = {},
 ): GitActionView {
-  const { hasChanges, hasHead, ahead } = publishState;
+  const { hasChanges, hasHead } = publishState;
   const isOpen = pr?.state === 'OPEN';
-  const mergeBlock =
-    isOpen && mergeState && !mergeState.canMerge
-      ? mergeState.reason || mergeState.error || 'This PR is not ready to merge.'
-      : undefined;
-  // Uncommitted changes are enough to push, because the “Push” action commits them first.
-  const hasNothingToPush = !hasChanges && ahead === 0 && 'No changes to push.';
-  const pushBlock = (!hasHead && NEEDS_COMMIT) || hasNothingToPush || undefined;
-  const needsPushForPr = hasHead && !prLookup && (hasChanges || hasCommitsToPush);
-  const elsewhere = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;
-  const createBlock = (!hasHead && NEEDS_COMMIT) || (!prLookup && elsewhere) || undefined;
+  const mergeBlock = isOpen ? findMergeStateBlock(mergeState) : undefined;
+  const pushBlock = findPushBlock(publishState);
+
+  // Without a lookup, the code is on a host on whose website the user has to create the pull request.
+  const isUnsupportedHost = !prLookup;
+  const needsPushForPr = hasHead && isUnsupportedHost && (hasChanges || hasCommitsToPush);
+  let createBlock: string | undefined;
+  if (!hasHead) createBlock = NEEDS_COMMIT;
+  else if (isUnsupportedHost) createBlock = needsPushForPr ? PUSH_FIRST : HOSTED_ELSEWHERE;
   return {
     freshness,
     isRefreshing,
@@ -107,7 +121,8 @@ export const viewFromProgressSnapshot = ({ git }: GitContextProgressSnapshot): G
 
 function codeOfFailure(error = ''): 'NOT_A_REPO' | 'WORKTREE_MISSING' | null {
   if (/not a git repository/i.test(error)) return 'NOT_A_REPO';
-  return /ENOENT|no such file or directory|does not exist/i.test(error) ? 'WORKTREE_MISSING' : null;
+  const isFolderMissing = /ENOENT|no such file or directory|does not exist/i.test(error);
+  return isFolderMissing ? 'WORKTREE_MISSING' : null;
 }
 
 const BISECTING = 'A git bisect is in progress. Run git bisect reset first.';
@@ -165,9 +180,9 @@ export async function readGitActionViewForProject(
   });
   const { snapshot, stale = false, refreshInProgress = false } = read;
   if (snapshot) {
-    const isKnown =
-      snapshot.prLookup?.success === false && knownPullRequest?.headBranch === snapshot.git.branch;
-    const pr = isKnown ? knownPullRequest : snapshot.pr;
+    const hasLookupFailed = snapshot.prLookup?.success === false;
+    const isOnKnownBranch = knownPullRequest?.headBranch === snapshot.git.branch;
+    const pr = hasLookupFailed && isOnKnownBranch ? knownPullRequest : snapshot.pr;
     const view = viewFromSnapshot(
       { ...snapshot, pr },
       { freshness: stale ? 'cached' : 'fresh', isRefreshing: refreshInProgress },
@@ -203,10 +218,10 @@ export function assertBranchStillMatches(
   expected: { branch?: string | null },
   current: { branch?: string | null },
 ): void {
-  const [before, now] = [expected.branch || null, current.branch || null];
-  if (before === now) return;
-  const name = (branch: string | null) => branch ?? 'detached HEAD';
+  const expectedName = expected.branch || 'detached HEAD';
+  const currentName = current.branch || 'detached HEAD';
+  if (expectedName === currentName) return;
   throw new Error(
-    `The checked-out branch changed from ${name(before)} to ${name(now)}. Git action stopped so it does not affect the wrong branch. Try again to run it on the current branch.`,
+    `The checked-out branch changed from ${expectedName} to ${currentName}. Git action stopped so it does not affect the wrong branch. Try again to run it on the current branch.`,
   );
 }

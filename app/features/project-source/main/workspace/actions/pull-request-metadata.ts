@@ -53,11 +53,11 @@ export const prInfoFromPullRequestMetadata = (stored: StoredPullRequest): PullRe
     : null;
 
 export function pullRequestMetadataEquals(
-  one: StoredPullRequest,
-  other: StoredPullRequest,
+  first: StoredPullRequest,
+  second: StoredPullRequest,
 ): boolean {
-  if (!one || !other) return one === other;
-  const factsOf = (pr: PullRequestMetadata) =>
+  if (!first || !second) return first === second;
+  const keyOf = (pr: PullRequestMetadata) =>
     JSON.stringify([
       pr.number,
       pr.url,
@@ -67,7 +67,7 @@ export function pullRequestMetadataEquals(
       pr.base_branch || null,
       pr.head_sha || null,
     ]);
-  return factsOf(one) === factsOf(other);
+  return keyOf(first) === keyOf(second);
 }
 
 /**

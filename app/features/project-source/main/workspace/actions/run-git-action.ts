@@ -152,13 +152,14 @@ class GitActionRun {
    */
   private async withoutOwnFiles(result: GitActionResult, note: string): Promise<GitActionResult> {
     this.forgetWhatWasSeen();
-    const isOver =
+    const hadNothingToDo =
       !result.success && (hasFoundNothing(result.error) || result.error === NOTHING_TO_PUSH);
-    const explained = isOver ? done(ONLY_OWN_FILES) : await this.explained(result);
-    if (!note) return explained;
-    return explained.success
-      ? { ...explained, message: sentences(explained.message, note), hasMoreToDo: true }
-      : { ...explained, error: sentences(explained.error, note) };
+    const finalResult = hadNothingToDo ? done(ONLY_OWN_FILES) : await this.explained(result);
+    if (!note) return finalResult;
+    if (!finalResult.success) {
+      return { ...finalResult, error: sentences(finalResult.error, note) };
+    }
+    return { ...finalResult, message: sentences(finalResult.message, note), hasMoreToDo: true };
   }
 
   private async act(): Promise<GitActionResult> {
@@ -192,8 +193,8 @@ class GitActionRun {
   }
 
   /**
-   * Checks whether the user has agreed to commit or push his own files and commits. Returns the question to him if he
-   * hasn't, otherwise null.
+   * Checks whether the user has agreed to commit their own files and push their own commits. If not, returns the
+   * question to the user, otherwise null.
    */
   private async settleOwnWork(): Promise<GitActionResult | null> {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
@@ -206,10 +207,13 @@ class GitActionRun {
       return null;
     }
     // Users needn't be asked in the project folder, where they push their own branch.
-    const isSending = !operation.startsWith('commit') && isChatWorktree(this.checkout);
-    const settling = { isSent, sendsOwnCommits, isPush: operation === 'push' };
-    const refusal = isSending && (await checkUserCommitsBeforePush(this.checkout, settling));
-    if (refusal) return refusal;
+    const pushesChatBranch = !operation.startsWith('commit') && isChatWorktree(this.checkout);
+    if (pushesChatBranch) {
+      const isPush = operation === 'push';
+      const consent = { isSent, sendsOwnCommits, isPush };
+      const refusal = await checkUserCommitsBeforePush(this.checkout, consent);
+      if (refusal) return refusal;
+    }
     const { question, note } = await prepareUserFilesForCommit(this.checkout, ownFiles, {
       staged,
       isSent,
@@ -234,39 +238,37 @@ class GitActionRun {
     if (reportsFullLocalDisk(refusal)) return DISK_FULL;
     if (isHookError(refusal)) return refusal;
     if (!hasFoundNothing(refusal)) return explainTemporaryFailure(refusal) ?? refusal;
-    const describe = () => describeExcludedFiles(this.checkout);
-    return sentences(
-      refusal,
-      await commitWithoutNewEnvFiles(this.checkout, describe).catch(() => ''),
-    );
+    const excludedFiles = await commitWithoutNewEnvFiles(this.checkout, () =>
+      describeExcludedFiles(this.checkout),
+    ).catch(() => '');
+    return sentences(refusal, excludedFiles);
   }
 
   /** Returns the state of the checkout. Throws unless it is on the branch that the user saw. */
   private async ready(): Promise<GitPublishState> {
     const { expectedBranch } = this.request;
     const state = await readStateForCommit(this.checkout);
-    if (!expectedBranch || state.branch === expectedBranch) return state;
-    throw new Error(`The checked-out branch changed from ${expectedBranch} to ${state.branch}.`);
+    if (expectedBranch && state.branch !== expectedBranch) {
+      throw new Error(`The checked-out branch changed from ${expectedBranch} to ${state.branch}.`);
+    }
+    return state;
   }
 
   private async commitOrPush(state: GitPublishState): Promise<GitActionResult> {
     const isPush = this.request.operation === 'push';
-    if (state.hasChanges && !(isPush && (await this.hasOnlyToPush(state)))) {
+    const hasOnlyCommits = state.hasChanges && isPush && (await this.hasOnlyToPush(state));
+    const mustCommit = state.hasChanges && !hasOnlyCommits;
+    if (mustCommit) {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
-      if (!isPush) {
-        const notes = [
-          takeExcludedFilesMessage(this.checkout),
-          takeHookChangesNotice(this.checkout),
-        ];
-        return done(sentences('Committed changes successfully.', ...notes));
-      }
-      return this.push(state, 'Committed and pushed successfully.');
+      if (isPush) return this.push(state, 'Committed and pushed successfully.');
+      const notes = [takeExcludedFilesMessage(this.checkout), takeHookChangesNotice(this.checkout)];
+      return done(sentences('Committed changes successfully.', ...notes));
     }
+
     if (!isPush) return createIpcFailure(NOTHING_TO_COMMIT);
-    if (!(await hasCommitsToPush(this.checkout, state))) {
-      return createIpcFailure(NOTHING_TO_PUSH);
-    }
+    const hasCommits = await hasCommitsToPush(this.checkout, state);
+    if (!hasCommits) return createIpcFailure(NOTHING_TO_PUSH);
     return this.push(state, 'Pushed branch successfully.');
   }
 
@@ -288,7 +290,7 @@ class GitActionRun {
     const options = { stagedOnly, resolveIdentity, guest };
     const obstacle = await findCommitObstacle(this.checkout, options);
     if (obstacle) return createIpcFailure(obstacle);
-    const about = {
+    const draftRequest = {
       branch: state.branch || null,
       conversation_title: conversationTitle,
       model_selection: modelSelection,
@@ -298,11 +300,14 @@ class GitActionRun {
       return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
     };
     const draft = () =>
-      draftGitCommitMessageForProject(this.checkout, about, this.services, { stagedOnly, guest });
-    const own = commitMessage?.trim();
-    const result = await (own
-      ? commit(own)
-      : commitWithDraft(this.checkout, state, draft, commit, { stagedOnly, guest }));
+      draftGitCommitMessageForProject(this.checkout, draftRequest, this.services, {
+        stagedOnly,
+        guest,
+      });
+    const userMessage = commitMessage?.trim();
+    const result = userMessage
+      ? await commit(userMessage)
+      : await commitWithDraft(this.checkout, state, draft, commit, { stagedOnly, guest });
     if (!result.success) return result;
     this.forgetWhatWasSeen();
     return null;
@@ -342,7 +347,7 @@ class GitActionRun {
     const number = validPrNumber(this.request.prNumber);
     if (!number) return createIpcFailure('PR number is required to merge.');
     const { guest, mergeTarget, prHeadSha } = this.request;
-    const expectedHead = guest?.mayBring || prHeadSha || undefined;
+    const expectedHead = guest?.mergeableCommit || prHeadSha || undefined;
     const request = {
       number,
       method: 'squash' as const,
@@ -395,12 +400,12 @@ class GitActionRun {
     const { pr, existing } = result;
     const verb = existing ? 'Found existing PR' : 'Created PR';
     const notes = await this.tellWhatStays();
-    const target = pr?.baseBranch ?? baseBranch;
-    const isExpected = target === baseBranch || pr?.number === linkedPr;
-    const moved = isExpected
+    const actualBase = pr?.baseBranch ?? baseBranch;
+    const hasExpectedBase = actualBase === baseBranch || pr?.number === linkedPr;
+    const baseNote = hasExpectedBase
       ? ''
-      : `Its base branch is ${target}, because origin has no branch ${baseBranch}.`;
-    const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, moved, notes);
+      : `Its base branch is ${actualBase}, because origin has no branch ${baseBranch}.`;
+    const message = sentences(`${verb} #${pr?.number}: ${pr?.url}`, baseNote, notes);
     return { success: true, pr, message, ...(notes && { hasMoreToDo: true }) };
   }
 

@@ -21,18 +21,18 @@ const readFolders = (folder: string) =>
 
 /** Throws unless the stored binding still matches this checkout and its repository. */
 async function checkBinding(binding: ConversationGitMetadata, checkout: string): Promise<void> {
-  const own = await readFolders(checkout);
-  if (!isSameFolder(own?.topLevel, checkout)) {
+  const folders = await readFolders(checkout);
+  if (!isSameFolder(folders?.topLevel, checkout)) {
     throw new Error('Persisted git path no longer identifies the expected checkout.');
   }
   if (binding.mode === 'local') {
-    if (
+    const isSameProject =
       isSameFolder(binding.repo_root, checkout) &&
-      isSameFolder(binding.resolved_project_path, checkout)
-    ) {
-      return;
+      isSameFolder(binding.resolved_project_path, checkout);
+    if (!isSameProject) {
+      throw new Error('Persisted local git metadata does not match the registered project.');
     }
-    throw new Error('Persisted local git metadata does not match the registered project.');
+    return;
   }
   if (!isSameFolder(binding.worktree_path, checkout)) {
     throw new Error('Persisted worktree metadata does not match the registered checkout.');
@@ -40,8 +40,8 @@ async function checkBinding(binding: ConversationGitMetadata, checkout: string):
   if (!binding.repo_root || !isFolder(binding.repo_root)) {
     throw new Error('Original repository path for the worktree no longer exists.');
   }
-  const original = await readFolders(binding.repo_root);
-  if (!own || own.common !== original?.common) {
+  const projectFolders = await readFolders(binding.repo_root);
+  if (!folders || folders.common !== projectFolders?.common) {
     throw new Error('Persisted worktree no longer belongs to the expected repository.');
   }
 }

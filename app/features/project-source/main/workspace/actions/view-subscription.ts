@@ -8,7 +8,7 @@ import { watchGitFiles } from './watch-targets';
 
 const GIT_CONTEXT_VIEW_REFRESH_DEBOUNCE_MS = 350;
 /** The longest delay of an update while files keep changing. Agents may write for minutes without a pause. */
-const LONGEST_WAIT_FOR_QUIET_MS = 2000;
+const MAX_DELAY_MS = 2000;
 
 export interface BuildOptions {
   forceRefresh?: boolean;
@@ -83,7 +83,7 @@ export class ViewSubscription {
     const since = this.due?.since ?? Date.now();
     this.due = { since, filesOnly: filesOnly && (this.due?.filesOnly ?? true) };
     if (this.isBuilding) return;
-    const remainingMs = since + LONGEST_WAIT_FOR_QUIET_MS - Date.now();
+    const remainingMs = since + MAX_DELAY_MS - Date.now();
     clearTimeout(this.timer);
     this.timer = setTimeout(
       () => void this.build(this.takeDue()),

@@ -40,25 +40,25 @@ function targetsOfGitFolder(gitFolder: string): GitActionWatchTarget[] {
     { directoryPath: gitFolder, filenames: GIT_ACTION_ROOT_FILENAMES },
   ];
   // Also watches the refs, which are stored in a folder that all worktrees of the repository share.
-  const common = resolve(gitFolder, readText(join(gitFolder, 'commondir')));
-  if (!isFolder(common)) return targets;
-  if (common !== gitFolder) {
-    targets.push({ directoryPath: common, filenames: ['packed-refs', 'refs'] });
+  const commonFolder = resolve(gitFolder, readText(join(gitFolder, 'commondir')));
+  if (!isFolder(commonFolder)) return targets;
+  if (commonFolder !== gitFolder) {
+    targets.push({ directoryPath: commonFolder, filenames: ['packed-refs', 'refs'] });
   }
-  const refs = join(common, 'refs');
+  const refs = join(commonFolder, 'refs');
   if (isFolder(refs)) targets.push({ directoryPath: refs, recursive: true });
   return targets;
 }
 
 export function gitActionWatchTargets(projectPath: string): GitActionWatchTarget[] {
   if (!hasGitEntry(projectPath)) return [];
-  const entry = join(projectPath, '.git');
-  if (isFolder(entry)) return targetsOfGitFolder(entry);
-  const [, gitFolder] = /^gitdir:\s*(.+)$/is.exec(readText(entry)) ?? [];
-  return [
-    { directoryPath: projectPath, filenames: ['.git'] },
-    ...(gitFolder ? targetsOfGitFolder(resolve(projectPath, gitFolder)) : []),
-  ];
+  const gitEntry = join(projectPath, '.git');
+  if (isFolder(gitEntry)) return targetsOfGitFolder(gitEntry);
+  // In a linked worktree, `.git` is a file that names the git folder.
+  const targets: GitActionWatchTarget[] = [{ directoryPath: projectPath, filenames: ['.git'] }];
+  const gitFolder = /^gitdir:\s*(.+)$/is.exec(readText(gitEntry))?.[1];
+  if (gitFolder) targets.push(...targetsOfGitFolder(resolve(projectPath, gitFolder)));
+  return targets;
 }
 
 export const shouldRefreshForWatchTarget = (

@@ -46,9 +46,9 @@ export async function ensureCheckpointRepository(
   repository: string,
   git: CheckpointGit = runCheckpointGit,
 ): Promise<void> {
-  const isMade = () => pathExists(join(repository, 'HEAD'));
+  const isCreated = () => pathExists(join(repository, 'HEAD'));
   await removeDamaged(repository);
-  if (await isMade()) return;
+  if (await isCreated()) return;
   const parent = dirname(repository);
   await ensurePrivateDirectory(parent);
   // Creates the repository under a temporary name, so that an interruption can't leave an incomplete one.
@@ -71,7 +71,7 @@ export async function ensureCheckpointRepository(
   } catch (error) {
     await rm(temporaryPath, { recursive: true, force: true });
     // Another process may have created the repository in the meantime.
-    if (!(await isMade())) throw error;
+    if (!(await isCreated())) throw error;
   }
 }
 
@@ -82,14 +82,14 @@ export async function readCheckpointTip(
   ref: string,
   git: CheckpointGit,
 ): Promise<string | null> {
-  const written = await readRefFile(repository, ref);
-  if (written) return written;
+  const commit = await readRefFile(repository, ref);
+  if (commit) return commit;
   const read = ['--git-dir', repository, 'rev-parse', '--verify', '--quiet', ref];
   const result = await git(read, project);
   if (result.code === 0) return result.stdout.trim();
   if (result.code === 1 && !result.spawnError) return null;
-  const why = `Could not read the checkpoint history (git exited ${result.code}).`;
-  throw new Error(describeGitFailure(result, why));
+  const message = `Could not read the checkpoint history (git exited ${result.code}).`;
+  throw new Error(describeGitFailure(result, message));
 }
 
 /**
@@ -101,9 +101,10 @@ export async function importFirstProjectCommit(
   project: string,
   git: CheckpointGit,
 ): Promise<string | null> {
-  const baseline = (await git(['config', '--get', BASELINE_KEY], project)).stdout.trim();
-  if (!baseline) return null;
+  const { stdout } = await git(['config', '--get', BASELINE_KEY], project);
+  const firstCommit = stdout.trim();
+  if (!firstCommit) return null;
   const fetch = ['--git-dir', checkpointRepository, 'fetch', '--quiet', '--no-tags', project];
-  const { code } = await git([...fetch, `${baseline}:${CHECKPOINT_REF}`], project);
-  return code === 0 ? baseline : null;
+  const { code } = await git([...fetch, `${firstCommit}:${CHECKPOINT_REF}`], project);
+  return code === 0 ? firstCommit : null;
 }

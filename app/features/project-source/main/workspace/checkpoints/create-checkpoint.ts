@@ -98,7 +98,8 @@ async function removeLeftovers(repository: string, ref: string): Promise<void> {
 }
 
 async function writeExcludes(path: string, rules: string): Promise<void> {
-  if ((await readFileIfPresent(path)) !== rules) await writeFile(path, rules, { mode: 0o600 });
+  const currentRules = await readFileIfPresent(path);
+  if (currentRules !== rules) await writeFile(path, rules, { mode: 0o600 });
 }
 
 /**
@@ -111,8 +112,8 @@ async function stageFromLast(
   previousIndex: string,
   index: string,
 ) {
-  const isKept = await succeeds(rename(previousIndex, index));
-  if (isKept) {
+  const hasPreviousIndex = await succeeds(rename(previousIndex, index));
+  if (hasPreviousIndex) {
     const staged = await stageProject(staging, tip).catch(() => null);
     if (staged) return staged;
     await rm(index, { force: true });

@@ -31,10 +31,11 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
   if (result.spawnError || result.code > 1) {
     refuse(result, "Could not read the project's core.excludesFile setting.");
   }
-  const parts = result.stdout.split('\0');
+  // Git prints the scope of each setting before its value.
+  const fields = result.stdout.split('\0');
   const valueIn = (scope: string) => {
-    const scopeIndex = parts.findLastIndex((part, place) => place % 2 === 0 && part === scope);
-    return scopeIndex < 0 ? null : parts[scopeIndex + 1];
+    const scopeIndex = fields.findLastIndex((field, index) => index % 2 === 0 && field === scope);
+    return scopeIndex < 0 ? null : fields[scopeIndex + 1];
   };
   const value = valueIn('worktree') ?? valueIn('local');
   return value ? resolve(project, decodeGitPath(value)) : null;

@@ -73,26 +73,28 @@ function* findExcludedPaths(paths: readonly string[]) {
  */
 async function removeCommittedFiles(
   { inProject }: Staging,
-  leftOut: readonly ExcludedPath[],
+  excludedPaths: readonly ExcludedPath[],
 ): Promise<readonly ExcludedPath[]> {
-  const doubtful = leftOut.filter(
-    ({ path, reason }) =>
-      reason === 'sensitive' && !isSensitiveEvenIfCommitted(path) && !path.includes('\n'),
-  );
-  if (doubtful.length === 0) return leftOut;
-  const names = doubtful.map(({ path }) => `HEAD:./${path}\n`).join('');
+  const canBeIncluded = ({ path, reason }: ExcludedPath) =>
+    reason === 'sensitive' && !isSensitiveEvenIfCommitted(path) && !path.includes('\n');
+  const candidates = excludedPaths.filter(canBeIncluded);
+  if (candidates.length === 0) return excludedPaths;
+
+  const names = candidates.map(({ path }) => `HEAD:./${path}\n`).join('');
   const stdin = Buffer.from(names, 'latin1');
-  const answers = (await inProject(['cat-file', '--batch-check'], { stdin })).stdout.split('\n');
-  const isCommitted = new Set(
-    doubtful.filter((_, place) => /^\w+ blob /.test(answers[place] ?? '')),
+  const { stdout } = await inProject(['cat-file', '--batch-check'], { stdin });
+  // Git prints one line for each name. For a committed file, the line contains its ID and the word “blob”.
+  const lines = stdout.split('\n');
+  const committed = new Set(
+    candidates.filter((_candidate, index) => /^\w+ blob /.test(lines[index] ?? '')),
   );
-  return leftOut.filter((one) => !isCommitted.has(one));
+  return excludedPaths.filter((excludedPath) => !committed.has(excludedPath));
 }
 
 async function filterExistingPaths(project: string, paths: readonly string[]): Promise<string[]> {
   const exists = (path: string) => succeeds(lstat(join(project, decodeGitPath(path))));
-  const areThere = await Promise.all(paths.map(exists));
-  return paths.filter((_, place) => areThere[place]);
+  const areExisting = await Promise.all(paths.map(exists));
+  return paths.filter((_path, index) => areExisting[index]);
 }
 
 /**
@@ -168,13 +170,14 @@ async function add(
       timeoutMs: GIT_HOOK_TIMEOUT_MS,
     },
   );
+  // With `--ignore-errors`, git exits with 1 if it has staged all files except unreadable ones.
+  const hasStagedReadableFiles = result.code === 0 || (result.code === 1 && !result.spawnError);
+  if (!hasStagedReadableFiles || STORE_FAULT.test(result.stderr)) {
+    throw new Error(describeGitFailure(result, UNREADABLE));
+  }
   const unread = [...result.stderr.matchAll(UNREAD)].map(
     ([, folder, file]) => folder ?? file ?? '',
   );
-  const isPartial = result.code === 1 && !result.spawnError;
-  if (STORE_FAULT.test(result.stderr) || (result.code !== 0 && !isPartial)) {
-    throw new Error(describeGitFailure(result, UNREADABLE));
-  }
   return { changes: await readList(list), unread };
 }
 
@@ -196,6 +199,12 @@ function* findForbiddenEntries(fields: readonly string[]) {
   return yield* findExcludedPaths(paths);
 }
 
+/** Returns the ID of a tree without files. */
+async function writeEmptyTree({ inStore }: Staging): Promise<string> {
+  const hash = inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' });
+  return (await getGitOutput(hash)).trim();
+}
+
 export interface Staged {
   excluded: ExcludedPath[];
   /** Whether forbidden content was staged, so that it has to be deleted from the checkpoint repository. */
@@ -213,7 +222,7 @@ export async function stageProject(
   const { inStore } = staging;
   const newFiles = join(staging.workFolder, 'new');
   const listNew = ['-c', `alias.list=${LIST}`, 'list', newFiles, 'ls-files', '-z', '--others'];
-  const [newPaths, staleEntries, listed] = await Promise.all([
+  const [newPaths, staleEntries, trackedButIgnored] = await Promise.all([
     getGitOutput(inStore([...listNew, '--exclude-standard']), UNREADABLE).then(() =>
       readList(newFiles),
     ),
@@ -222,45 +231,46 @@ export async function stageProject(
     ),
     listTrackedButIgnored(staging),
   ]);
-  const tracked = await filterExistingPaths(staging.project, listed ?? staleEntries);
-  const excludedPaths = await runWithPauses(findExcludedPaths([...newPaths, ...tracked]));
-  const leftOut = await removeCommittedFiles(staging, excludedPaths);
-  const isLeftOut = new Set(leftOut.map(({ path }) => path));
+  const tracked = await filterExistingPaths(staging.project, trackedButIgnored ?? staleEntries);
+  const sensitivePaths = await runWithPauses(findExcludedPaths([...newPaths, ...tracked]));
+  const excluded = await removeCommittedFiles(staging, sensitivePaths);
 
-  const isTracked = new Set(tracked);
+  // Removes entries that are ignored now.
+  const trackedPaths = new Set(tracked);
   await unstage(
     staging,
-    staleEntries.filter((path) => !isTracked.has(path)),
+    staleEntries.filter((path) => !trackedPaths.has(path)),
   );
+
+  // Stages all other files. Ignored files that the user has added to git need the option `-f`.
   const settings = newPaths.some(isCompressedFile) ? WITHOUT_COMPRESSION : [];
-  const exceptions = leftOut.map(({ path }) => `:(exclude,literal)${path}`);
-  const base =
-    latestCheckpoint ??
-    (await getGitOutput(inStore(['hash-object', '-t', 'tree', '--stdin'], { stdin: '' }))).trim();
+  const base = latestCheckpoint ?? (await writeEmptyTree(staging));
+  const exceptions = excluded.map(({ path }) => `:(exclude,literal)${path}`);
   let { changes, unread } = await add(staging, base, settings, ['-A'], ['.', ...exceptions]);
-  const forced = tracked.filter((path) => !isLeftOut.has(path));
-  if (forced.length > 0) {
-    const ofForced = forced.map((path) => `:(literal)${path}`);
-    const after = await add(staging, base, settings, ['-f'], ofForced);
-    changes = after.changes;
-    unread = [...unread, ...after.unread];
+  const excludedPaths = new Set(excluded.map(({ path }) => path));
+  const ignoredButIncluded = tracked.filter((path) => !excludedPaths.has(path));
+  if (ignoredButIncluded.length > 0) {
+    const pathspecs = ignoredButIncluded.map((path) => `:(literal)${path}`);
+    const forced = await add(staging, base, settings, ['-f'], pathspecs);
+    changes = forced.changes;
+    unread = [...unread, ...forced.unread];
   }
 
-  const forbidden = await removeCommittedFiles(
-    staging,
-    await runWithPauses(findForbiddenEntries(changes)),
-  );
+  // Removes sensitive files that have appeared since the files were listed.
+  const forbiddenEntries = await runWithPauses(findForbiddenEntries(changes));
+  const forbidden = await removeCommittedFiles(staging, forbiddenEntries);
   await unstage(
     staging,
     forbidden.map(({ path }) => path),
   );
-  const isKnown = new Set([...leftOut, ...forbidden].map(({ path }) => path));
-  const unnamed = [...new Set(unread)].filter((path) => !isKnown.has(path));
-  const unreadable = await filterExistingPaths(staging.project, unnamed);
+
+  const allExcluded = [...excluded, ...forbidden];
+  const reportedPaths = new Set(allExcluded.map(({ path }) => path));
+  const unreportedPaths = [...new Set(unread)].filter((path) => !reportedPaths.has(path));
+  const unreadable = await filterExistingPaths(staging.project, unreportedPaths);
   return {
     excluded: [
-      ...leftOut,
-      ...forbidden,
+      ...allExcluded,
       ...unreadable.map((path) => ({ path, reason: 'unreadable' as const })),
     ].map(({ path, reason }) => ({ path: decodeGitPath(path), reason })),
     mustPrune: forbidden.length > 0,

@@ -63,8 +63,8 @@ export const withAllowedProject = <Result>(
             },
           );
           if (result.code === 0) return result.stdout.toString();
-          const Failure = result.failure ? GitUnanswered : Error;
-          throw new Failure(result.stderr || describeRunFailure('Git', result));
+          const message = result.stderr || describeRunFailure('Git', result);
+          throw result.failure ? new GitUnanswered(message) : new Error(message);
         },
       });
     },

@@ -42,16 +42,19 @@ function listFiles(
 
 /** Parses the output of `git diff --name-status -z`. */
 function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
-  const fields = entries[Symbol.iterator]();
-  const next = () => fields.next().value ?? '';
   const files: GitDiffFileEntry[] = [];
-  for (let code = next(); code; code = next()) {
-    const path = next();
-    files.push(
-      /^[RC]/.test(code)
-        ? { path: next(), oldPath: path, status: 'renamed' }
-        : { path, status: statusFromCode(code[0]) },
-    );
+  let index = 0;
+  while (index < entries.length) {
+    const code = entries[index] ?? '';
+    const path = entries[index + 1] ?? '';
+    const isRenamed = /^[RC]/.test(code);
+    if (isRenamed) {
+      files.push({ path: entries[index + 2] ?? '', oldPath: path, status: 'renamed' });
+    } else {
+      files.push({ path, status: statusFromCode(code[0]) });
+    }
+    // A renamed file has two paths.
+    index += isRenamed ? 3 : 2;
   }
   return files;
 }
@@ -85,16 +88,11 @@ async function readCommittedList({ git }: AllowedProject): Promise<GitDiffList> 
   const range = await resolveCommittedGitRange(git);
   if (!range) return { files: [], version: 'empty', commitCount: 0 };
   const { mergeBase, head, baseRef } = range;
+  const version = `${mergeBase}:${head}`;
+  if (mergeBase === head) return { files: [], version, commitCount: 0, baseRef, head };
   const list = getCommittedDiffArguments(range, '--name-status', '-z', '--no-ext-diff');
-  const [output, commitCount] =
-    mergeBase === head ? ['', 0] : await Promise.all([git(...list), countCommits(git, range)]);
-  return {
-    files: parseNameStatus(splitAtNul(output)),
-    version: `${mergeBase}:${head}`,
-    commitCount,
-    baseRef,
-    head,
-  };
+  const [output, commitCount] = await Promise.all([git(...list), countCommits(git, range)]);
+  return { files: parseNameStatus(splitAtNul(output)), version, commitCount, baseRef, head };
 }
 
 /**
@@ -108,19 +106,21 @@ export async function readChangeList(
   const { git, topLevel } = project;
   const flags = ['--porcelain=v2', '-z', '--branch', '--no-ahead-behind', '--untracked-files=all'];
   const status = await git('status', ...flags);
-  // Uses the lines with the current commit and the staged version of each file, but not those about other branches and
-  // the stash.
+  const neverCommitted = new Set(await listUncommittableChanges(topLevel, status));
+  const records = parseStatusRecords(status).files.filter(({ path }) => !neverCommitted.has(path));
+  // The version depends on the current commit and the staged version of each file, but not on other branches and the
+  // stash.
   const state = splitAtNul(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
-  const leftOut = new Set(await listUncommittableChanges(topLevel, status));
-  const records = parseStatusRecords(status).files.filter(({ path }) => !leftOut.has(path));
-  const createList = (listed: 'staged' | 'unstaged') => ({
-    files: listFiles(records, listed),
-    hash: createHash('sha256').update([listed, ...state].join('\0')),
-  });
-  const inIndex = createList('staged');
-  const staged = { files: inIndex.files, version: inIndex.hash.digest('hex') };
-  if (mode === 'staged') return staged;
-  const { files, hash } = createList('unstaged');
+  const createVersionHash = (listed: 'staged' | 'unstaged') =>
+    createHash('sha256').update([listed, ...state].join('\0'));
+
+  const stagedList = {
+    files: listFiles(records, 'staged'),
+    version: createVersionHash('staged').digest('hex'),
+  };
+  if (mode === 'staged') return stagedList;
+  const files = listFiles(records, 'unstaged');
+  const hash = createVersionHash('unstaged');
   await runWithPauses(addTimes(hash, topLevel, files));
-  return { files, version: hash.digest('hex'), staged };
+  return { files, version: hash.digest('hex'), staged: stagedList };
 }

@@ -30,36 +30,50 @@ async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
 
 const noBase = () => new Error('The branch comparison base is unavailable.');
 
+/** Lists the refs of possible base branches, in order of preference. `hasFixedBase` is true if there is no other choice. */
+async function listPossibleBases(
+  readOrNothing: GitReader,
+): Promise<{ refs: string[]; hasFixedBase: boolean }> {
+  const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
+  const settings = await readOrNothing('config', '--null', '--get-regexp', BASE_SETTINGS);
+  const bases = parseBranchBases(settings);
+  if (bases.ofRepository) return { refs: refsOf(bases.ofRepository), hasFixedBase: true };
+
+  const refs = [`${ORIGIN}HEAD`, ...TRUNKS.flatMap(refsOf)];
+  if (bases.hasNotes) {
+    const branch = getBranchName(await readOrNothing('symbolic-ref', 'HEAD'));
+    const branchBase = bases.of(branch);
+    if (branchBase) refs.unshift(...refsOf(branchBase));
+  }
+  return { refs, hasFixedBase: false };
+}
+
 /** Returns null if the branch has no commits yet. */
 export async function resolveCommittedGitRange(git: GitReader): Promise<CommittedGitRange | null> {
-  const textOf = (...args: string[]) =>
-    git(...args).then((text) => text.trim(), returnOnGitError(''));
-  const [head, settings] = await Promise.all([
-    textOf('rev-parse', '--verify', '--quiet', 'HEAD^{commit}'),
-    textOf('config', '--null', '--get-regexp', BASE_SETTINGS),
+  const readOrNothing: GitReader = async (...args) => {
+    const output = await git(...args).catch(returnOnGitError(''));
+    return output.trim();
+  };
+  const [head, { refs, hasFixedBase }] = await Promise.all([
+    readOrNothing('rev-parse', '--verify', '--quiet', 'HEAD^{commit}'),
+    listPossibleBases(readOrNothing),
   ]);
   if (!head) return null;
 
-  const bases = parseBranchBases(settings);
-  const repositoryBase = bases.ofRepository;
-  const branchBase =
-    bases.hasNotes && bases.of(getBranchName(await textOf('symbolic-ref', 'HEAD')));
-  const refsOf = (name: string) => [ORIGIN + name, `refs/heads/${name}`];
-  const refs = repositoryBase
-    ? refsOf(repositoryBase)
-    : [...(branchBase ? refsOf(branchBase) : []), `${ORIGIN}HEAD`, ...TRUNKS.flatMap(refsOf)];
   const list = ['for-each-ref', '--format=%(refname) %(objectname) %(symref)', ...refs];
-  const existingRefs = (await textOf(...list)).split('\n').map((line) => line.split(' '));
+  const lines = (await readOrNothing(...list)).split('\n');
   for (const ref of refs) {
-    const [, base, target] = existingRefs.find(([name]) => name === ref) ?? [];
-    if (!base) continue;
+    const line = lines.find((candidate) => candidate.startsWith(`${ref} `));
+    if (!line) continue;
+    const [, base = '', target] = line.split(' ');
     // There is no merge base if a chat started before the repository's own first commit.
-    const mergeBase = base === head ? base : (await textOf('merge-base', base, head)) || base;
+    const mergeBase =
+      base === head ? base : (await readOrNothing('merge-base', base, head)) || base;
     return { head, mergeBase, baseRef: target || ref };
   }
-  if (repositoryBase || !(await hasBranchesOfChatsAlone(git))) throw noBase();
-  const nothing = (await git('hash-object', '-t', 'tree', '--stdin')).trim();
-  return { head, mergeBase: nothing };
+  if (hasFixedBase || !(await hasBranchesOfChatsAlone(git))) throw noBase();
+  const emptyTree = await git('hash-object', '-t', 'tree', '--stdin');
+  return { head, mergeBase: emptyTree.trim() };
 }
 
 export const countCommits = async (
@@ -80,8 +94,8 @@ export const changedFiles = async (
   compared: readonly string[],
   paths: readonly string[] = [],
 ): Promise<string[]> => {
-  const listed = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--', ...paths];
-  return splitAtNul(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...listed));
+  const command = ['diff', '--name-only', '--no-renames', '-z', ...compared, '--', ...paths];
+  return splitAtNul(await git('--literal-pathspecs', ...WITH_SUBMODULES, ...command));
 };
 
 /** Returns arguments that exclude hidden files from a git command. The list is empty if none of them has changed. */
@@ -91,9 +105,10 @@ export async function getVisiblePathspecs(
   isHidden?: (path: string) => boolean,
 ): Promise<string[]> {
   if (!isHidden) return [];
-  const hidden = (await changedFiles(git, diffArguments)).filter((path) => isHidden(path));
-  if (hidden.length === 0) return [];
-  return [':(top)', ...hidden.map((path) => `:(top,exclude,literal)${path}`)];
+  const files = await changedFiles(git, diffArguments);
+  const hiddenFiles = files.filter((path) => isHidden(path));
+  if (hiddenFiles.length === 0) return [];
+  return [':(top)', ...hiddenFiles.map((path) => `:(top,exclude,literal)${path}`)];
 }
 
 export async function readCommittedGitDiff(
@@ -104,9 +119,9 @@ export async function readCommittedGitDiff(
   if (!range) return { diff: '', untrackedPaths: [], commitCount: 0 };
   const { baseRef, mergeBase, head } = range;
   const paths = await getVisiblePathspecs(git, [mergeBase, head], isHidden);
-  const whole = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
+  const diffArguments = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
   const [diff, commitCount] = await Promise.all([
-    git(...whole, ...paths),
+    git(...diffArguments, ...paths),
     countCommits(git, range),
   ]);
   return { diff, untrackedPaths: [], commitCount, baseRef };

@@ -160,7 +160,7 @@ describe('list of changed files', () => {
   });
 });
 
-it("list of changed files of a chat's branch starts at the user's branch from which it was created", async () => {
+it("the committed changes of a chat are those since its branch left the user's branch", async () => {
   const names = async () => (await list('committed')).map(({ path }) => path);
   await git('checkout', '-qb', 'spike');
   await commitFile(project, 'mine.txt', 'mine');

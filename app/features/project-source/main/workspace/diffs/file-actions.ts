@@ -48,10 +48,12 @@ const isRepository = (root: string, path: string) =>
  * conflict as resolved.
  */
 async function hasConflictMarks(root: string, path: string): Promise<boolean> {
-  const ask = (...args: string[]) =>
+  const run = (...args: string[]) =>
     runGitCommand(['--literal-pathspecs', ...args, '--', path], getCheckoutRoot(root));
-  if (!(await ask('ls-files', '--unmerged')).stdout) return false;
-  return (await ask('diff', '--check')).stdout.includes('leftover conflict marker');
+  const unmergedEntries = await run('ls-files', '--unmerged');
+  if (!unmergedEntries.stdout) return false;
+  const check = await run('diff', '--check');
+  return check.stdout.includes('leftover conflict marker');
 }
 
 export async function stageProjectFile(
@@ -62,10 +64,14 @@ export async function stageProjectFile(
   if (await hasConflictMarks(root, path)) {
     return { success: false, error: `${path} still has conflicts. Resolve them first.` };
   }
-  const result = await runOnFile(root, ['add', ...(await getSparseAddOption(root))], path);
+  const sparseOption = await getSparseAddOption(root);
+  const result = await runOnFile(root, ['add', ...sparseOption], path);
   if (!result.success || !isRepository(root, path)) return result;
-  const left = await runOnFile(root, ['diff', '--name-only', '--ignore-submodules=none'], path);
-  if (left.success && !left.stdout) return result;
+
+  // Staging a submodule only records its current commit.
+  const listChanges = ['diff', '--name-only', '--ignore-submodules=none'];
+  const remainingChanges = await runOnFile(root, listChanges, path);
+  if (remainingChanges.success && !remainingChanges.stdout) return result;
   const error = `The submodule ${path} has uncommitted changes. Commit them in the submodule first.`;
   return { success: false, error };
 }

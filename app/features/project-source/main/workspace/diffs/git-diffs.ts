@@ -9,7 +9,12 @@ import type {
   GitDiffText,
 } from '../../../contract/diffs';
 import type { AllowedRoot } from '../../files/allowed-roots';
-import { type AllowedProject, runGitForAllowedProject, withAllowedProject } from './allowed-git';
+import {
+  type AllowedProject,
+  type GitReader,
+  runGitForAllowedProject,
+  withAllowedProject,
+} from './allowed-git';
 import { readChangeList, statusFromCode } from './change-list';
 import {
   changedFiles,
@@ -25,7 +30,7 @@ import { createDiffWithoutContent, synthesiseUntrackedDiff } from './untracked-d
 
 /** The number of files that are read at the same time. It is small, because each symbolic link starts a process. */
 const FILES_AT_ONCE = 4;
-const MOST_CHARACTERS = 4 * 1024 * 1024;
+const MAX_CHARACTERS = 4 * 1024 * 1024;
 /** The cost of opening a file, expressed as the number of characters that could be read in the same time. */
 const OPENING_COST_IN_CHARACTERS = 1000;
 const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
@@ -67,7 +72,7 @@ export async function readGitDiff(
   root: string,
   mode: GitDiffMode | undefined,
   trustedRoots: Iterable<AllowedRoot>,
-  { wantedCharacters = MOST_CHARACTERS, withoutSubmoduleFiles, isHidden }: DiffLimits = {},
+  { wantedCharacters = MAX_CHARACTERS, withoutSubmoduleFiles, isHidden }: DiffLimits = {},
 ): Promise<GitDiffText> {
   const checkedMode = checkMode(mode);
   return withAllowedProject(root, trustedRoots, async (project) => {
@@ -86,9 +91,9 @@ export async function readGitDiff(
         await setImmediate();
         return createDiffWithoutContent(path);
       }
-      const shown = await synthesiseUntrackedDiff(project, path);
-      charactersLeft -= Math.max(shown.length, OPENING_COST_IN_CHARACTERS);
-      return shown;
+      const fileDiff = await synthesiseUntrackedDiff(project, path);
+      charactersLeft -= Math.max(fileDiff.length, OPENING_COST_IN_CHARACTERS);
+      return fileDiff;
     });
     return { diff: [diff, ...newFiles].join(''), untrackedPaths };
   });
@@ -103,6 +108,13 @@ export async function readGitDiffList(
   return withAllowedProject(root, trustedRoots, (project) => readChangeList(project, checkedMode));
 }
 
+/** Returns whether git doesn't track the file yet. Also false for a folder with new files. */
+async function isUntracked(git: GitReader, path: string): Promise<boolean> {
+  const list = ['ls-files', '--others', '--exclude-standard', '-z', '--', path];
+  const untrackedPaths = splitAtNul(await git(...list));
+  return untrackedPaths.length === 1 && untrackedPaths[0] === path;
+}
+
 export async function readGitDiffFile(
   root: string,
   filePath: string,
@@ -115,31 +127,25 @@ export async function readGitDiffFile(
   const paths = [...new Set([...(oldPath ? [normaliseRelativeGitPath(oldPath)] : []), path])];
   return withAllowedProject(root, trustedRoots, async (project) => {
     const git = (...args: string[]) => project.git('--literal-pathspecs', ...args);
-    const nothing = { diff: '', untracked: false };
-    // A path may be a folder. All changed files in it are checked then.
-    const hasHidden = async (...compared: string[]) =>
-      isHidden !== undefined &&
-      (await changedFiles(project.git, compared, paths)).some((changed) => isHidden(changed));
+    const emptyDiff = { diff: '', untracked: false };
+    const hasHiddenFile = async (...compared: string[]): Promise<boolean> => {
+      if (!isHidden) return false;
+      // A path may be a folder. All changed files in it are checked then.
+      const files = await changedFiles(project.git, compared, paths);
+      return files.some((file) => isHidden(file));
+    };
+
     if (mode === 'committed') {
       const range = await resolveCommittedGitRange(project.git);
-      if (!range || (await hasHidden(range.mergeBase, range.head))) return nothing;
-      const whole = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
-      return { diff: await git(...whole, ...paths), untracked: false };
+      if (!range || (await hasHiddenFile(range.mergeBase, range.head))) return emptyDiff;
+      const diffArguments = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
+      return { diff: await git(...diffArguments, ...paths), untracked: false };
     }
-    if (mode !== 'staged') {
-      const untrackedPaths = await git(
-        'ls-files',
-        '--others',
-        '--exclude-standard',
-        '-z',
-        '--',
-        path,
-      );
-      if (splitAtNul(untrackedPaths).join('\0') === path) {
-        return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
-      }
+    if (mode !== 'staged' && (await isUntracked(git, path))) {
+      return { diff: await synthesiseUntrackedDiff(project, path), untracked: true };
     }
-    if (await hasHidden(...(mode === 'staged' ? ['--cached'] : []))) return nothing;
+    const compared = mode === 'staged' ? ['--cached'] : [];
+    if (await hasHiddenFile(...compared)) return emptyDiff;
     const diff = await git(...workingTreeDiff(mode ?? 'unstaged'), '--', ...paths);
     return { diff, untracked: false };
   });

@@ -11,8 +11,9 @@ const BYTES_SEARCHED_FOR_NUL = 8000;
 type Mode = '100644' | '100755' | '120000';
 
 const header = (path: string, mode: Mode) => {
-  const [before, after] = [quoteGitDiffPath(`a/${path}`), quoteGitDiffPath(`b/${path}`)];
-  return [`diff --git ${before} ${after}`, `new file mode ${mode}`];
+  const oldName = quoteGitDiffPath(`a/${path}`);
+  const newName = quoteGitDiffPath(`b/${path}`);
+  return [`diff --git ${oldName} ${newName}`, `new file mode ${mode}`];
 };
 
 const withLineEnds = (lines: readonly string[]) => lines.map((line) => `${line}\n`).join('');
@@ -26,14 +27,14 @@ function textDiff(path: string, mode: Mode, content: string): string {
   const names = ['--- /dev/null', `+++ ${quoteGitDiffPath(`b/${path}`)}`];
   if (!content) return withLineEnds([...header(path, mode), ...names]);
   const lines = content.split('\n');
-  const isEnded = lines.at(-1) === '';
-  if (isEnded) lines.pop();
+  const endsWithLineBreak = lines.at(-1) === '';
+  if (endsWithLineBreak) lines.pop();
   return withLineEnds([
     ...header(path, mode),
     ...names,
     `@@ -0,0 +1,${lines.length} @@`,
     ...lines.map((line) => `+${line}`),
-    ...(isEnded ? [] : ['\\ No newline at end of file']),
+    ...(endsWithLineBreak ? [] : ['\\ No newline at end of file']),
   ]);
 }
 

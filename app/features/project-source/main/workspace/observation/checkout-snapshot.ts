@@ -80,8 +80,8 @@ export interface SnapshotRequest {
 
 /** Returns the result of `ask`, or a failure if it throws. If it takes too long, returns `late`. */
 function withTimeLimit<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
-  const answer = () => ask().catch((error: unknown) => createIpcFailure(messageOf(error)));
-  return withDeadline(answer, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
+  const read = () => ask().catch((error: unknown) => createIpcFailure(messageOf(error)));
+  return withDeadline(read, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
 }
 
 /** Looks up the branch's pull request. Never throws, because the checkout's own state must be returned anyway. */
@@ -146,14 +146,14 @@ export async function readCheckoutSnapshot(
   if (known) {
     onProgress({ key, projectPath, git: known.git });
     const state = await readGitPublishState(projectPath);
-    if (state.branch === known.git.branch)
-      return snapshotOf({ ...known, projectPath }, state, now());
+    const isSameBranch = state.branch === known.git.branch;
+    if (isSameBranch) return snapshotOf({ ...known, projectPath }, state, now());
   }
   const knownBase = stored?.mode === 'worktree' ? stored.base_branch : null;
   const live = contextToMetadata(await buildLocalContext(projectPath, knownBase));
   const progress = { key, projectPath, git: mergeLiveGitMetadata(stored, live) };
   onProgress(progress);
-  const [state, found] = await Promise.all([
+  const [state, pullRequest] = await Promise.all([
     readGitPublishState(projectPath),
     findPullRequest(projectPath, progress.git, pullRequests),
   ]);
@@ -161,5 +161,5 @@ export async function readCheckoutSnapshot(
   const hasCommits =
     (await hasCommitsToPush(projectPath, state)) &&
     (!base || (await hasCommitsBeyond(projectPath, base)));
-  return snapshotOf({ ...progress, ...found, hasCommitsToPush: hasCommits }, state, now());
+  return snapshotOf({ ...progress, ...pullRequest, hasCommitsToPush: hasCommits }, state, now());
 }

@@ -245,19 +245,17 @@ export class GitContextService {
         const error = messageOf(thrown);
         // Removes the cached snapshot, because the user must see this error.
         if (error === NO_LOCAL_BRANCH || isExplainedGitError(error)) entry.snapshot = null;
-        const canStandIn =
-          allowCachedFallback && entry.snapshot && !findCheckoutProblem(projectPath);
-        return canStandIn && entry.snapshot
-          ? { success: true, snapshot: entry.snapshot, stale: true }
-          : { success: false, error };
+        const { snapshot } = entry;
+        const canUseCache = allowCachedFallback && snapshot && !findCheckoutProblem(projectPath);
+        return canUseCache ? { success: true, snapshot, stale: true } : { success: false, error };
       }
     };
 
     let result = await read(filesOnly);
     while (flight.again && isCurrent()) {
-      const { filesOnly: next } = flight.again;
+      const { filesOnly: readsOnlyFiles } = flight.again;
       flight.again = null;
-      result = await read(next);
+      result = await read(readsOnlyFiles);
     }
     entry.flight = null;
     return result;

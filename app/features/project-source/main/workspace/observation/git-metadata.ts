@@ -14,15 +14,15 @@ export const mergeLiveGitMetadata = (
     : live;
 
 /** Returns whether both contain the same checkout and branch. Ignores when they were stored. */
-export function gitMetadataEquals(one: StoredGitMetadata, other: StoredGitMetadata): boolean {
-  if (!one || !other) return one === other;
+export function gitMetadataEquals(first: StoredGitMetadata, second: StoredGitMetadata): boolean {
+  if (!first || !second) return first === second;
   return (
-    one.mode === other.mode &&
-    one.resolved_project_path === other.resolved_project_path &&
-    one.branch === other.branch &&
-    one.repo_root === other.repo_root &&
-    (one.base_branch || null) === (other.base_branch || null) &&
-    (one.worktree_path || null) === (other.worktree_path || null)
+    first.mode === second.mode &&
+    first.resolved_project_path === second.resolved_project_path &&
+    first.branch === second.branch &&
+    first.repo_root === second.repo_root &&
+    (first.base_branch || null) === (second.base_branch || null) &&
+    (first.worktree_path || null) === (second.worktree_path || null)
   );
 }
 

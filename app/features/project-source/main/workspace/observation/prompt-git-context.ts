@@ -106,7 +106,7 @@ export const unavailablePublishStateSummary = (
   diagnostics: [{ code, message, retryable: true }],
 });
 
-const MOST_PULL_REQUESTS = 8;
+const MAX_PULL_REQUESTS = 8;
 const FAILED = 'pr_context_snapshot_failed';
 
 const summaryOf = (pr: PullRequestInfo): PullRequestPromptSummary => ({
@@ -121,7 +121,7 @@ const summaryOf = (pr: PullRequestInfo): PullRequestPromptSummary => ({
 function resultOf({ observation, pr, prs = [] }: PullRequestLookup): PullRequestPromptResult {
   const kind = observation ?? (pr ? 'found' : prs.length > 0 ? 'multiple' : 'none');
   if (kind === 'found' && pr) return { kind, pr: summaryOf(pr) };
-  if (kind === 'multiple') return { kind, prs: prs.slice(0, MOST_PULL_REQUESTS).map(summaryOf) };
+  if (kind === 'multiple') return { kind, prs: prs.slice(0, MAX_PULL_REQUESTS).map(summaryOf) };
   return { kind: 'none' };
 }
 
@@ -146,7 +146,8 @@ function isCurrent(
   branch: string,
   localHeadSha: string | null,
 ): boolean {
-  if (!localHeadSha || (scope?.branch || pr?.headBranch || branch) !== branch) return false;
+  const lookedUpBranch = scope?.branch || pr?.headBranch || branch;
+  if (!localHeadSha || lookedUpBranch !== branch) return false;
   if (kind !== 'found') return kind === 'none';
   if (!pr || (pr.headBranch && pr.headBranch !== branch)) return false;
   return pr.headSha ? pr.headSha === localHeadSha : pr.headSync === 'in_sync';

@@ -61,7 +61,7 @@ export interface BranchPullRequest {
 
 export type CreatedPullRequest =
   | IpcResult<{ pr?: PullRequestInfo; existing?: boolean; metadataUpdated?: boolean }>
-  /** The branch already had a pull request. The user has to confirm that he wants another one. */
+  /** The branch already had a pull request. The user has to confirm that another one should be created. */
   | { success: false; error: string; priorPr: PullRequestInfo; needsClosedPrConfirmation: true };
 
 /** The error if a pull request can't be created because its host isn't supported. */

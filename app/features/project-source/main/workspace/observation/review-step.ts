@@ -30,29 +30,31 @@ export interface ReviewComment {
 }
 
 const MARKER = '<!-- vostrel-post-code-findings:v1 -->';
-const MOST_CHARACTERS = 55_000;
+const MAX_COMMENT_LENGTH = 55_000;
 /** The maximum size of a request with a comment, in bytes. */
-const MOST_BYTES = 65_536;
+const MAX_REQUEST_BYTES = 65_536;
 
 export const findFindingsComment = (
   comments: readonly ReviewComment[],
 ): ReviewComment | undefined => comments.find(({ body }) => body.includes(MARKER));
 
-const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MOST_BYTES;
+const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MAX_REQUEST_BYTES;
 
 /**
  * Shortens a text to the maximum size of a request. The size is measured in bytes, because many characters need
  * several.
  */
 export function truncateToRequestLimit(text: string): string {
-  let [whole, tooLong] = [0, text.length + 1];
-  while (tooLong - whole > 1) {
-    const middle = Math.floor((whole + tooLong) / 2);
-    if (fits(text.slice(0, middle))) whole = middle;
-    else tooLong = middle;
+  // Finds the greatest possible length by a binary search.
+  let fittingLength = 0;
+  let excessiveLength = text.length + 1;
+  while (excessiveLength - fittingLength > 1) {
+    const middle = Math.floor((fittingLength + excessiveLength) / 2);
+    if (fits(text.slice(0, middle))) fittingLength = middle;
+    else excessiveLength = middle;
   }
   // Removes an incomplete character at the end.
-  return text.slice(0, whole).replace(/[\uD800-\uDBFF]$/, '');
+  return text.slice(0, fittingLength).replace(/[\uD800-\uDBFF]$/, '');
 }
 
 const OUTSTANDING = 'Outstanding review findings (verify against the current code before acting):';
@@ -73,14 +75,16 @@ export function createFindingsComment(
     ...(options.headLine ? [options.headLine] : []),
     '',
     options.heading ?? (findings.length > 0 ? OUTSTANDING : RESOLVED),
-    ...findings.map((finding, place) => `${place + 1}. ${finding}`),
+    ...findings.map((finding, index) => `${index + 1}. ${finding}`),
   ];
-  return lines.join('\n').slice(0, MOST_CHARACTERS);
+  return lines.join('\n').slice(0, MAX_COMMENT_LENGTH);
 }
 
 /** Throws unless `reviewedSha` is a commit ID. If there is a `previousSha`, both must be the same. */
 export function assertValidReviewedCommit({ reviewedSha, previousSha }: ReviewStep): void {
-  if (/^[0-9a-f]{40,64}$/.test(reviewedSha) && (!previousSha || previousSha === reviewedSha))
-    return;
-  throw new Error('The reviewed PR head could not be verified.');
+  const isCommitId = /^[0-9a-f]{40,64}$/.test(reviewedSha);
+  const isConsistent = !previousSha || previousSha === reviewedSha;
+  if (!isCommitId || !isConsistent) {
+    throw new Error('The reviewed PR head could not be verified.');
+  }
 }

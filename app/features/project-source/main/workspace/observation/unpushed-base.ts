@@ -10,23 +10,33 @@ const TIMEOUT_MS = 4000;
 
 async function compareBase(checkout: string, base: string): Promise<UnpushedBase | null> {
   const git = (args: readonly string[]) => runGit(args, checkout, { timeoutMs: TIMEOUT_MS });
-  const [localRef, remoteRef] = [`refs/heads/${base}`, `refs/remotes/origin/${base}`];
-  const known = (await git(['for-each-ref', '--format=%(refname)', localRef, remoteRef])).split(
-    '\n',
-  );
+  const localRef = `refs/heads/${base}`;
+  const trackingRef = `refs/remotes/origin/${base}`;
+  const refList = await git(['for-each-ref', '--format=%(refname)', localRef, trackingRef]);
+  const existingRefs = refList.split('\n');
   // Without a local base branch, the user can't have made commits on it.
-  if (!known.includes(localRef)) return null;
-  const hasRemoteRef = known.includes(remoteRef);
+  if (!existingRefs.includes(localRef)) return null;
+
+  const countUnpushed = async (...pushed: string[]): Promise<number> => {
+    const count = ['rev-list', '--count', '--ignore-missing', localRef, '--not', ...pushed];
+    return Number(await git(count));
+  };
+  if (existingRefs.includes(trackingRef)) {
+    const commitCount = await countUnpushed(trackingRef);
+    return commitCount > 0 ? { branch: base, commitCount } : null;
+  }
+
   // A clone of a single branch has no remote-tracking branch for the base. The git host is asked for its commit
   // instead.
-  const head = hasRemoteRef ? remoteRef : await readRemoteHead(git, 'origin', base);
+  const remoteCommit = await readRemoteHead(git, 'origin', base);
   // Commits in a chat's branch on the host don't count as pushed.
-  const others = [`--exclude=origin/${WORKTREE_BRANCH_PREFIX}*`, '--remotes=origin'];
-  const pushed = [...(hasRemoteRef ? [] : others), ...(head ? [head] : [])];
-  const count = ['rev-list', '--count', '--ignore-missing', localRef, '--not', ...pushed];
-  const commitCount = Number(await git(count));
-  if (head) return commitCount > 0 ? { branch: base, commitCount } : null;
-  return { branch: base, commitCount, isMissing: true };
+  const otherBranches = [`--exclude=origin/${WORKTREE_BRANCH_PREFIX}*`, '--remotes=origin'];
+  if (!remoteCommit) {
+    const commitCount = await countUnpushed(...otherBranches);
+    return { branch: base, commitCount, isMissing: true };
+  }
+  const commitCount = await countUnpushed(...otherBranches, remoteCommit);
+  return commitCount > 0 ? { branch: base, commitCount } : null;
 }
 
 /**

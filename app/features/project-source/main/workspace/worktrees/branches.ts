@@ -62,40 +62,45 @@ async function findWorkingTree(listed: ListedWorktree, folder: string): Promise<
     listed.path,
   ).catch(returnOnGitError(''));
   if (!topLevelFolder) return listed;
-  const requested = getCheckoutRoot(folder);
-  const path = [
-    topLevelFolder,
-    requested,
-    isChatWorktree(requested) && getProjectFolderOfWorktree(requested),
-  ].find((files) => files && isSameFolder(findGitFolder(files), listed.path));
+  const requestedCheckout = getCheckoutRoot(folder);
+  const candidates = [topLevelFolder, requestedCheckout];
+  if (isChatWorktree(requestedCheckout)) {
+    candidates.push(getProjectFolderOfWorktree(requestedCheckout));
+  }
+  const path = candidates.find((candidate) => isSameFolder(findGitFolder(candidate), listed.path));
   return path ? { ...listed, path } : { ...listed, isBare: true };
 }
 
 /** Lists the checkouts of a repository, starting with the main one. Some of the folders may no longer exist. */
 export async function listWorktrees(folder: string): Promise<ListedWorktree[]> {
-  const listing = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
-  const [own, ...linked] = parseWorktrees(listing);
-  return own ? [await findWorkingTree(own, folder), ...linked] : [];
+  const output = await run('git', ['worktree', 'list', '--porcelain', '-z'], folder);
+  const [mainCheckout, ...linkedWorktrees] = parseWorktrees(output);
+  if (!mainCheckout) return [];
+  return [await findWorkingTree(mainCheckout, folder), ...linkedWorktrees];
 }
 
 /** Returns the folder of the repository's main checkout for any of its worktrees. */
 async function primaryCheckoutPath(folder: string): Promise<string> {
-  const common = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(
+  const output = await run('git', ['rev-parse', '--git-common-dir'], folder).catch(
     returnOnGitError(''),
   );
-  const gitFolder = resolve(folder, common);
-  return common && basename(gitFolder) === '.git' ? dirname(gitFolder) : folder;
+  if (!output) return folder;
+  const gitFolder = resolve(folder, output);
+  return basename(gitFolder) === '.git' ? dirname(gitFolder) : folder;
 }
 
 /** Returns the branches that are checked out in linked worktrees. Git doesn't allow them in a second checkout. */
 async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> {
-  const [listed, primary] = await Promise.all([
+  const [checkouts, mainCheckout] = await Promise.all([
     listWorktrees(folder).catch(returnOnGitError([])),
     primaryCheckoutPath(folder),
   ]);
-  const own = canonicalPathKey(primary);
-  const linked = listed.filter(({ path }) => canonicalPathKey(path) !== own);
-  return new Set(linked.flatMap(({ branch }) => branch ?? []));
+  const mainCheckoutKey = canonicalPathKey(mainCheckout);
+  const branches = new Set<string>();
+  for (const { path, branch } of checkouts) {
+    if (branch && canonicalPathKey(path) !== mainCheckoutKey) branches.add(branch);
+  }
+  return branches;
 }
 
 export async function listGitBranchesForProject(
@@ -103,16 +108,16 @@ export async function listGitBranchesForProject(
   query = '',
 ): Promise<GitBranchListing> {
   const git = gitIn(folder);
-  const [currentBranch, held, names] = await Promise.all([
+  const [currentBranch, branchesOfWorktrees, refs] = await Promise.all([
     currentBranchOf(folder).catch(returnOnGitError(null)),
     checkedOutWorktreeBranches(folder),
     git('for-each-ref', 'refs/heads', '--format=%(refname)'),
   ]);
   const searchPattern = createSearchPattern(query);
-  const branches = linesOf(names)
+  const names = linesOf(refs)
     .map(getBranchName)
-    .filter((name) => !held.has(name) && containsMatch(name, searchPattern))
-    .map((name) => ({ name, current: name === currentBranch }));
+    .filter((name) => !branchesOfWorktrees.has(name) && containsMatch(name, searchPattern));
+  const branches = names.map((name) => ({ name, current: name === currentBranch }));
   return { branches, currentBranch };
 }
 
@@ -120,8 +125,10 @@ export async function listGitBranchesForProject(
 export async function resolveBranchStartPoint(folder: string, branch: string): Promise<string> {
   const exists = (ref: string) =>
     hasGitCommandSucceeded(run('git', ['show-ref', '--verify', ref], folder));
-  const refs = [LOCAL + branch, `refs/remotes/origin/${branch}`];
-  for (const ref of refs) if (await exists(ref)) return ref;
+  const localRef = LOCAL + branch;
+  if (await exists(localRef)) return localRef;
+  const remoteRef = `refs/remotes/origin/${branch}`;
+  if (await exists(remoteRef)) return remoteRef;
   return branch;
 }
 
@@ -135,9 +142,11 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
     'A merge, rebase, cherry-pick, or revert is in progress. Finish it before switching branches.',
   );
   const lock = getIndexLockPath(folder);
-  if (!(await removeStaleLock(lock))) {
+  const isUnlocked = await removeStaleLock(lock);
+  if (!isUnlocked) {
+    const program = await describeGitLockHolder(lock, folder);
     throw new WorktreeHandoffBlockedError(
-      `${await describeGitLockHolder(lock, folder)} is actively writing this worktree. Wait for it to stop, then retry.`,
+      `${program} is actively writing this worktree. Wait for it to stop, then retry.`,
     );
   }
   if (await hasConflicts(folder)) {
@@ -151,28 +160,36 @@ async function switchTo(folder: string, start: string, ...flags: string[]): Prom
   await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
 }
 
+async function switchToNewBranch(
+  folder: string,
+  newBranch: string,
+  baseBranch: string | null | undefined,
+): Promise<void> {
+  const name = await validateBranchName(folder, newBranch, 'New branch');
+  const base = baseBranch && (await validateBranchName(folder, baseBranch, 'Base branch'));
+  const currentBranch = await currentBranchOf(folder).catch(returnOnGitError('HEAD'));
+  if (currentBranch === 'HEAD') {
+    throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
+  }
+  const start = base ? await resolveBranchStartPoint(folder, base) : LOCAL + currentBranch;
+  await switchTo(folder, start, '--no-track', '-c', name, start);
+}
+
+async function switchToExistingBranch(folder: string, branch: string): Promise<void> {
+  const name = await validateBranchName(folder, branch);
+  const ref = LOCAL + name;
+  await run('git', ['show-ref', '--verify', ref], folder);
+  await switchTo(folder, ref, name);
+}
+
 export async function switchGitBranchForProject(
   folder: string,
   { newBranch, baseBranch, branch }: GitBranchSwitchRequest,
 ): Promise<{ context: GitContext }> {
-  const git = gitIn(folder);
   await ensureSafeCheckout(folder);
-  if (newBranch) {
-    const name = await validateBranchName(folder, newBranch, 'New branch');
-    const base = baseBranch && (await validateBranchName(folder, baseBranch, 'Base branch'));
-    const current = await currentBranchOf(folder).catch(returnOnGitError('HEAD'));
-    if (current === 'HEAD') {
-      throw new Error('Check out an existing branch before creating a new branch in Vostrel.');
-    }
-    const start = base ? await resolveBranchStartPoint(folder, base) : LOCAL + current;
-    await switchTo(folder, start, '--no-track', '-c', name, start);
-  } else if (branch) {
-    const name = await validateBranchName(folder, branch);
-    await git('show-ref', '--verify', LOCAL + name);
-    await switchTo(folder, LOCAL + name, name);
-  } else {
-    throw new Error('Branch is required');
-  }
+  if (newBranch) await switchToNewBranch(folder, newBranch, baseBranch);
+  else if (branch) await switchToExistingBranch(folder, branch);
+  else throw new Error('Branch is required');
   return { context: await buildLocalContext(folder) };
 }
 

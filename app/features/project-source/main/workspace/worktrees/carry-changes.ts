@@ -18,7 +18,7 @@ import {
   splitAtNul,
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
-import { type StatusRecord, statusRecordsInPieces } from '../../publishing/status-records';
+import { statusRecordsInPieces } from '../../publishing/status-records';
 import { recordCarriedChanges } from '../../publishing/submodule-changes';
 import { decodeGitPath, joinGitPath } from '../checkpoints/checkpoint-git';
 import { run } from '../run-command';
@@ -29,7 +29,7 @@ const FILES_AT_ONCE = 16;
 /**
  * Runs git and returns its output as a Latin-1 string, because file names may contain bytes that aren't valid UTF-8.
  */
-async function answerOf(folder: string, ...args: string[]): Promise<string> {
+async function readGitOutput(folder: string, ...args: string[]): Promise<string> {
   const result = await runGitCommand(args, folder, {
     env: { ...process.env, GIT_OPTIONAL_LOCKS: '0' },
     maxBuffer: MAX_OUTPUT_BYTES,
@@ -42,7 +42,7 @@ async function answerOf(folder: string, ...args: string[]): Promise<string> {
 }
 
 export const listGitPaths = async (folder: string, ...args: string[]): Promise<string[]> =>
-  splitAtNul(await answerOf(folder, ...args));
+  splitAtNul(await readGitOutput(folder, ...args));
 
 const folderOf = (path: Buffer) => Buffer.from(dirname(path.toString('latin1')), 'latin1');
 
@@ -71,19 +71,21 @@ async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   }
 }
 
-/** The number of checkouts that are in progress or about to start. */
-let awaitingFiles = 0;
+/** The number of operations that are checking out files, or are about to. */
+let runningCheckouts = 0;
 
 /**
- * Includes an operation in the number of running checkouts. Each of them uses fewer processor cores if there are
- * several.
+ * Runs an operation that checks out files. If several of these operations run at the same time, each of them uses fewer
+ * processor cores.
  */
-export async function runAsCheckout<Result>(operation: () => Promise<Result>): Promise<Result> {
-  awaitingFiles += 1;
+export async function runWithSharedCores<Result>(
+  operation: () => Promise<Result>,
+): Promise<Result> {
+  runningCheckouts += 1;
   try {
     return await operation();
   } finally {
-    awaitingFiles -= 1;
+    runningCheckouts -= 1;
   }
 }
 
@@ -92,7 +94,7 @@ export async function runAsCheckout<Result>(operation: () => Promise<Result>): P
  * one.
  */
 function countWorkers(): number {
-  const share = Math.floor(availableParallelism() / Math.max(awaitingFiles, 1));
+  const share = Math.floor(availableParallelism() / Math.max(runningCheckouts, 1));
   return share > 2 ? share : 1;
 }
 
@@ -125,24 +127,31 @@ interface IndexEntry {
 
 const SUBMODULE_MODE = '160000';
 
-/**
- * Lists the submodules and conflicts in a checkout's index. Leaves out all other entries, because there may be very
- * many.
- */
-async function listSpecial(folder: string): Promise<IndexEntry[]> {
-  const entries = await listGitPaths(folder, 'ls-files', '-z', '--stage');
-  const isSpecial = (entry: string) =>
-    entry.startsWith(SUBMODULE_MODE) || entry[entry.indexOf('\t') - 1] !== '0';
-  return entries.filter(isSpecial).map((entry) => {
-    const [mode, commit = '', stage] = entry.slice(0, entry.indexOf('\t')).split(' ');
-    return {
-      name: entry.slice(entry.indexOf('\t') + 1),
-      commit,
-      isSubmodule: mode === SUBMODULE_MODE,
-      isConflicted: stage !== '0',
-    };
-  });
+/** Parses an entry of `git ls-files --stage`: the mode, the content ID, the stage, a tab and the path. */
+function parseIndexEntry(entry: string): IndexEntry {
+  const tab = entry.indexOf('\t');
+  const [mode, commit = '', stage] = entry.slice(0, tab).split(' ');
+  return {
+    name: entry.slice(tab + 1),
+    commit,
+    isSubmodule: mode === SUBMODULE_MODE,
+    isConflicted: stage !== '0',
+  };
 }
+
+/** Lists the submodules and conflicts in a checkout's index. */
+async function listSubmodulesAndConflicts(folder: string): Promise<IndexEntry[]> {
+  const entries = await listGitPaths(folder, 'ls-files', '-z', '--stage');
+  // Parses only the entries that are needed, because there may be very many others.
+  const isSpecial = (entry: string) => {
+    const stage = entry[entry.indexOf('\t') - 1];
+    return entry.startsWith(SUBMODULE_MODE) || stage !== '0';
+  };
+  return entries.filter(isSpecial).map(parseIndexEntry);
+}
+
+const getSubmoduleFolder = (checkout: string, { name }: IndexEntry): string =>
+  join(checkout, decodeGitPath(name));
 
 /**
  * Adds a submodule to a worktree, as a linked worktree of the project folder's submodule. This needs no network, and
@@ -171,13 +180,12 @@ export async function addSubmodulesToWorktree(
   sourceCheckout: string,
   worktree: string,
 ): Promise<void> {
-  for (const { name, commit, isSubmodule } of await listSpecial(worktree)) {
-    if (!isSubmodule) continue;
-    const [from, to] = [
-      join(sourceCheckout, decodeGitPath(name)),
-      join(worktree, decodeGitPath(name)),
-    ];
-    if (await addSubmodule(from, to, commit)) await addSubmodulesToWorktree(from, to);
+  for (const entry of await listSubmodulesAndConflicts(worktree)) {
+    if (!entry.isSubmodule) continue;
+    const source = getSubmoduleFolder(sourceCheckout, entry);
+    const target = getSubmoduleFolder(worktree, entry);
+    const isAdded = await addSubmodule(source, target, entry.commit);
+    if (isAdded) await addSubmodulesToWorktree(source, target);
   }
 }
 
@@ -186,19 +194,17 @@ export async function repairSubmoduleLinks(
   sourceCheckout: string,
   worktree: string,
 ): Promise<void> {
-  for (const { name, isSubmodule } of await listSpecial(worktree)) {
-    const [from, to] = [
-      join(sourceCheckout, decodeGitPath(name)),
-      join(worktree, decodeGitPath(name)),
-    ];
-    if (!isSubmodule || !hasGitEntry(from) || !hasGitEntry(to)) continue;
-    await run('git', ['worktree', 'repair', to], from);
-    await repairSubmoduleLinks(from, to);
+  for (const entry of await listSubmodulesAndConflicts(worktree)) {
+    const source = getSubmoduleFolder(sourceCheckout, entry);
+    const target = getSubmoduleFolder(worktree, entry);
+    if (!entry.isSubmodule || !hasGitEntry(source) || !hasGitEntry(target)) continue;
+    await run('git', ['worktree', 'repair', target], source);
+    await repairSubmoduleLinks(source, target);
   }
 }
 
 /** Returns whether the submodule is at a commit that an earlier version of the project refers to. */
-async function hasBeenUsed(
+async function isAtFormerCommit(
   project: string,
   { name }: IndexEntry,
   folder: string,
@@ -211,13 +217,19 @@ async function hasBeenUsed(
  * Returns whether a submodule is only outdated, for example because `git pull` doesn't update submodules. This must not
  * count as a change of the user: a commit of it would revert the update.
  */
-async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
-  if ((await listGitPaths(folder, 'status', '--porcelain', '-z')).length > 0) return false;
-  const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
-  if (await ensureSubmoduleCommit(folder, entry.commit)) {
+async function isOnlyOutdated(
+  project: string,
+  entry: IndexEntry,
+  folder: string,
+): Promise<boolean> {
+  const changes = await listGitPaths(folder, 'status', '--porcelain', '-z');
+  if (changes.length > 0) return false;
+  const hasNewCommit = await ensureSubmoduleCommit(folder, entry.commit);
+  if (hasNewCommit) {
+    const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
     if (await succeeds(run('git', isAncestor, folder))) return true;
   }
-  return hasBeenUsed(project, entry, folder);
+  return isAtFormerCommit(project, entry, folder);
 }
 
 /** The uncommitted changes of a checkout. */
@@ -234,28 +246,36 @@ export interface UncommittedFiles {
  * Lists the files that an unfinished merge, rebase or similar operation has changed. They aren't copied to another
  * worktree, because it would get an incomplete part of other people's changes.
  */
-async function listUnfinished(source: string): Promise<Set<string>> {
+async function listFilesOfUnfinishedOperation(source: string): Promise<Set<string>> {
   const gitFolder = findGitFolder(source) ?? '';
-  const read = async (name: string) =>
-    ((await readFileIfPresent(join(gitFolder, name))) ?? '').split('\n').filter(Boolean);
-  const merged = await read('MERGE_HEAD');
-  const isRebasing = findUnfinishedOperation(source) === 'rebase';
-  const picked = [
-    ...(await read('CHERRY_PICK_HEAD')),
-    ...(await read('REVERT_HEAD')),
-    ...(isRebasing ? await read('REBASE_HEAD') : []),
+  const readCommits = async (name: string) => {
+    const text = await readFileIfPresent(join(gitFolder, name));
+    return (text ?? '').split('\n').filter(Boolean);
+  };
+  const mergedCommits = await readCommits('MERGE_HEAD');
+  const pickedCommits = [
+    ...(await readCommits('CHERRY_PICK_HEAD')),
+    ...(await readCommits('REVERT_HEAD')),
   ];
-  const names = ['--name-only', '--no-renames', '--no-relative', '-z'];
+  // Checks this first, because the file may be left over from an earlier rebase.
+  if (findUnfinishedOperation(source) === 'rebase') {
+    pickedCommits.push(...(await readCommits('REBASE_HEAD')));
+  }
+
+  const options = ['--name-only', '--no-renames', '--no-relative', '-z'];
+  const listMergedFiles = async (commit: string) => {
+    try {
+      return await listGitPaths(source, 'diff', ...options, `HEAD...${commit}`, '--');
+    } catch {
+      // If the histories are unrelated, lists all files of the other commit instead.
+      return listGitPaths(source, 'ls-tree', '-r', '--name-only', '-z', commit);
+    }
+  };
+  const listFilesOfCommit = (commit: string) =>
+    listGitPaths(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...options, commit);
   const lists = await Promise.all([
-    ...merged.map((commit) =>
-      listGitPaths(source, 'diff', ...names, `HEAD...${commit}`, '--').catch(() =>
-        // If the histories are unrelated, lists all files of the other commit instead.
-        listGitPaths(source, 'ls-tree', '-r', '--name-only', '-z', commit),
-      ),
-    ),
-    ...picked.map((commit) =>
-      listGitPaths(source, 'diff-tree', '--root', '-m', '-r', '--no-commit-id', ...names, commit),
-    ),
+    ...mergedCommits.map(listMergedFiles),
+    ...pickedCommits.map(listFilesOfCommit),
   ]);
   return new Set(lists.flat());
 }
@@ -271,19 +291,25 @@ const STATUS = [
   '--ignore-submodules=all',
 ];
 
-function* sortOpenFiles(
+function* classifyUncommittedFiles(
   status: string,
   unfinished: ReadonlySet<string>,
 ): PausableWork<Omit<UncommittedFiles, 'submodules'>> {
   const { headers, files } = yield* statusRecordsInPieces(status);
-  const [gone, toCopy, added]: [string[], string[], string[]] = [[], [], []];
-  const isGone = ({ codes }: StatusRecord) => codes === 'D.' || codes.endsWith('D');
-  for (const file of files) {
+  const gone: string[] = [];
+  const toCopy: string[] = [];
+  const added: string[] = [];
+  for (const { kind, codes, path } of files) {
     yield;
-    const { kind, codes, path } = file;
-    if (kind === 'changed' && !unfinished.has(path)) (isGone(file) ? gone : toCopy).push(path);
-    if (kind === 'untracked' && !path.endsWith('/')) toCopy.push(path);
-    if (kind === 'untracked' || codes.includes('A')) added.push(path);
+    const isUntracked = kind === 'untracked';
+    const isNestedRepository = isUntracked && path.endsWith('/');
+    const isDeleted = codes === 'D.' || codes.endsWith('D');
+    if (kind === 'changed' && !unfinished.has(path)) {
+      if (isDeleted) gone.push(path);
+      else toCopy.push(path);
+    }
+    if (isUntracked && !isNestedRepository) toCopy.push(path);
+    if (isUntracked || codes.includes('A')) added.push(path);
   }
   return { commit: headers.get('branch.oid') ?? '', gone, toCopy, added };
 }
@@ -294,14 +320,37 @@ function* sortOpenFiles(
  */
 export async function listUncommittedFiles(checkout: string): Promise<UncommittedFiles> {
   const [status, index, unfinished] = await Promise.all([
-    answerOf(checkout, ...STATUS),
-    listSpecial(checkout),
-    listUnfinished(checkout),
+    readGitOutput(checkout, ...STATUS),
+    listSubmodulesAndConflicts(checkout),
+    listFilesOfUnfinishedOperation(checkout),
   ]);
   return {
-    ...(await runWithPauses(sortOpenFiles(status, unfinished))),
+    ...(await runWithPauses(classifyUncommittedFiles(status, unfinished))),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
+}
+
+/** Adds a submodule to a new worktree, including its uncommitted changes. */
+async function copySubmodule(
+  sourceCheckout: string,
+  worktree: string,
+  entry: IndexEntry,
+): Promise<void> {
+  const source = getSubmoduleFolder(sourceCheckout, entry);
+  const target = getSubmoduleFolder(worktree, entry);
+  if (!hasGitEntry(source)) return;
+  if (await isOnlyOutdated(sourceCheckout, entry, source)) {
+    const isAdded = await addSubmodule(source, target, entry.commit);
+    if (isAdded) await addSubmodulesToWorktree(source, target);
+    return;
+  }
+  const changes = await listUncommittedFiles(source);
+  const isAdded = await addSubmodule(source, target, changes.commit);
+  if (!isAdded) return;
+  await copyUncommittedFiles(source, target, changes);
+  await recordCarriedChanges(source, target).catch((error) =>
+    console.warn(`The list of changes that were copied to ${target} could not be saved:`, error),
+  );
 }
 
 /**
@@ -318,21 +367,5 @@ export async function copyUncommittedFiles(
   await mapWithConcurrency(FILES_AT_ONCE, toCopy, (path) =>
     copyEntry(joinGitPath(sourceCheckout, path), joinGitPath(worktree, path)),
   );
-  for (const entry of submodules) {
-    const { name, commit } = entry;
-    const [from, to] = [
-      join(sourceCheckout, decodeGitPath(name)),
-      join(worktree, decodeGitPath(name)),
-    ];
-    if (hasGitEntry(from) && (await isOnlyBehind(sourceCheckout, entry, from))) {
-      if (await addSubmodule(from, to, commit)) await addSubmodulesToWorktree(from, to);
-    } else if (hasGitEntry(from)) {
-      const open = await listUncommittedFiles(from);
-      if (!(await addSubmodule(from, to, open.commit))) continue;
-      await copyUncommittedFiles(from, to, open);
-      await recordCarriedChanges(from, to).catch((error) =>
-        console.warn(`The list of changes that were copied to ${to} could not be saved:`, error),
-      );
-    }
-  }
+  for (const entry of submodules) await copySubmodule(sourceCheckout, worktree, entry);
 }

@@ -7,7 +7,7 @@ import type {
 } from '../../../contract/conversation-record';
 import type { PullRequestMetadata } from '../../../contract/pull-requests';
 
-const LARGEST_METADATA = 16 * 1024;
+const MAX_METADATA_BYTES = 16 * 1024;
 
 const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata) =>
   one.number === other.number && one.url === other.url;
@@ -21,36 +21,35 @@ export function rememberLeftCheckout({
 }: ConversationRecord): ConversationWorktrees | null {
   const { git, pull_request, worktrees } = metadata ?? {};
   if (!git || !pull_request) return null;
-  const { repo_root, resolved_project_path: path } = git;
+  const { repo_root, resolved_project_path: path, base_branch } = git;
   // Prefers the pull request's branch, because the user may have switched the project folder to another one since then.
   const branch = pull_request.branch ?? git.branch;
   const items = worktrees?.items ?? [];
   const isOfCheckout = (item: ConversationWorktreeItem) =>
     item.repo_root === repo_root && item.branch === branch;
-  const known = items.filter(isOfCheckout);
-  if (known.some((item) => item.path !== path && !item.pull_request)) {
-    throw new Error('The current checkout has ambiguous worktree history.');
+  const existingItems = items.filter(isOfCheckout);
+  if (existingItems.length === 0) {
+    const newItem: ConversationWorktreeItem = {
+      id: `wt_${randomBytes(12).toString('hex')}`,
+      path,
+      repo_root,
+      branch,
+      base_branch,
+      context: 'Previous PR checkout',
+      created_at: new Date().toISOString(),
+      pull_request,
+    };
+    return { selected_id: null, items: [...items, newItem] };
   }
-  if (
-    known.some((item) => item.pull_request && !isSamePullRequest(item.pull_request, pull_request))
-  ) {
-    throw new Error('The current checkout has conflicting PR history.');
-  }
-  if (known.length > 0) {
-    const updated = items.map((item) => (isOfCheckout(item) ? { ...item, pull_request } : item));
-    return { selected_id: null, items: updated };
-  }
-  const left: ConversationWorktreeItem = {
-    id: `wt_${randomBytes(12).toString('hex')}`,
-    path,
-    repo_root,
-    branch,
-    base_branch: git.base_branch,
-    context: 'Previous PR checkout',
-    created_at: new Date().toISOString(),
-    pull_request,
-  };
-  return { selected_id: null, items: [...items, left] };
+
+  const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
+  if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
+  const hasOtherPullRequest = existingItems.some(
+    (item) => item.pull_request && !isSamePullRequest(item.pull_request, pull_request),
+  );
+  if (hasOtherPullRequest) throw new Error('The current checkout has conflicting PR history.');
+  const updatedItems = items.map((item) => (isOfCheckout(item) ? { ...item, pull_request } : item));
+  return { selected_id: null, items: updatedItems };
 }
 
 /**
@@ -66,7 +65,7 @@ export function assertMetadataSize(
     const isPlain = character.charCodeAt(0) < 128;
     return sum + (isPlain ? 1 : 6 * character.length);
   }, 0);
-  if (size > LARGEST_METADATA) {
+  if (size > MAX_METADATA_BYTES) {
     throw new Error(
       'Conversation PR history exceeds the 16 KB metadata limit. No checkout was changed. Continue in a new chat.',
     );

@@ -28,13 +28,14 @@ const otherRepository = () => new Error('The checkout belongs to a different pro
 
 /** Lists the repository's checkouts with their real paths. Leaves out those whose folders no longer exist. */
 async function listCheckouts(folder: string): Promise<ListedWorktree[]> {
+  const listed = await listWorktrees(folder);
   const checkouts = await Promise.all(
-    (await listWorktrees(folder)).map(async (listed) => {
-      const path = await realpath(listed.path).catch(() => null);
-      return path ? [{ ...listed, path }] : [];
+    listed.map(async (checkout) => {
+      const path = await realpath(checkout.path).catch(() => null);
+      return path ? { ...checkout, path } : null;
     }),
   );
-  return checkouts.flat();
+  return checkouts.filter((checkout) => checkout !== null);
 }
 
 /** Returns the real paths of a checkout and its git folders. */
@@ -46,9 +47,22 @@ export const readCheckoutPaths = (folder: string) =>
  * fail there.
  */
 function findOwnerCheckout(path: string, checkouts: readonly ListedWorktree[]): string {
-  const beside = checkouts.find((listed) => getWorktreesFolder(listed.path) === dirname(path));
-  const [primary] = checkouts;
-  return beside?.path ?? (primary && !primary.isBare ? primary.path : path);
+  const owner = checkouts.find((checkout) => getWorktreesFolder(checkout.path) === dirname(path));
+  if (owner) return owner.path;
+  const [mainCheckout] = checkouts;
+  return mainCheckout && !mainCheckout.isBare ? mainCheckout.path : path;
+}
+
+async function resolveCheckoutFolder(path: string, relativeTo: string): Promise<string> {
+  try {
+    return await realpath(resolve(relativeTo, path));
+  } catch {
+    if (!isChatWorktree(path)) throw otherRepository();
+    throw new HostOperationError(
+      HostActionErrorCode.INVALID_PATH,
+      `Directory does not exist: ${path}`,
+    );
+  }
 }
 
 /**
@@ -60,38 +74,28 @@ export async function findCheckout(
   path: string,
   relativeTo = repositoryFolder,
 ): Promise<Checkout> {
-  const [folder, target] = await Promise.all([
-    realpath(repositoryFolder),
-    realpath(resolve(relativeTo, path)).catch(() => {
-      if (!isChatWorktree(path)) throw otherRepository();
-      throw new HostOperationError(
-        HostActionErrorCode.INVALID_PATH,
-        `Directory does not exist: ${path}`,
-      );
-    }),
-  ]);
-  const [checkouts, ofFolder, ofTarget] = await Promise.all([
+  const folder = await realpath(repositoryFolder);
+  const target = await resolveCheckoutFolder(path, relativeTo);
+  const [checkouts, foldersOfRepository] = await Promise.all([
     listCheckouts(folder),
     readCheckoutPaths(folder),
-    folder === target ? null : readCheckoutPaths(target).catch(returnOnGitError(null)),
   ]);
-  const pathsOfCheckout = folder === target ? ofFolder : ofTarget;
-  const [primary, ...linked] = checkouts;
+  const foldersOfTarget =
+    folder === target
+      ? foldersOfRepository
+      : await readCheckoutPaths(target).catch(returnOnGitError(null));
   const isInside = checkouts.some((checkout) => isPathInsideRoot(checkout.path, target));
-  if (!primary || !pathsOfCheckout || !isInside || pathsOfCheckout.common !== ofFolder.common)
-    throw otherRepository();
-  const checkout = checkouts.find((listed) => listed.path === pathsOfCheckout.topLevel);
+  if (!isInside || foldersOfTarget?.common !== foldersOfRepository.common) throw otherRepository();
+
+  const checkout = checkouts.find((listed) => listed.path === foldersOfTarget.topLevel);
   if (!checkout) throw new Error('The path is not a worktree registered by Git.');
-  if (
-    !(await belongsToCheckout(
-      pathsOfCheckout,
-      linked.map((listed) => listed.path),
-    ))
-  ) {
+  const [mainCheckout, ...linkedWorktrees] = checkouts;
+  const linkedPaths = linkedWorktrees.map((listed) => listed.path);
+  if (!(await belongsToCheckout(foldersOfTarget, linkedPaths))) {
     throw new Error('Git directory does not belong to this checkout.');
   }
   return {
-    mode: checkout === primary ? 'local' : 'worktree',
+    mode: checkout === mainCheckout ? 'local' : 'worktree',
     repoRoot: findOwnerCheckout(checkout.path, checkouts),
     path: checkout.path,
     branch: checkout.branch ?? 'HEAD',

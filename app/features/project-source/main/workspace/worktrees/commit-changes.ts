@@ -19,30 +19,35 @@ export interface CommitChange {
  */
 const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H'];
 
+/**
+ * Parses git's description of a changed file: a colon for each parent of the commit, the modes of all versions, their
+ * content IDs, and the kinds of change. Among both the modes and the IDs, the commit's own version comes last.
+ */
+function parseChange(description: string): Omit<CommitChange, 'commit' | 'name'> {
+  const parentCount = description.lastIndexOf(':') + 1;
+  const versionCount = parentCount + 1;
+  const parts = description.split(' ');
+  const mode = parts[versionCount - 1];
+  const content = parts[2 * versionCount - 1] ?? '';
+  const kinds = parts.at(-1) ?? '';
+  return { version: `${mode} ${content}`, content, isNew: /^A+$/.test(kinds) };
+}
+
 function* parseChanges(fields: readonly string[]): PausableWork<CommitChange[]> {
   const changes: CommitChange[] = [];
   let commit = '';
-  for (let fieldIndex = 0; fieldIndex < fields.length; fieldIndex += 1) {
+  let description = '';
+  for (const field of fields) {
     yield;
-    // Removes the line break between a commit's ID and its first change.
-    const field = (fields[fieldIndex] ?? '').trimStart();
-    if (!field.startsWith(':')) {
-      commit = field;
+    if (description) {
+      changes.push({ commit, name: field, ...parseChange(description) });
+      description = '';
       continue;
     }
-    // The field starts with a colon for each parent, followed by the modes and then the content IDs of all versions. In
-    // both groups, the commit's own version comes last.
-    const parents = field.lastIndexOf(':') + 1;
-    const parts = field.split(' ');
-    const content = parts[2 * parents + 1] ?? '';
-    fieldIndex += 1;
-    changes.push({
-      commit,
-      name: fields[fieldIndex] ?? '',
-      version: `${parts[parents]} ${content}`,
-      content,
-      isNew: /^A+$/.test(parts.at(-1) ?? ''),
-    });
+    // Removes the line break between a commit's ID and its first change.
+    const text = field.trimStart();
+    if (text.startsWith(':')) description = text;
+    else commit = text;
   }
   return changes;
 }

@@ -19,14 +19,15 @@ function* readState(
 ): PausableWork<string | null> {
   const hash = createHash('sha256').update(`${folder}\0${commit}\0`);
   for (const name of names) {
-    const fileStatus = readFileStatusSync(joinGitPath(folder, name));
-    if (fileStatus && (gone?.has(name) || !(fileStatus.isFile() || fileStatus.isSymbolicLink())))
-      return null;
-    const times =
-      fileStatus &&
-      `${fileStatus.ino}:${fileStatus.size}:${fileStatus.mtimeNs}:${fileStatus.ctimeNs}`;
-    hash.update(`${name}\0${times}\0`);
     yield undefined;
+    const status = readFileStatusSync(joinGitPath(folder, name));
+    if (!status) {
+      hash.update(`${name}\0missing\0`);
+      continue;
+    }
+    const isFile = status.isFile() || status.isSymbolicLink();
+    if (!isFile || gone?.has(name)) return null;
+    hash.update(`${name}\0${status.ino}:${status.size}:${status.mtimeNs}:${status.ctimeNs}\0`);
   }
   return hash.digest('hex');
 }

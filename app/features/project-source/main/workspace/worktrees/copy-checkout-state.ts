@@ -25,8 +25,8 @@ import {
   type UncommittedFiles,
 } from './carry-changes';
 
-const MOST_BEGINNINGS = 20;
-const PATIENCE_MS = 60_000;
+const MAX_ATTEMPTS = 20;
+const LOCK_TIMEOUT_MS = 60_000;
 const PAUSE_MS = 100;
 
 /** The commit and the branch that are checked out. */
@@ -38,10 +38,12 @@ export interface CheckoutHead {
 }
 
 export async function readHead(folder: string): Promise<CheckoutHead> {
-  const written = await readCurrentBranch(folder);
-  if (written) return { commit: written.commit, branch: getBranchName(written.ref) };
-  const read = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
-  const [commit, ref] = (await run('git', read, folder).catch(returnOnGitError(''))).split('\n');
+  const currentBranch = await readCurrentBranch(folder);
+  if (currentBranch)
+    return { commit: currentBranch.commit, branch: getBranchName(currentBranch.ref) };
+  const command = ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD'];
+  const output = await run('git', command, folder).catch(returnOnGitError(''));
+  const [commit, ref] = output.split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : getBranchName(ref) };
   // There is no commit yet, or another ref is also called HEAD.
   return { commit: commit || null, branch: await readCheckedOutBranch(folder) };
@@ -54,21 +56,27 @@ export async function findBisectedCommit(folder: string): Promise<string | null>
   return branch ? null : commit;
 }
 
-/** Returns a text that changes whenever git writes the index file. */
-const readIndexVersion = (index: string): Promise<string> =>
-  stat(index, { bigint: true }).then(
-    ({ ino, mtimeNs, size }) => `${ino} ${mtimeNs} ${size}`,
-    () => '',
-  );
+/** Returns a text that changes whenever git writes the checkout's index file. */
+async function readIndexVersion(checkout: string): Promise<string> {
+  const gitFolder = findGitFolder(checkout) ?? checkout;
+  try {
+    const { ino, mtimeNs, size } = await stat(join(gitFolder, 'index'), { bigint: true });
+    return `${ino} ${mtimeNs} ${size}`;
+  } catch {
+    return '';
+  }
+}
 
 /** Waits until no git process is changing the checkout. Throws after a minute. */
 export async function waitForIndexLock(folder: string): Promise<void> {
   const lock = getIndexLockPath(folder);
-  const until = Date.now() + PATIENCE_MS;
-  for (; !(await removeStaleLock(lock)); await sleep(PAUSE_MS)) {
-    if (Date.now() < until) continue;
-    const who = await describeGitLockHolder(lock, folder);
-    throw new Error(`${who} is still changing the project. Wait for it to stop, then retry.`);
+  const deadline = Date.now() + LOCK_TIMEOUT_MS;
+  while (!(await removeStaleLock(lock))) {
+    if (Date.now() >= deadline) {
+      const program = await describeGitLockHolder(lock, folder);
+      throw new Error(`${program} is still changing the project. Wait for it to stop, then retry.`);
+    }
+    await sleep(PAUSE_MS);
   }
 }
 
@@ -88,7 +96,6 @@ export interface CheckoutState {
 }
 
 const listings = new SharedRequests<UncommittedFiles>();
-const indexOf = (source: string) => join(findGitFolder(source) ?? source, 'index');
 
 /**
  * Starts to read the state of a checkout, before the new worktree exists. Chats that start at the same time share the
@@ -96,12 +103,46 @@ const indexOf = (source: string) => join(findGitFolder(source) ?? source, 'index
  */
 export async function readCheckoutState(checkout: string): Promise<CheckoutState> {
   await waitForIndexLock(checkout);
-  const version = await readIndexVersion(indexOf(checkout));
+  const version = await readIndexVersion(checkout);
   const head = await readHead(checkout);
-  const open = listings.ask(checkout, () => listUncommittedFiles(checkout));
+  const uncommittedFiles = listings.ask(checkout, () => listUncommittedFiles(checkout));
   // Prevents an unhandled rejection. Callers that await the list still get the error.
-  open.catch(() => {});
-  return { version, head, open };
+  uncommittedFiles.catch(() => {});
+  return { version, head, open: uncommittedFiles };
+}
+
+/** Returns whether git hasn't changed a checkout since its state was read. */
+async function isUnchanged(checkout: string, { version, head }: CheckoutState): Promise<boolean> {
+  await waitForIndexLock(checkout);
+  const { commit, branch } = await readHead(checkout);
+  if (commit !== head.commit || branch !== head.branch) return false;
+  return (await readIndexVersion(checkout)) === version;
+}
+
+/**
+ * Records which changes in a new worktree are the user's own. A failure is only logged, because the chat can work
+ * without this.
+ */
+async function recordCopiedChanges(
+  source: string,
+  worktree: string,
+  { gone, toCopy, added, submodules }: UncommittedFiles,
+  pendingFiles: { commit: string; whenThere: Promise<void> },
+): Promise<void> {
+  const changes = {
+    files: [...new Set([...gone, ...toCopy])],
+    added,
+    submodules: submodules.map(({ name }) => name),
+  };
+  if (changes.files.length === 0 && changes.submodules.length === 0) return;
+  try {
+    if (isChatWorktree(source)) await copyChatRecords(source, worktree);
+    else {
+      await saveCarriedChanges(source, worktree, changes, { ...pendingFiles, gone: new Set(gone) });
+    }
+  } catch (error) {
+    console.warn(`The list of changes that were copied to ${worktree} could not be saved:`, error);
+  }
 }
 
 /** Copies the state of a checkout to a worktree. Returns the error if the uncommitted changes could not be copied. */
@@ -110,36 +151,20 @@ async function copyState(
   worktree: string,
   { head: { commit }, open }: CheckoutState,
 ): Promise<Error | undefined> {
-  const checkout = commit ? checkOutFiles(worktree, commit) : undefined;
-  const takeAlong = async () => {
+  const checkout: Promise<unknown> = commit ? checkOutFiles(worktree, commit) : Promise.resolve();
+  const copyChanges = async () => {
     const files = await open;
-    const whenThere = Promise.resolve(checkout).then(() =>
-      copyUncommittedFiles(source, worktree, files),
-    );
-    const names = [...new Set([...files.gone, ...files.toCopy])];
-    const submodules = files.submodules.map(({ name }) => name);
-    const carried = { files: names, added: files.added, submodules };
-    if (!commit || names.length + submodules.length === 0) return whenThere;
-    // Records which changes are the user's own. A failure is only logged, because the chat can work without this.
-    const note = isChatWorktree(source)
-      ? copyChatRecords(source, worktree)
-      : saveCarriedChanges(source, worktree, carried, {
-          commit,
-          whenThere,
-          gone: new Set(files.gone),
-        });
-    const noted = note.catch((error) =>
-      console.warn(
-        `The list of changes that were copied to ${worktree} could not be saved:`,
-        error,
-      ),
-    );
-    await Promise.all([whenThere, noted]);
+    const copy = checkout.then(() => copyUncommittedFiles(source, worktree, files));
+    const pendingFiles = commit && { commit, whenThere: copy };
+    await Promise.all([
+      copy,
+      pendingFiles && recordCopiedChanges(source, worktree, files, pendingFiles),
+    ]);
   };
   // Checks out the commit and reads the uncommitted changes at the same time, because both take long in a large
   // project.
   const [failure] = await Promise.all([
-    takeAlong().then(
+    copyChanges().then(
       () => undefined,
       (error: Error) => error,
     ),
@@ -158,22 +183,17 @@ export async function copyCheckoutState(
   worktree: string,
   initialState = readCheckoutState(sourceCheckout),
 ): Promise<CheckoutHead> {
-  for (let count = 1; count <= MOST_BEGINNINGS; count += 1) {
-    if (count > 1) await clear(worktree);
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+    const isFirstAttempt = attempt === 1;
+    if (!isFirstAttempt) await clear(worktree);
     // Deletes notes about an earlier worktree with the same path.
     await deleteChatRecords(worktree);
-    const beginning = await (count > 1 ? readCheckoutState(sourceCheckout) : initialState);
-    const { version, head } = beginning;
-    const failure = await copyState(sourceCheckout, worktree, beginning);
-    await waitForIndexLock(sourceCheckout);
-    const current = await readHead(sourceCheckout);
-    const hasStayed =
-      current.commit === head.commit &&
-      current.branch === head.branch &&
-      (await readIndexVersion(indexOf(sourceCheckout))) === version;
-    if (!hasStayed) continue;
-    if (failure) throw failure;
-    return head;
+    const state = await (isFirstAttempt ? initialState : readCheckoutState(sourceCheckout));
+    const failure = await copyState(sourceCheckout, worktree, state);
+    if (await isUnchanged(sourceCheckout, state)) {
+      if (failure) throw failure;
+      return state.head;
+    }
   }
   throw new Error('Git keeps changing the project. Wait for it to stop, then retry.');
 }

@@ -39,7 +39,7 @@ import {
   validateRegisteredProject,
 } from '../validate-project';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
-import { addSubmodulesToWorktree, checkOutFiles, runAsCheckout } from './carry-changes';
+import { addSubmodulesToWorktree, checkOutFiles, runWithSharedCores } from './carry-changes';
 import { readCheckoutPaths } from './checkout';
 import { runPostCheckoutHook } from './checkout-hook';
 import {
@@ -68,7 +68,7 @@ export interface WorktreeServices {
   /** Without this function, a worktree stays registered even if its creation was undone. */
   unregisterProjectRoot?: (path: string) => Promise<unknown>;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Shows a message to the user that isn't a response to one of his requests. */
+  /** Shows a message to the user, although the window hasn't requested anything. */
   tellUser?: (message: string) => void;
   pickIndex?: PickIndex;
 }
@@ -108,111 +108,133 @@ type AdmissionFailure = Extract<ProjectAdmission, { success: false }>;
 type Git = (...args: string[]) => Promise<string>;
 
 /** Records what has been created so far, so that it can be removed after a failure. */
-interface Made {
+interface CreatedParts {
   path: string;
   branch: string;
-  hasMadeWorktree: boolean;
-  hasMadeBranch: boolean;
+  hasCreatedWorktree: boolean;
+  hasCreatedBranch: boolean;
   hasRegistered: boolean;
+}
+
+async function deleteBranchIfPresent(git: Git, branch: string): Promise<void> {
+  const ref = `refs/heads/${branch}`;
+  const existingRef = await git('for-each-ref', '--format=%(refname)', ref);
+  if (existingRef === ref) await git('branch', '-D', branch);
 }
 
 async function undo(
   git: Git,
-  { path, branch, hasMadeWorktree, hasMadeBranch, hasRegistered }: Made,
+  { path, branch, hasCreatedWorktree, hasCreatedBranch, hasRegistered }: CreatedParts,
   { unregisterProjectRoot }: WorktreeServices,
 ): Promise<void> {
-  const notes: string[] = [];
-  const step = async (name: string, operation: () => Promise<unknown>) => {
+  const failures: string[] = [];
+  /** Runs one of the steps. Returns whether it succeeded. */
+  const runStep = async (name: string, operation: () => Promise<unknown>) => {
     try {
       await operation();
       return true;
     } catch (error) {
-      notes.push(`${name}: ${messageOf(error)}`);
+      failures.push(`${name}: ${messageOf(error)}`);
       return false;
     }
   };
   if (hasRegistered && unregisterProjectRoot) {
-    await step('registration', () => unregisterProjectRoot(path));
+    await runStep('registration', () => unregisterProjectRoot(path));
   }
   const isGone =
-    !hasMadeWorktree || (await step('worktree', () => git('worktree', 'remove', '--force', path)));
-  if (hasMadeBranch && isGone) {
-    await step('notes', () => deleteChatRecords(path));
-    await step('branch', async () => {
-      const ref = `refs/heads/${branch}`;
-      const existingRef = await git('for-each-ref', '--format=%(refname)', ref);
-      if (existingRef === ref) await git('branch', '-D', branch);
-    });
+    !hasCreatedWorktree ||
+    (await runStep('worktree', () => git('worktree', 'remove', '--force', path)));
+  if (hasCreatedBranch && isGone) {
+    await runStep('notes', () => deleteChatRecords(path));
+    await runStep('branch', () => deleteBranchIfPresent(git, branch));
   }
-  if (notes.length > 0) throw new Error(`Worktree rollback was incomplete (${notes.join('; ')})`);
+  if (failures.length > 0) {
+    throw new Error(`Worktree rollback was incomplete (${failures.join('; ')})`);
+  }
+}
+
+/** Returns whether a branch exists and has no commits of its own. Only such a branch may be deleted again. */
+async function isEmptyBranch(git: Git, branch: string, startPoint: string): Promise<boolean> {
+  const readCommit = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
+  try {
+    const commit = await readCommit(`refs/heads/${branch}`);
+    return commit === (await readCommit(startPoint));
+  } catch {
+    return false;
+  }
 }
 
 async function addWithNewBranch(
   folder: string,
   git: Git,
-  made: Made,
+  made: CreatedParts,
   startPoint: string,
   pickIndex?: PickIndex,
 ): Promise<void> {
-  const drawn = new Set<string>();
+  const triedBranches = new Set<string>();
   for (let attempt = 0; attempt < MAX_WORKTREE_BRANCH_GENERATION_ATTEMPTS; attempt += 1) {
     const branch = buildRandomWorktreeBranchName(pickIndex);
-    if (drawn.has(branch)) continue;
-    drawn.add(branch);
+    if (triedBranches.has(branch)) continue;
+    triedBranches.add(branch);
     const path = uniqueWorktreePath(folder, branch);
-    Object.assign(made, { branch, path });
+    made.branch = branch;
+    made.path = path;
     // Doesn't set an upstream, because a later push must not go to the branch from which this one starts.
     const options = ['--no-checkout', '--no-track', '-b', branch];
     try {
       await git('worktree', 'add', ...options, path, startPoint);
-      Object.assign(made, { hasMadeWorktree: true, hasMadeBranch: true });
+      made.hasCreatedWorktree = true;
+      made.hasCreatedBranch = true;
       return;
     } catch (error) {
       const message = messageOf(error);
-      if (/branch.*already exists|already registered worktree/is.test(message)) continue;
-      const [, taken] = IS_NAMED_LIKE_A_FOLDER.exec(message) ?? [];
-      if (taken) {
+      const isNameTaken = /branch.*already exists|already registered worktree/is.test(message);
+      if (isNameTaken) continue;
+      const blockingBranch = IS_NAMED_LIKE_A_FOLDER.exec(message)?.[1];
+      if (blockingBranch) {
         throw new Error(
-          `Your branch ${taken} prevents Vostrel from creating the chat’s branch ${branch}. Rename yours with git branch -m ${taken} NEW-NAME, then try again.`,
+          `Your branch ${blockingBranch} prevents Vostrel from creating the chat’s branch ${branch}. Rename your branch with git branch -m ${blockingBranch} NEW-NAME, then try again.`,
         );
       }
-      // The new branch may only be deleted again if it has no commits of its own.
-      const read = (name: string) => git('rev-parse', '--verify', '--quiet', `${name}^{commit}`);
-      made.hasMadeBranch = await Promise.all([`refs/heads/${branch}`, startPoint].map(read)).then(
-        ([tip, start]) => tip === start,
-        () => false,
-      );
-      made.hasMadeWorktree = existsSync(path);
+      made.hasCreatedBranch = await isEmptyBranch(git, branch, startPoint);
+      made.hasCreatedWorktree = existsSync(path);
       throw error;
     }
   }
   throw new Error('Failed to create a unique Vostrel worktree branch after multiple attempts.');
 }
 
-async function addForBranch(folder: string, git: Git, made: Made, branch: string): Promise<void> {
-  const lost = (await listWorktrees(folder)).find((listed) => listed.branch === branch);
+/** Adds a worktree for an existing branch. If the branch has a worktree whose folder is missing, replaces that. */
+async function addForBranch(
+  folder: string,
+  git: Git,
+  made: CreatedParts,
+  branch: string,
+): Promise<void> {
+  const worktrees = await listWorktrees(folder);
+  const previous = worktrees.find((listed) => listed.branch === branch);
   made.branch = branch;
   made.path = uniqueWorktreePath(folder, branch);
-  if (lost && findCheckoutProblem(lost.path, true)) {
-    await moveChatRecords(lost.path, made.path);
-    await pruneLostWorktree(folder, lost.path);
+  if (previous && findCheckoutProblem(previous.path, true)) {
+    await moveChatRecords(previous.path, made.path);
+    await pruneLostWorktree(folder, previous.path);
   }
   try {
     await git('worktree', 'add', '--no-checkout', made.path, branch);
   } finally {
-    made.hasMadeWorktree = existsSync(made.path);
+    made.hasCreatedWorktree = existsSync(made.path);
   }
 }
 
-interface Original {
+interface MainCheckout {
   folders: Awaited<ReturnType<typeof readCheckoutPaths>>;
   hooks: ProjectHooks;
 }
 
-const originals = new SharedRequests<Original>();
+const originals = new SharedRequests<MainCheckout>();
 
 /** Reads the properties of the project's main checkout. Chats that start at the same time share the result. */
-const readOriginal = (folder: string): Promise<Original> =>
+const readMainCheckout = (folder: string): Promise<MainCheckout> =>
   originals.ask(folder, async () => {
     const [folders, hooks] = await Promise.all([
       readCheckoutPaths(folder),
@@ -227,8 +249,8 @@ const readOriginal = (folder: string): Promise<Original> =>
  */
 async function verifyWorktree(
   folder: string,
-  original: Original['folders'],
-  { path, branch }: Made,
+  original: MainCheckout['folders'],
+  { path, branch }: CreatedParts,
 ) {
   if (!isSameFolder(original.topLevel, folder) || !hasGitEntry(folder)) {
     throw new Error('Original repository top-level path changed during worktree creation.');
@@ -248,13 +270,15 @@ async function verifyWorktree(
  * Returns whether the user has checked out the branch in the project folder. Git doesn't allow a second checkout of the
  * same branch.
  */
-const isCheckedOutByUser = async (folder: string, branch: string): Promise<boolean> =>
-  (await listWorktrees(folder)).some(
+async function isCheckedOutByUser(folder: string, branch: string): Promise<boolean> {
+  const worktrees = await listWorktrees(folder);
+  return worktrees.some(
     (listed) =>
       listed.branch === branch &&
       !findCheckoutProblem(listed.path, true) &&
       !isChatWorktree(listed.path),
   );
+}
 
 /**
  * Returns the ref from which to create a deleted branch again. Usually this is its base branch, but that may have been
@@ -264,8 +288,9 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
   const hasCommit = (ref: string) =>
     hasGitCommandSucceeded(run('git', ['rev-parse', '--verify', `${ref}^{commit}`], folder));
   for (const branch of [baseBranch, await detectDefaultBranch(folder)]) {
-    const start = branch && (await resolveBranchStartPoint(folder, branch));
-    if (start && (await hasCommit(start))) return start;
+    if (!branch) continue;
+    const start = await resolveBranchStartPoint(folder, branch);
+    if (await hasCommit(start)) return start;
   }
   return 'HEAD';
 }
@@ -274,23 +299,31 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
  * Creates the folder for a project's worktrees. If this folder is inside another repository, makes that repository
  * ignore it.
  */
-async function makeContainer(folder: string): Promise<void> {
+async function createWorktreesFolder(folder: string): Promise<void> {
   const container = getWorktreesFolder(folder);
   // Users who can't read the project must not be able to read its worktrees either.
   const { mode } = await stat(folder);
   await makeFolder(container, mode & 0o777).catch((error) => {
     if (reportsFullLocalDisk(messageOf(error))) throw error;
     throw new Error(
-      `Vostrel can't create the folder ${container}, which chats need. Create it yourself, then try again.`,
+      `Vostrel can't create the folder ${container} for the files of chats. Create this folder yourself, then try again.`,
     );
   });
   const around = getCheckoutRoot(dirname(container));
   if (!hasGitEntry(around)) return;
   const rule = `${createIgnoreRule(toGitPath(relative(around, container)))}/`;
-  // Only logs a failure, because the worktrees can be used anyway.
+  // Only logs a failure, because a missing ignore rule doesn't affect the worktrees.
   await addLocalIgnoreRules(around, [rule]).catch((error) =>
     console.warn('[worktrees]', messageOf(error)),
   );
+}
+
+async function ensureFirstCommit(folder: string): Promise<void> {
+  // The project's first backup may be about to create the main branch with a commit. Waits only for this, and not until
+  // the backup releases the lock.
+  await waitForMainBranchSetup(folder);
+  const { commit } = await readHead(folder);
+  if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
 }
 
 /**
@@ -300,44 +333,41 @@ async function makeContainer(folder: string): Promise<void> {
 async function addWorktree(
   folder: string,
   git: Git,
-  made: Made,
+  made: CreatedParts,
   request: WorktreeRequest,
   pickIndex?: PickIndex,
 ) {
-  const { baseBranch, startPoint, carryFrom, requestedBranch = '', createBranch } = request;
-  const lost = createBranch ? null : await validateBranchName(folder, requestedBranch);
-  const ref = `refs/heads/${lost}`;
-  const isThere = lost && (await hasGitCommandSucceeded(git('show-ref', '--verify', ref)));
-  const isWithUser = isThere && (await isCheckedOutByUser(folder, lost));
+  const { baseBranch, carryFrom, noCopy, requestedBranch = '', createBranch } = request;
+  const lostBranch = createBranch ? null : await validateBranchName(folder, requestedBranch);
+  const lostRef = `refs/heads/${lostBranch}`;
+  const hasLostRef =
+    lostBranch !== null && (await hasGitCommandSucceeded(git('show-ref', '--verify', lostRef)));
+  const canReuseBranch = hasLostRef && !(await isCheckedOutByUser(folder, lostBranch));
+
   const sourceHead = await readHead(carryFrom ?? folder);
-  if (!sourceHead.commit) {
-    // Waits for the project's first backup, which creates the main branch early on, but holds the lock for a while
-    // longer.
-    await waitForMainBranchSetup(folder);
-    const { commit } = await readHead(folder);
-    if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
-  }
+  if (!sourceHead.commit) await ensureFirstCommit(folder);
   const head = sourceHead.commit ? sourceHead : await readHead(folder);
-  const findStart = async () => {
-    if (startPoint) return startPoint;
-    if (isWithUser) return ref;
-    if (lost) return findNewStart(folder, baseBranch);
-    const isAtBase = baseBranch && !carryFrom && sourceHead.commit;
-    return (isAtBase ? await resolveBranchStartPoint(folder, baseBranch) : head.commit) ?? 'HEAD';
-  };
   // Starts to read the state before the repository is locked, because the wait for the lock may take a while.
-  const state = carryFrom && !request.noCopy ? readCheckoutState(carryFrom) : undefined;
-  state?.catch(() => {});
-  const getsItsBranch = isThere && !isWithUser;
-  const start = getsItsBranch ? ref : await findStart();
+  const sourceState = carryFrom && !noCopy ? readCheckoutState(carryFrom) : undefined;
+  sourceState?.catch(() => {});
+
+  const findStart = async () => {
+    if (request.startPoint) return request.startPoint;
+    if (hasLostRef) return lostRef;
+    if (lostBranch) return findNewStart(folder, baseBranch);
+    const startsAtBase = baseBranch && !carryFrom && sourceHead.commit;
+    if (startsAtBase) return resolveBranchStartPoint(folder, baseBranch);
+    return head.commit ?? 'HEAD';
+  };
+  const start = await findStart();
   const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
-  await makeContainer(folder);
+  await createWorktreesFolder(folder);
   await withProjectGitLock(common, () =>
-    getsItsBranch
-      ? addForBranch(folder, git, made, lost)
+    canReuseBranch
+      ? addForBranch(folder, git, made, lostBranch)
       : addWithNewBranch(folder, git, made, start, pickIndex),
   );
-  return { begunAt: head.branch, state };
+  return { begunAt: head.branch, state: sourceState };
 }
 
 /** Copies the files to a worktree. Returns the commit and the branch from which they come. */
@@ -357,7 +387,7 @@ async function fillWorktree(
 /**
  * Stores the base of a branch in the repository's settings. Only logs a failure, because the chat can work without it.
  */
-async function noteBase(folder: string, branch: string, base: string): Promise<void> {
+async function storeBase(folder: string, branch: string, base: string): Promise<void> {
   try {
     const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
     await withProjectGitLock(common, () => storeBranchBase(folder, branch, base));
@@ -369,34 +399,59 @@ async function noteBase(folder: string, branch: string, base: string): Promise<v
 async function addWithFiles(
   folder: string,
   git: Git,
-  made: Made,
+  made: CreatedParts,
   request: WorktreeRequest,
   { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
 ) {
-  const reading = readOriginal(folder);
-  // Prevents an unhandled rejection. The error is thrown where the promise is awaited, because the worktree can be
-  // removed there.
-  reading.catch(() => {});
+  const { folders, hooks } = await readMainCheckout(folder);
   const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || begunAt;
-  // Stores the base while the files are copied. Chats that start at the same time have to wait for each other to do
-  // this.
-  const noting = base ? noteBase(folder, made.branch, base) : undefined;
+  // Stores the base while the files are copied, because this may have to wait for other chats that start at the same
+  // time.
+  const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
   try {
-    const { folders, hooks } = await reading;
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
     // Deletes notes about an earlier worktree with the same path.
-    if (made.hasMadeBranch) await deleteChatRecords(made.path);
+    if (made.hasCreatedBranch) await deleteChatRecords(made.path);
     await flushWorktreeLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
-    if (made.hasMadeBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
+    if (made.hasCreatedBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
-    await noting;
+    // Waits even after a failure, because the branch must not be deleted in the meantime.
+    await storingBase;
   }
+}
+
+/** Finishes everything that must be done in the project's repository before a worktree is created. */
+async function prepareRepository(
+  folder: string,
+  { ensureStarterBaseline, tellUser }: WorktreeServices,
+): Promise<void> {
+  if (ensureStarterBaseline && (await isStarterCommitMissing(folder))) {
+    await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
+  }
+  await waitForMainBranchSetup(folder);
+  await correctIgnoreCaseSetting(folder);
+  await applyPendingUpdates(folder, (message) => tellUser?.(message));
+}
+
+/** Removes everything that was created before the error. Then throws the error that the user should see. */
+async function rollBackAndThrow(error: unknown, rollback: () => Promise<void>): Promise<never> {
+  const isDiskFull = reportsFullLocalDisk(messageOf(error));
+  try {
+    await rollback();
+  } catch (failure) {
+    if (!isDiskFull) {
+      throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
+    }
+    // Keeps the branch, because git needs free space to delete it.
+    console.warn('[worktrees]', messageOf(failure));
+  }
+  throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;
 }
 
 /**
@@ -407,37 +462,39 @@ export async function createOrRepairWorktree(
   request: WorktreeRequest,
   services: WorktreeServices,
 ): Promise<WorktreeCreation | AdmissionFailure> {
-  const { isProjectRootRegistered, ensureStarterBaseline } = services;
-  const project = validateRegisteredProject(request.originalProjectPath, isProjectRootRegistered);
+  const project = validateRegisteredProject(
+    request.originalProjectPath,
+    services.isProjectRootRegistered,
+  );
   if (!project.success) return project;
   const folder = project.resolved;
   const git: Git = (...args) => run('git', args, folder);
-  if (ensureStarterBaseline && (await isStarterCommitMissing(folder))) {
-    await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
-  }
-  await waitForMainBranchSetup(folder);
-  await correctIgnoreCaseSetting(folder);
-  await applyPendingUpdates(folder, (message) => services.tellUser?.(message));
+  await prepareRepository(folder, services);
   if (request.baseBranch) await validateBranchName(folder, request.baseBranch, 'Base branch');
 
-  const made: Made = {
+  const made: CreatedParts = {
     path: '',
     branch: '',
-    hasMadeWorktree: false,
-    hasMadeBranch: false,
+    hasCreatedWorktree: false,
+    hasCreatedBranch: false,
     hasRegistered: false,
   };
   const rollback = () => undo(git, made, services);
   try {
-    const { base, repoRoot, hooks, head } = await runAsCheckout(() =>
+    const { base, repoRoot, hooks, head } = await runWithSharedCores(() =>
       addWithFiles(folder, git, made, request, services),
     );
     const { path, branch } = made;
     await copyIgnoredHooks(folder, path, hooks);
     if (hooks.mayFollowCheckout) await runPostCheckoutHook(path, head.commit);
     const baseBranch =
-      request.baseBranch || (head.branch ?? base) || (await detectDefaultBranch(folder));
-    if (baseBranch && baseBranch !== base) await noteBase(folder, branch, baseBranch);
+      request.baseBranch || head.branch || base || (await detectDefaultBranch(folder));
+    if (baseBranch && baseBranch !== base) await storeBase(folder, branch, baseBranch);
+    if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
+      services.tellUser?.(
+        `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset there, then start another chat.`,
+      );
+    }
     const context: GitContext = {
       mode: 'worktree',
       originalProjectPath: folder,
@@ -448,20 +505,9 @@ export async function createOrRepairWorktree(
       repoRoot,
       headSha: head.commit,
     };
-    if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
-      services.tellUser?.(
-        `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset there, then start another chat.`,
-      );
-    }
     return { success: true, context, rollback };
   } catch (error) {
-    const isDiskFull = reportsFullLocalDisk(messageOf(error));
-    await rollback().catch((failure) => {
-      // Keeps the branch, because git needs free space to delete it.
-      if (isDiskFull) console.warn('[worktrees]', messageOf(failure));
-      else throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
-    });
-    throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;
+    return rollBackAndThrow(error, rollback);
   }
 }
 

@@ -25,6 +25,6 @@ it("the notes for an agent name the user's uncommitted changes and the repositor
 
   const told = await describeFilesForAgent(chat, project);
   expect(told).toMatch(/^The user's own uncommitted changes: todo\.txt\. /);
-  expect(told).toContain('Not here: api, packages/web. ');
+  expect(told).toContain('Not in this worktree: api, packages/web. ');
   expect(await describeFilesForAgent(project, project)).toBe('');
 });

@@ -5,11 +5,11 @@ import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { readCarriedChanges } from '../own-work/carried-files';
 import { findBisectedCommit, readHead } from './copy-checkout-state';
 
-const MOST_NAMES = 30;
+const MAX_NAMES = 30;
 
 function listNames(names: readonly string[]): string {
-  const others = names.length - MOST_NAMES;
-  const listed = names.slice(0, MOST_NAMES).join(', ');
+  const others = names.length - MAX_NAMES;
+  const listed = names.slice(0, MAX_NAMES).join(', ');
   return others > 0 ? `${listed} and ${others} more` : listed;
 }
 
@@ -20,19 +20,27 @@ function listNames(names: readonly string[]): string {
  */
 export async function describeFilesForAgent(worktree: string, project: string): Promise<string> {
   if (!isChatWorktree(worktree)) return '';
-  const carried = [...(await readCarriedChanges(worktree)).keys()].map(decodeGitPath);
-  const inner = await listNestedRepositories(project);
-  const missing = inner.filter((path) => !hasGitEntry(join(worktree, path)));
-  const bisected = await findBisectedCommit(project);
-  const isOld = bisected !== null && bisected === (await readHead(worktree)).commit;
-  return [
-    isOld &&
-      'These files are from an old commit that git bisect has checked out in the project folder. For work that is not part of that search, tell the user to run git bisect reset there and start another chat.',
-    carried.length > 0 &&
-      `The user's own uncommitted changes: ${listNames(carried)}. Commit only those that your work has changed or needs.`,
-    missing.length > 0 &&
+  const notes: string[] = [];
+  const carriedChanges = await readCarriedChanges(worktree);
+  const carriedFiles = [...carriedChanges.keys()].map(decodeGitPath);
+  const nestedRepositories = await listNestedRepositories(project);
+  const missing = nestedRepositories.filter((path) => !hasGitEntry(join(worktree, path)));
+  const bisectedCommit = await findBisectedCommit(project);
+  const { commit } = await readHead(worktree);
+  if (bisectedCommit !== null && bisectedCommit === commit) {
+    notes.push(
+      'These files are from an old commit that git bisect has checked out in the project folder. For work that is not part of the bisect, tell the user to run git bisect reset there and start another chat.',
+    );
+  }
+  if (carriedFiles.length > 0) {
+    notes.push(
+      `The user's own uncommitted changes: ${listNames(carriedFiles)}. Commit only those that your work has changed or needs.`,
+    );
+  }
+  if (missing.length > 0) {
+    notes.push(
       `Not in this worktree: ${listNames(missing)}. Each is a separate Git repository in the project folder, and can't be changed from this chat. If the work needs one, tell the user to open it as a separate project.`,
-  ]
-    .filter(Boolean)
-    .join(' ');
+    );
+  }
+  return notes.join(' ');
 }

@@ -41,16 +41,22 @@ export const STATUS = [
 /** Git options that list the differences between two states. */
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 
+/**
+ * Parses git's list of changed files. For each file, it contains the old and new mode and content ID in one field, and
+ * the name in the next.
+ */
 function* parseRawDiff(output: string): PausableWork<FileVersions> {
   const versions = new Map<string, string>();
-  let details = '';
+  let newVersion = '';
   for (const field of splitLazily(output, '\0')) {
     yield;
-    if (details) {
-      const [, mode, , content] = details.split(' ');
-      versions.set(field, `${mode} ${content}`);
+    if (newVersion) {
+      versions.set(field, newVersion);
+      newVersion = '';
+    } else if (field) {
+      const [_oldMode, newMode, _oldContent, newContent] = field.split(' ');
+      newVersion = `${newMode} ${newContent}`;
     }
-    details = details ? '' : field;
   }
   return versions;
 }
@@ -116,28 +122,29 @@ function isFolderOfFiles(path: Buffer): boolean {
 }
 
 /**
- * Returns for each file whether it is gone, because a folder has taken its place, or because one of its parent folders
- * has become a file or link.
+ * Returns the files that are gone, because a folder has taken their place, or because one of their parent folders has
+ * become a file or link.
  */
-function* findGone(folder: string, names: readonly string[]): PausableWork<boolean[]> {
-  const replaced = new Map<string, boolean>();
-  const isUnderReplaced = (name: string): boolean => {
-    const above = posix.dirname(name);
-    if (above === '.') return false;
-    const known = replaced.get(above);
-    if (known !== undefined) return known;
-    const isReplaced =
-      isUnderReplaced(above) ||
-      readFileStatusSync(joinGitPath(folder, above))?.isDirectory() === false;
-    replaced.set(above, isReplaced);
-    return isReplaced;
+function* findGone(folder: string, names: readonly string[]): PausableWork<ReadonlySet<string>> {
+  /** Whether each parent folder that was checked so far, or one above it, is now a file or link. */
+  const results = new Map<string, boolean>();
+  const isParentReplaced = (name: string): boolean => {
+    const parent = posix.dirname(name);
+    if (parent === '.') return false;
+    const knownResult = results.get(parent);
+    if (knownResult !== undefined) return knownResult;
+    const result =
+      isParentReplaced(parent) ||
+      readFileStatusSync(joinGitPath(folder, parent))?.isDirectory() === false;
+    results.set(parent, result);
+    return result;
   };
-  const areGone: boolean[] = [];
+  const gone = new Set<string>();
   for (const name of names) {
-    areGone.push(isUnderReplaced(name) || isFolderOfFiles(joinGitPath(folder, name)));
-    yield undefined;
+    if (isParentReplaced(name) || isFolderOfFiles(joinGitPath(folder, name))) gone.add(name);
+    yield;
   }
-  return areGone;
+  return gone;
 }
 
 /** Updates the entries of these files in git's index to match the folder. Removes files that no longer exist. */
@@ -147,13 +154,11 @@ export async function updateIndexFromFolder(
   names: readonly string[],
   flags: readonly string[] = [],
 ): Promise<void> {
-  const areGone = await runWithPauses(findGone(folder, names));
-  const missingNames = names.filter((_, place) => areGone[place]);
-  if (missingNames.length > 0)
-    await git(['update-index', '--force-remove', '-z', '--stdin'], missingNames);
+  const gone = await runWithPauses(findGone(folder, names));
+  if (gone.size > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], [...gone]);
   // Sorts the paths. If a file was replaced with a folder, its own path must come before those of the files in the
   // folder.
-  const existingNames = names.filter((_, place) => !areGone[place]).sort();
+  const existingNames = names.filter((name) => !gone.has(name)).sort();
   await git(
     ['update-index', ...flags, '--add', '--replace', '--remove', '-z', '--stdin'],
     existingNames,
@@ -170,44 +175,49 @@ export interface PendingWorktreeFiles {
   gone?: ReadonlySet<string>;
 }
 
-/** Compares files in a folder with a commit. Uses a temporary index, so that the user's own one stays unchanged. */
-async function compareWithCommit<Seen>(
+/**
+ * Compares files in a folder with a commit. Uses a temporary index, so that the user's own one stays unchanged. With
+ * `isStoring`, also stores the files as git objects and creates a tree with them.
+ */
+async function compareWithCommit(
   folder: string,
   names: readonly string[],
   isStoring: boolean,
-  look: (git: Git, versions: FileVersions) => Promise<Seen>,
   { commit, whenThere }: PendingWorktreeFiles = { commit: 'HEAD' },
-): Promise<Seen> {
+): Promise<{ versions: FileVersions; tree: string }> {
   const temporaryFolder = await mkdtemp(join(tmpdir(), 'files-'));
-  const own = {
+  const variables = {
     ...isolatedFromInheritedRepository(),
     GIT_INDEX_FILE: join(temporaryFolder, 'index'),
   };
   // Disables compression, which takes long for large files and isn't needed to compute an ID.
-  const env = isStoring ? own : withGitSettings(own, [{ key: 'pack.compression', value: '0' }]);
+  const env = isStoring
+    ? variables
+    : withGitSettings(variables, [{ key: 'pack.compression', value: '0' }]);
   const git = gitIn(folder, { env });
   try {
     await git(['read-tree', commit]);
     await whenThere;
     await updateIndexFromFolder(git, folder, names, isStoring ? [] : ['--info-only']);
-    return await look(
-      git,
-      await parseRawDiffOutput(await git(['diff-index', '--cached', ...RAW_LIST, commit, '--'])),
-    );
+    const differences = await git(['diff-index', '--cached', ...RAW_LIST, commit, '--']);
+    const versions = await parseRawDiffOutput(differences);
+    const tree = isStoring ? await git(['write-tree']) : '';
+    return { versions, tree };
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
   }
 }
 
 /** Returns the current versions of the given files. Leaves out those that are the same as in the folder's commit. */
-export const readUncommittedVersions = async (
+export async function readUncommittedVersions(
   folder: string,
   names: readonly string[],
   pendingFiles?: PendingWorktreeFiles,
-): Promise<FileVersions> =>
-  names.length > 0
-    ? compareWithCommit(folder, names, false, async (_git, versions) => versions, pendingFiles)
-    : new Map();
+): Promise<FileVersions> {
+  if (names.length === 0) return new Map();
+  const { versions } = await compareWithCommit(folder, names, false, pendingFiles);
+  return versions;
+}
 
 /**
  * Stores the changed files as git objects. Returns their versions, and the ID of a tree that contains the commit's
@@ -216,8 +226,4 @@ export const readUncommittedVersions = async (
 export const storeUncommittedVersions = (
   folder: string,
   names: readonly string[],
-): Promise<{ versions: FileVersions; tree: string }> =>
-  compareWithCommit(folder, names, true, async (git, versions) => ({
-    versions,
-    tree: await git(['write-tree']),
-  }));
+): Promise<{ versions: FileVersions; tree: string }> => compareWithCommit(folder, names, true);

@@ -16,21 +16,23 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const git = (args: readonly string[], options = {}) =>
     runCheckpointGit(args, project, { ...options, ignoresAsUser: true });
   const read = async (...args: string[]) => (await getGitOutput(git(args))).trim();
-  const isBegun = (await git(['rev-parse', '--verify', '--quiet', 'HEAD'])).code === 0;
-  if (isBegun) return;
-  const stageAgain = await saveStagedFiles(getCheckoutRoot(project), []);
+  const currentCommit = await git(['rev-parse', '--verify', '--quiet', 'HEAD']);
+  if (currentCommit.code === 0) return;
+
+  const restoreStagedFiles = await saveStagedFiles(getCheckoutRoot(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
   await stageProject(staging, null).finally(() => rm(workFolder, { recursive: true, force: true }));
-  const identity =
-    (await getMissingIdentityOptions(project, { resolveIdentity: async () => VOSTREL_IDENTITY })) ??
-    [];
   const tree = await read('write-tree');
-  // Restores the user's staged files, which may include some that the commit leaves out, such as a file with secrets.
-  await stageAgain();
-  const commit = await read(...identity, 'commit-tree', tree, '-m', 'First commit');
+  // The user's staged files may include some that the commit leaves out, such as a file with secrets.
+  await restoreStagedFiles();
+
+  const identityOptions = await getMissingIdentityOptions(project, {
+    resolveIdentity: async () => VOSTREL_IDENTITY,
+  });
+  const commit = await read(...(identityOptions ?? []), 'commit-tree', tree, '-m', 'First commit');
   // Lets backups continue this history, unless the user already has other branches.
-  const isNew = !(await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes'));
-  if (isNew) await read('config', BASELINE_KEY, commit);
+  const existingBranch = await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes');
+  if (!existingBranch) await read('config', BASELINE_KEY, commit);
   await read('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');
 }

@@ -17,10 +17,10 @@ function readIfThere(file: string): string {
 
 /** Lists the linked worktrees that a repository knows, including lost ones. */
 export function listLinkedWorktrees(commonFolder: string): LinkedWorktree[] {
-  const all = join(commonFolder, 'worktrees');
-  const names = existsSync(all) ? readdirSync(all) : [];
+  const worktreesFolder = join(commonFolder, 'worktrees');
+  const names = existsSync(worktreesFolder) ? readdirSync(worktreesFolder) : [];
   return names.flatMap((name) => {
-    const gitFolder = join(all, name);
+    const gitFolder = join(worktreesFolder, name);
     const link = readIfThere(join(gitFolder, 'gitdir'));
     return link ? [{ path: dirname(resolve(gitFolder, link.trim())), gitFolder }] : [];
   });

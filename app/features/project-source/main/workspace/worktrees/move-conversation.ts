@@ -39,9 +39,9 @@ const createBinding = (
     try {
       const previousConversation =
         await conversations.fetchConversationForPromptContext(conversationId);
-      const isOther = previousConversation?.metadata?.git?.branch !== context.branch;
-      const worktrees =
-        previousConversation && isOther ? rememberLeftCheckout(previousConversation) : null;
+      const previousBranch = previousConversation?.metadata?.git?.branch;
+      const hasLeftBranch = previousConversation !== null && previousBranch !== context.branch;
+      const worktrees = hasLeftBranch ? rememberLeftCheckout(previousConversation) : null;
       const history = worktrees ? { worktrees, pull_request: null } : {};
       return await persistConversationGitMetadata(conversations, conversationId, context, history);
     } catch (error) {

@@ -60,6 +60,30 @@ export async function findWorktreeOfBranch(
   };
 }
 
+/** Prepares a worktree for a conversation: a new one, or an existing one if `repair` is set. */
+async function prepareWorktree(
+  folder: string,
+  { branch, baseBranch, repair = false }: NonNullable<PrepareExecutionWorkspaceRequest['worktree']>,
+  services: WorktreeServices,
+): Promise<PreparedWorkspace> {
+  const existingWorktree = repair ? await findWorktreeOfBranch(folder, branch) : null;
+  if (existingWorktree) {
+    await services.registerProjectRoot(existingWorktree.resolvedProjectPath);
+    return { success: true, git: contextToMetadata(existingWorktree) };
+  }
+  const creation = await createOrRepairWorktree(
+    {
+      originalProjectPath: folder,
+      requestedBranch: branch,
+      baseBranch,
+      createBranch: !repair,
+    },
+    services,
+  );
+  if (!creation.success) return creation;
+  return { success: true, git: contextToMetadata(creation.context) };
+}
+
 /** Prepares the folder in which a conversation is about to work. The caller has to store it in the conversation. */
 export async function prepareExecutionWorkspace(
   { projectPath, worktree, expectedGit }: PrepareExecutionWorkspaceRequest,
@@ -72,25 +96,7 @@ export async function prepareExecutionWorkspace(
   );
   if (!project.success) return project;
   const folder = project.resolved;
-  if (worktree && !expectedGit) {
-    const { branch, baseBranch, repair = false } = worktree;
-    const existingWorktree = repair ? await findWorktreeOfBranch(folder, branch) : null;
-    if (existingWorktree) {
-      await services.registerProjectRoot(existingWorktree.resolvedProjectPath);
-      return { success: true, git: contextToMetadata(existingWorktree) };
-    }
-    const creation = await createOrRepairWorktree(
-      {
-        originalProjectPath: folder,
-        requestedBranch: branch,
-        baseBranch,
-        createBranch: !repair,
-      },
-      services,
-    );
-    if (!creation.success) return creation;
-    return { success: true, git: contextToMetadata(creation.context) };
-  }
+  if (worktree && !expectedGit) return prepareWorktree(folder, worktree, services);
   return withProjectGitLock(folder, async () => {
     if (expectedGit) return confirmWorkspace(folder, expectedGit, services);
     if (!hasGitEntry(folder)) return { success: true, git: null };

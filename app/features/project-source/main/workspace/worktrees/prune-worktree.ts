@@ -15,6 +15,6 @@ export async function pruneLostWorktree(folder: string, worktree: string): Promi
   }
   // Deletes git's record directly, because `git worktree remove` fails without a link to the repository.
   const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
-  const lost = listLinkedWorktrees(common).find(({ path }) => path === worktree);
-  if (lost) await rm(lost.gitFolder, { recursive: true, force: true });
+  const record = listLinkedWorktrees(common).find(({ path }) => path === worktree);
+  if (record) await rm(record.gitFolder, { recursive: true, force: true });
 }

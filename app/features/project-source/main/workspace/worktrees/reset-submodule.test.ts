@@ -93,7 +93,7 @@ it("leaving out a submodule's changes fetches a missing commit, or names the com
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
 });
 
-it("the warning about an unpushed submodule names the command to push it, and the user's own commits in it", async () => {
+it("the warning about an unpushed submodule contains the command to push it and the subjects of the user's commits", async () => {
   await commitFile(join(project, 'lib'), 'mine.txt', 'mine');
   await begin();
   const commit = async () => {
@@ -101,13 +101,13 @@ it("the warning about an unpushed submodule names the command to push it, and th
     await runGit(['commit', '-qam', 'Work'], chat);
     return describeUnavailableSubmodules(chat);
   };
-  expect(await commit()).toContain('To push it, with your “mine.txt”, run git -C ');
+  expect(await commit()).toContain('To push it, including your “mine.txt”, run git -C ');
   await runGit(['reset', '-q', '--hard', 'origin/main'], join(chat, 'lib'));
   expect(await commit()).toContain('To push it, run git -C ');
 });
 
 it.each(['uncommitted', 'committed'])(
-  'leaving out a submodule that no commit has keeps the %s work of the agent',
+  'removing a submodule that was never committed keeps the %s work of the agent in it',
   async (kind) => {
     await inProject('submodule', '--quiet', 'add', source, 'new');
     await begin();

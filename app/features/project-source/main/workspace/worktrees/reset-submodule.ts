@@ -14,21 +14,22 @@ import { type StashCommit, saveStashCommit } from './stash-commit';
 const SUBMODULE_MODE = '160000';
 export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
 
-const KEPT = 'Work in a submodule that was left out of a chat';
+const STASH_TITLE = 'Work in a submodule that was left out of a chat';
 
 /**
- * Keeps a chat's changes to a submodule before the submodule's folder is removed. They are stored in the repository of
- * the user's own submodule. Returns null if there are none.
+ * Saves a chat's changes to a submodule before the submodule's folder is removed. They are saved in the repository of
+ * the submodule in the project folder. Returns null if there are none.
  */
-async function keepWork(folder: string): Promise<StashCommit | null> {
+async function saveChanges(folder: string): Promise<StashCommit | null> {
   const git = gitIn(folder);
-  const names = (await listGitPaths(folder, ...STATUS)).map((entry) => entry.slice(3));
+  const changes = await listGitPaths(folder, ...STATUS);
+  const names = changes.map((entry) => entry.slice(3));
   const head = await git(['rev-parse', 'HEAD']);
-  const isReachable = await git(['for-each-ref', '--count=1', '--contains', head]);
-  if (names.length === 0 && isReachable) return null;
+  const refWithHead = await git(['for-each-ref', '--count=1', '--contains', head]);
+  if (names.length === 0 && refWithHead) return null;
   const staged = await git(['write-tree']);
   const { tree } = await storeUncommittedVersions(folder, names);
-  return saveStashCommit(git, { head, files: tree, staged }, KEPT);
+  return saveStashCommit(git, { head, files: tree, staged }, STASH_TITLE);
 }
 
 /**
@@ -43,10 +44,10 @@ export async function resetSubmodule(worktree: string, name: string): Promise<St
     returnOnGitError(''),
   );
   if (!commit) {
-    const kept = hasGitEntry(folder) ? await keepWork(folder) : null;
+    const savedChanges = hasGitEntry(folder) ? await saveChanges(folder) : null;
     await removeTree(folder);
     await git(['update-index', '--force-remove', '-z', '--stdin'], [name]);
-    return kept;
+    return savedChanges;
   }
   if (hasGitEntry(folder)) await checkOutSubmodule(worktree, path, commit);
   await git(['update-index', '--add', '--cacheinfo', `${SUBMODULE_MODE},${commit},${name}`]);

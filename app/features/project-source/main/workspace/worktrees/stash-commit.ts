@@ -2,7 +2,7 @@ import { VOSTREL_AUTHOR_OPTIONS } from '../../../../../../base/node/git';
 import type { Git } from './file-versions';
 
 /** The refs that keep replaced files of the user, named after their commits. The user's own stash isn't changed. */
-const PUT_ASIDE = 'refs/vostrel/put-aside';
+const STASH_REFS = 'refs/vostrel/put-aside';
 
 interface State {
   head: string;
@@ -19,27 +19,26 @@ export interface StashCommit {
 
 /** Creates a commit in the form of a stash, so that `git stash apply` can restore the files. */
 async function commitAsStash(git: Git, { head, files, staged }: State, title: string) {
-  const commit = (tree: string, ...parents: string[]) =>
-    git([
-      ...VOSTREL_AUTHOR_OPTIONS,
-      'commit-tree',
-      tree,
-      ...parents.flatMap((one) => ['-p', one]),
-      '-m',
-      title,
-    ]);
-  return commit(files, head, await commit(staged, head));
+  const commit = (tree: string, ...parents: string[]) => {
+    const parentOptions = parents.flatMap((parent) => ['-p', parent]);
+    return git([...VOSTREL_AUTHOR_OPTIONS, 'commit-tree', tree, ...parentOptions, '-m', title]);
+  };
+  const stagedCommit = await commit(staged, head);
+  return commit(files, head, stagedCommit);
 }
 
 /** Keeps a user's files in a commit before they are replaced. It doesn't appear in the user's own stash. */
 export async function saveStashCommit(git: Git, state: State, title: string): Promise<StashCommit> {
-  const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', PUT_ASIDE];
-  const kept = (await git(list)).split('\n');
-  const same = kept.find((line) => line.startsWith(`${state.files} ${state.head} `));
-  // An earlier attempt was interrupted after it had created this commit.
-  if (same) return { commit: same.split(' ').at(-1) ?? '', takeBack: async () => {} };
+  const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', STASH_REFS];
+  const lines = (await git(list)).split('\n');
+  const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
+  if (existingLine) {
+    // An earlier attempt was interrupted after it had created this commit.
+    const commit = existingLine.split(' ').at(-1) ?? '';
+    return { commit, takeBack: async () => {} };
+  }
   const commit = await commitAsStash(git, state, title);
-  const ref = `${PUT_ASIDE}/${commit}`;
+  const ref = `${STASH_REFS}/${commit}`;
   await git(['update-ref', ref, commit]);
   return {
     commit,

@@ -11,16 +11,19 @@ export async function findUnmergedWork(
   baseBranch: string,
   mergedHead?: string | null,
 ): Promise<UnmergedWork> {
-  const base = await resolveBranchStartPoint(
-    folder,
-    await validateBranchName(folder, baseBranch, 'Base branch'),
-  );
-  const known = /^[0-9a-f]{40,64}$/.test(mergedHead ?? '') ? mergedHead : null;
+  const baseName = await validateBranchName(folder, baseBranch, 'Base branch');
+  const base = await resolveBranchStartPoint(folder, baseName);
   const { branch, changedFiles, localHeadSha: head } = await readGitPublishState(folder);
   const work = { branch, commitCount: 0, changedFileCount: changedFiles.length };
   if (!head) return work;
-  const newer = ['rev-list', '--count', head, `^${base}`, ...(known ? [`^${known}`] : [])];
-  const count = Number(await runGit(newer, folder));
-  const isMerged = count === 0 || (await isMergedIntoBase(folder, { base, head, known }));
-  return { ...work, commitCount: isMerged ? 0 : count };
+  const lastMergedCommit = mergedHead && /^[0-9a-f]{40,64}$/.test(mergedHead) ? mergedHead : null;
+  const command = ['rev-list', '--count', head, `^${base}`];
+  if (lastMergedCommit) command.push(`^${lastMergedCommit}`);
+  const commitCount = Number(await runGit(command, folder));
+  if (
+    commitCount === 0 ||
+    (await isMergedIntoBase(folder, { base, head, known: lastMergedCommit }))
+  )
+    return work;
+  return { ...work, commitCount };
 }

@@ -5,7 +5,7 @@ import { getWorktreesFolder } from '../../../../../../base/node/git';
 
 export const WORKTREE_BRANCH_PREFIX = 'vostrel/';
 const WORKTREE_PATH_FALLBACK_SLUG = 'chat-worktree';
-const LONGEST_SLUG = 80;
+const MAX_SLUG_LENGTH = 80;
 
 export const WORKTREE_BRANCH_GLOSSARY: readonly string[] = `
   anchor amber atlas autumn basil beacon birch brisk bronze cactus candle canyon canopy carbon cedar
@@ -22,8 +22,12 @@ export const WORKTREE_BRANCH_GLOSSARY: readonly string[] = `
 export type PickIndex = (count: number) => number;
 
 export function buildRandomWorktreeBranchName(pickIndex: PickIndex = randomInt): string {
-  const left = [...WORKTREE_BRANCH_GLOSSARY];
-  const words = [1, 2, 3].flatMap(() => left.splice(pickIndex(left.length), 1));
+  const unusedWords = [...WORKTREE_BRANCH_GLOSSARY];
+  const words: string[] = [];
+  while (words.length < 3) {
+    const [word = ''] = unusedWords.splice(pickIndex(unusedWords.length), 1);
+    words.push(word);
+  }
   return WORKTREE_BRANCH_PREFIX + words.join('-');
 }
 
@@ -33,14 +37,14 @@ export function worktreeBranchSlug(branch: string): string {
   const slug = segment
     .replace(/[^\w.-]+/g, '-')
     .replace(/^-+|-+$/g, '')
-    .slice(0, LONGEST_SLUG);
+    .slice(0, MAX_SLUG_LENGTH);
   return slug || WORKTREE_PATH_FALLBACK_SLUG;
 }
 
 export function uniqueWorktreePath(projectPath: string, branch: string): string {
-  const first = join(getWorktreesFolder(projectPath), worktreeBranchSlug(branch));
+  const basePath = join(getWorktreesFolder(projectPath), worktreeBranchSlug(branch));
   const isTaken = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-  let path = first;
-  for (let number = 2; isTaken(path); number += 1) path = `${first}-${number}`;
+  let path = basePath;
+  for (let number = 2; isTaken(path); number += 1) path = `${basePath}-${number}`;
   return path;
 }
