@@ -4,8 +4,8 @@ import { type BridgeEndpoint, sendRequest, subscribeToEvent, type Unsubscribe } 
 type BeforeCloseCallback = (isCertain: WillClose) => unknown;
 
 /**
- * Returns a function that adds callbacks, which are called before the window closes, for example to save drafts. The
- * main process waits a limited time until all of them have finished.
+ * Returns a function that adds callbacks to call before the window closes, for example to save drafts. The main process
+ * waits for them, but only for a limited time.
  */
 export function createBeforeCloseSubscriber(
   endpoint: BridgeEndpoint,

@@ -1,13 +1,13 @@
 /**
- * Creates `window.DesktopBridge`, through which the page uses the main process. This script runs in the window's
- * top document before the page's own scripts, and is the only one with direct access to the channels.
+ * Creates `window.DesktopBridge`, through which the page communicates with the main process. This script runs in the
+ * window's top document before the page's own scripts, and is the only one that can access the IPC channels directly.
  */
 import { getWindowPageConnection } from '../shell/page/transport';
 import { buildDesktopBridge } from './desktop-bridge';
 import { forwardPageDiagnostics } from './page-diagnostics';
 import { enableRestartButton } from './restart-button';
 
-/** Returns the operating system by its name in Node.js (`process.platform`). */
+/** Returns the name of the operating system that Node.js uses in `process.platform`, for example "darwin". */
 function readPlatform({ platform }: Navigator): string {
   if (platform.startsWith('Mac')) return 'darwin';
   return platform.startsWith('Win') ? 'win32' : 'linux';

@@ -2,8 +2,8 @@ import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 /**
- * The functions through which the page uses a table of channels. For a request channel, the function sends the request.
- * For an event channel, it subscribes to the event.
+ * Maps each channel in a table to a function for the page: one that sends the request, or one that subscribes to the
+ * event.
  */
 export type ChannelApi<Table> = {
   [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>

@@ -17,7 +17,7 @@ describe('requests', () => {
     const clicked = { type: 'click' };
     const guest = { workspaceId: 'w', tabId: 't', webContentsId: 1 };
     const calls: [() => Promise<unknown>, string, unknown[]][] = [
-      // Calls a function without parameters as a click handler would: with an event.
+      // Passes a click event, as a button with `onClick={restartApp}` does. It must not be sent to the main process.
       [() => (bridge.restartApp as (event: object) => Promise<void>)(clicked), 'app:restart', []],
       [() => bridge.getDeviceIdentity(), 'session:get-device-identity', [false]],
       [() => bridge.credentials.detectMachine(), 'credentials:detect-machine', [false]],

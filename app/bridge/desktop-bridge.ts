@@ -32,7 +32,10 @@ export function buildDesktopBridge(endpoint: BridgeEndpoint, platform: string) {
       onOpenSettingsShortcut: openSettingsShortcut,
       onCloseTabShortcut: closeTabShortcut,
     }),
-    /** The operating system: "darwin", "linux" or "win32". It is available before the first render. */
+    /**
+     * The operating system: "darwin", "linux" or "win32". This is a value instead of a request, so that the first
+     * render can already use it.
+     */
     platform,
     diagnostics: buildChannelApi(endpoint, diagnosticsChannels),
     window: buildChannelApi(endpoint, windowChannels),

@@ -3,9 +3,8 @@ import { loginErrorChannels } from '../shared/channels/auth';
 import { type BridgeEndpoint, sendRequest, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 /**
- * Subscribes to login errors. Also requests the pending one, which may have occurred before the page was loaded.
- * If an error arrives in both ways, the listener is called only once. Each error is then acknowledged, so that
- * the main process doesn't deliver it again.
+ * Subscribes to login errors, including one that occurred before the page was loaded. Calls the listener only once for
+ * each error, and then acknowledges the error, so that the main process doesn't deliver it again.
  */
 export function subscribeToLoginErrors(
   endpoint: BridgeEndpoint,

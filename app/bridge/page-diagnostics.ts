@@ -8,7 +8,7 @@ import { type BridgeEndpoint, sendMessage } from './endpoint';
 const MIN_REPORTED_TASK_MS = 50;
 const MIN_TIME_BETWEEN_REPORTS_MS = 5000;
 
-/** Converts the value with which a promise was rejected to text. Returns undefined for `undefined`. */
+/** Converts the rejection reason of a promise to text. Returns undefined for `undefined`. */
 export function formatRendererDiagnosticValue(value: unknown): string | undefined {
   if (value instanceof Error) return value.stack || `${value.name}: ${value.message}`;
   if (typeof value === 'string') return value;

@@ -10,7 +10,7 @@ import { isAnalyticsOn, isSupportWidgetOn } from '../shared/third-party-services
 const ANALYTICS_DOMAIN = 'posthog.com';
 const ANALYTICS_WILDCARD = `https://*.${ANALYTICS_DOMAIN}`;
 
-/** Returns the scheme, host and port of an address, or the value itself if it isn't a valid URL. */
+/** Returns the origin of a URL, or the value itself if it isn't a valid URL. */
 function originOf(value: string): string {
   if (!URL.canParse(value)) return value;
   const { protocol, host } = new URL(value);

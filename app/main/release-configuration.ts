@@ -44,8 +44,8 @@ export const RELEASE_CONFIGURATIONS: Record<ReleaseChannel, ReleaseConfiguration
 };
 
 /**
- * Variables that the build writes to the settings file. Those that it doesn't write are removed from the environment,
- * because they belong to an earlier build.
+ * Variables that a build can set in its settings file. Those missing from the file are removed from the environment,
+ * because they come from an earlier build.
  */
 export const PACKAGED_BUILD_METADATA_KEYS = [
   'VOSTREL_CANDIDATE_TAG',

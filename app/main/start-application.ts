@@ -41,9 +41,9 @@ async function requireWritable(folder: string): Promise<void> {
 }
 
 /**
- * Begins the start of the application: sets its name and folders, makes sure that no other process uses them, and opens
- * the window. Opening the window takes longest, so everything that it doesn't need is left to `runApplication`. Returns
- * null if this process must exit.
+ * Performs the first part of the startup: sets the application's name and folders, makes sure that no other process
+ * uses them, and opens the window. Opening the window takes longest, so `runApplication` does everything that isn't
+ * needed for it. Returns null if this process must exit.
  */
 export async function startApplication(
   shellStart: ShellStart,

@@ -17,13 +17,13 @@ export function createIpcFailure(error: string, code?: string): IpcFailure {
 
 export const DISK_FULL = 'The disk is full. Free up some space, then try again.';
 /**
- * Matches errors about a full disk on the computer of a git host. Vostrel Git (at 127.0.0.1) is excluded, because it
- * runs on this computer.
+ * Matches the output of a push if it contains messages from a remote git host. If they report a full disk, it isn't
+ * this computer's disk. Vostrel Git (at 127.0.0.1) is excluded, because it runs on this computer.
  */
-const REMOTE_DISK_ERROR = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
+const REMOTE_HOST_MESSAGE = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
 /** Returns whether the error output of a program reports that this computer's disk is full. */
 export const reportsFullLocalDisk = (output: string): boolean =>
-  isGitDiskFullMessage(output) && !REMOTE_DISK_ERROR.test(output);
+  isGitDiskFullMessage(output) && !REMOTE_HOST_MESSAGE.test(output);
 const PERMISSION_ERROR_CODES = ['EACCES', 'EPERM', 'EROFS'];
 
 /** Returns a message that tells the user how to solve an error of the file system, or null for other errors. */

@@ -12,7 +12,7 @@ export interface PermissionChoice {
   isDefault: boolean;
 }
 
-/** A request for the user's permission to do what an agent is about to do. */
+/** Asks the user to allow an action that an agent is about to perform. */
 export interface PermissionPrompt {
   /** Identifies the request to which the answer belongs. */
   correlationId: string;

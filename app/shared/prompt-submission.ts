@@ -23,9 +23,12 @@ export interface PromptSubmissionPayload {
   routingExpectedCredentialProvider?: string;
   routingClassifier?: string;
   routingParentDecisionId?: string;
-  /** The id of the command that this prompt retries. */
+  /** If the user retries an earlier prompt, the command id of that prompt. */
   retryOfCommandId?: string;
-  /** When the user sent the prompt, in ISO 8601. The next two fields are the milliseconds since then. */
+  /**
+   * When the user sent the prompt, in ISO 8601. The next two fields are the milliseconds from then until the page had
+   * prepared the prompt, and until the prompt is sent to the agent runtime.
+   */
   actionStartedAt?: string;
   preparationElapsedMs?: number;
   effectivePreparationElapsedMs?: number;

@@ -8,8 +8,8 @@ export const RECOVERY_TEXTS = {
 };
 
 /**
- * The styles of two screens: the page that replaces the interface after a crash, and the message that the
- * interface shows if it can't be rendered. They use no other styles or variables, which may not be loaded.
+ * The styles of two screens: the page that replaces the interface after a crash, and the message that the interface
+ * shows if it can't be rendered. They don't depend on other styles or variables, because these may not be loaded.
  */
 export const RECOVERY_STYLE = `
 .recovery { position: fixed; z-index: 2147483647; inset: 0; display: grid; overflow: auto; padding: 24px; place-items: center; background: #17181d; color: #ebebf0; color-scheme: dark; font: 13px/20px system-ui, sans-serif; }

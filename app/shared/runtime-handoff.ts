@@ -40,7 +40,10 @@ export interface RuntimeHandoffStatus {
   runtime_connected?: boolean;
   /** "waking", "stopping" or "degraded". With any other value, the sandbox is paused. */
   cloud_runtime_state?: string | null;
-  /** The provider of the sandbox. One of "daytona" must be woken before the chat can return to this computer. */
+  /**
+   * The provider of the sandbox. If it is "daytona", the sandbox must be woken before the chat can return to this
+   * computer.
+   */
   runtime_provider?: string | null;
   status_message?: string | null;
   safe_to_close?: boolean;

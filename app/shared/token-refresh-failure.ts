@@ -8,7 +8,9 @@ export interface RefreshFailure {
   isJson: boolean;
 }
 
-/** Reads why the cloud service refused to refresh a token. If the response isn't JSON, its text is the detail. */
+/**
+ * Reads why the cloud service refused to refresh a token. If the response isn't JSON, `detail` contains its whole text.
+ */
 export async function readRefreshFailure(response: Response): Promise<RefreshFailure> {
   const { status } = response;
   const text = await response.text().catch(() => '');

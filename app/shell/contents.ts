@@ -186,7 +186,7 @@ export type GuestEvents = ContentsEvents & {
   input: [GuestInput];
 };
 
-/** What happens when a page asks for confirmation before it is left (`beforeunload`). */
+/** How to answer when a page asks whether the user really wants to leave it (`beforeunload`). */
 export type LeaveAnswer = 'leave' | 'stay' | 'ask-user';
 
 /** A guest page: a live web page inside the window's page, with its own process, storage and permissions. */
@@ -218,8 +218,8 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
   /** Returns whether the page has stopped responding, for example because of an endless loop. */
   isStuck(): boolean;
   /**
-   * Sets the handler that decides when a page asks for confirmation before it is left. Without a handler, the page can
-   * always be left.
+   * Sets the handler that answers when a page asks whether the user really wants to leave it. Without a handler, the
+   * page can always be left.
    */
   onLeave(handler: () => LeaveAnswer): void;
   /**

@@ -67,7 +67,7 @@ export interface PageLink<Endpoint = unknown> {
 
 /**
  * The name of the stream that carries messages once it is open. Until then, messages are sent over the slower debugging
- * connection. The last one there begins with `LAST_MESSAGE_PREFIX`.
+ * connection. `LAST_MESSAGE_PREFIX` marks the last message on that connection.
  */
 export const CHANNEL_STREAM = 'channels';
 export const LAST_MESSAGE_PREFIX = 'move ';

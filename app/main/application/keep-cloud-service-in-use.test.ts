@@ -7,8 +7,8 @@ import { keepCloudServiceInUse } from './keep-cloud-service-in-use';
 it('the request that keeps the cloud service running is sent again after it was rejected or interrupted', async () => {
   const server = createServer();
   const nextRequest = async () => (await once(server, 'request'))[1] as ServerResponse;
-  // Gets a port that the operating system doesn't give to other programs, so that it is still free for a restarted
-  // server.
+  // Uses a port outside the range that the operating system assigns automatically, so that the port is still free when
+  // the server restarts.
   const port = await findFreePort();
   server.listen(port, '127.0.0.1');
   await once(server, 'listening');

@@ -20,8 +20,8 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   /** Immediately requests a new access token from the cloud service. */
   renewSignIn?: () => Promise<unknown>;
   /**
-   * Creates the connection for the signed-in account. Passes it to `hold` first, and then waits until the runtime is
-   * ready. If this fails, it is called again later.
+   * Creates the connection for the signed-in account, passes it to `hold`, and then waits until the runtime is ready.
+   * If the promise rejects, this function is called again later.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
   /**

@@ -7,8 +7,8 @@ import { mapBackendStatus } from './runtime-availability';
 const KEY_STORE_UNAVAILABLE = 'This computer’s keychain is locked or does not respond.';
 
 /**
- * Returns what is missing as long as there is no connection to the agent runtime: the user's sign-in, or else the
- * connection itself.
+ * Returns why there is no connection to the agent runtime: the user isn't signed in, or the connection isn't
+ * established yet.
  */
 function findRequirementBeforeConnection(
   lifecycle: Pick<BackendLifecycle<Backend>, 'getFailure'>,

@@ -71,7 +71,7 @@ export interface BackendConfig {
   initialProjectPathsProvider?: () => Promise<Iterable<string>>;
   additionalToolDefinitions?: () => Promise<DesktopToolDefinition[]>;
   localToolExecutor?: LocalToolExecutor;
-  /** Runs host actions, which reach this computer through the cloud service. */
+  /** Runs host actions: operations on this computer that are requested through the cloud service. */
   hostActions?: Pick<HostActionLinkOptions, 'requestCredential' | 'admit' | 'execute'>;
   isProjectRootRegistered?: (path: string) => boolean;
 }
@@ -265,7 +265,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   }
 
   async refreshAuthenticationCredentials(): Promise<void> {
-    // If the runtime isn't configured yet, sends the whole configuration, which includes the credentials.
+    // If the runtime isn't configured yet, sends the whole configuration, which already includes the new credentials.
     if (this.isSidecarReady() && this.runtime.getMissing()) return this.runtime.prepare();
     await this.credentialSynchronizer.refreshAuthenticationCredentials();
   }

@@ -1,6 +1,9 @@
 import type { LocalToolExecutor } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
 
-/** The description of a desktop tool that the agent runtime passes to its models. */
+/**
+ * Describes a tool that the desktop application provides to agents. The agent runtime passes this description to its
+ * models.
+ */
 export interface DesktopToolDefinition {
   /** The name of the tool. A request to run the tool has a field with this name, which contains the arguments. */
   name: string;

@@ -7,8 +7,8 @@ import { readGithubApi } from '../../features/project-source/main/custody/github
 import type { TaskPullRequestObservationRecord } from '../../shared/background-task';
 
 /**
- * Looks up a pull request with the user's GitHub account, after it wasn't found without signing in. If this fails too,
- * returns the first result unchanged.
+ * Looks up a pull request with the user's GitHub account, if an anonymous request didn't find it. If this fails too,
+ * returns `publicResult` unchanged.
  */
 export async function findPrivatePullRequest(
   publicResult: TaskPullRequestObservationRecord,

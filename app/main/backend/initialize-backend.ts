@@ -51,7 +51,7 @@ interface InitializeBackendOptions {
   sidecarLog: SidecarLogCapture;
   /** Called when the agent runtime's process has ended unexpectedly. */
   onRuntimeLost: () => void;
-  /** Called when an agent has finished a command of this chat, or was stopped. */
+  /** Called when an agent's turn in this chat has ended or was stopped. */
   onTurnEnded: (conversationId: string) => void;
   /**
    * Called when an agent may have changed files in the chat's folder. `commandBegan` is the time when its shell command

@@ -21,8 +21,8 @@ export function describeRuntimeProcessFailure(lastError: string): string {
   const hasExited = lastError.startsWith(SIDECAR_EXITED_PREFIX);
   const exitDetails = hasExited ? lastError.slice(SIDECAR_EXITED_PREFIX.length) : '';
   const exit = /^ (?<code>\w+):?(?<output>.*)$/s.exec(exitDetails)?.groups;
-  // Uses the last line of the process's output, which is usually the most informative one.
   const output = exit?.output ?? lastError;
+  // Uses only the last line of the output, which is usually the most informative one.
   const lastLine = output.trim().split('\n').at(-1);
   if (lastLine) return lastLine.slice(0, MAX_MESSAGE_LENGTH);
   return exit?.code === 'null'

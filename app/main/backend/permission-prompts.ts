@@ -11,10 +11,7 @@ interface AnsweringBackend {
 /** The open permission prompts of all agents. */
 export interface PermissionPrompts {
   broker: PermissionBroker<PermissionPrompt, PermissionDecision>;
-  /**
-   * The IDs of the conversations to which tool calls and permission prompts belong, by the ID of the tool call or
-   * prompt.
-   */
+  /** Maps the ID of each tool call and permission prompt to the ID of its conversation. */
   toolCallConversationOwners: Map<string, string>;
   addRuntimePrompt(prompt: PermissionPrompt): void;
   /** Denies all open prompts, and waits until the runtime has received the answers. */

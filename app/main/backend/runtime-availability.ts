@@ -12,10 +12,12 @@ export interface RuntimeSessionIdentity {
   generation: number;
 }
 
-/** Whether the agent runtime can be used now, and why not. */
+/** Whether the agent runtime can be used now, and if not, the reason. */
 export interface RuntimeAvailability {
   connected: boolean;
-  /** Also true while the runtime's session with the cloud service is being restored. */
+  /**
+   * Whether the runtime accepts prompts. It does so even while its session with the cloud service is being restored.
+   */
   promptSubmissionAvailable: boolean;
   reconnecting: boolean;
   sessionActive: boolean;

@@ -71,8 +71,7 @@ export function parseStoredProviderFile(text: string): {
   try {
     content = JSON.parse(text);
   } catch {
-    // Treats a damaged file as empty. Another program must have damaged it, since Vostrel never writes only a part of
-    // it.
+    // Treats a damaged file as empty. Vostrel writes the file atomically, so another program must have damaged it.
   }
   const current = storedFile.safeParse(content);
   if (current.success) return { file: current.data, isConverted: false };

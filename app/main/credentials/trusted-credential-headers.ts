@@ -2,8 +2,8 @@ import type { MachineCredentialDetection } from '../../shared/channels/credentia
 import type { LocalProviderCredentialSnapshot } from '../backend/credentials/credential-records';
 
 /**
- * Headers that a page must not set, because they describe the user's accounts. The main process removes them. It sets
- * the first three itself.
+ * Headers that describe the user's accounts. The main process removes them from the page's requests, because a page
+ * could forge them, and then sets the first three itself.
  */
 const TRUSTED_CREDENTIAL_HEADER_NAMES = new Set([
   'x-vostrel-provider-state',

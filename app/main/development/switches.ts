@@ -20,8 +20,8 @@ export function startsWithBlankPage(env: Environment = process.env): boolean {
   return env.VOSTREL_E2E_BOOTSTRAP_BLANK === '1';
 }
 
-/** Returns the size and background color of windows that are recorded for a review, or null in normal use. */
-export function getRecordedWindowOptions(env: Environment = process.env) {
+/** Returns the fixed size and background color of the window for UX reviews, or null in normal use. */
+export function getReviewWindowOptions(env: Environment = process.env) {
   if (env.VOSTREL_E2E_UX_REVIEW !== '1') return null;
   return { width: 1440, height: 820, background: '#f7f7f7' };
 }

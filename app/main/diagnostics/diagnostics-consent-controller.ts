@@ -55,8 +55,8 @@ export class DiagnosticsConsentController {
   /** The accounts whose consent the cloud service has confirmed since the application started, by their hashed IDs. */
   private readonly verified = new Set<string>();
   /**
-   * Accounts that have turned off sharing, by their hashed IDs, while the cloud service doesn't know it yet. They are
-   * also kept in memory, in case the disk is full.
+   * Decisions to turn off sharing that haven't reached the cloud service yet. The keys are hashed account IDs. The
+   * decisions are kept here as well as on the disk, in case the disk is full.
    */
   private readonly pendingDenials = new Map<string, LocalConsentRecord>();
   private isDisposed = false;
@@ -147,8 +147,8 @@ export class DiagnosticsConsentController {
   }
 
   /**
-   * Reads the stored consent while there is no access token. Throws an error unless sharing is turned off, because only
-   * the cloud service can confirm a consent.
+   * Reads the stored consent while there is no access token. Returns it only if sharing is turned off. Otherwise,
+   * throws an error, because only the cloud service can confirm a consent.
    */
   private async readAlone(): Promise<DiagnosticsConsentStatus> {
     const accountId = this.options.getAccountId();
@@ -206,8 +206,8 @@ export class DiagnosticsConsentController {
       // sharing again.
       await this.options.store.remove(scope).catch(() => {});
     }
-    // Waits for the end of sharing only after the decision was stored, because the user may quit the application
-    // before.
+    // Waits for sharing to end only after storing the decision, because the user may quit the application during the
+    // wait.
     await ended;
   }
 

@@ -28,7 +28,7 @@ const LEVEL_OF_METHOD = {
 type ConsoleMethod = keyof typeof LEVEL_OF_METHOD;
 const METHODS = Object.keys(LEVEL_OF_METHOD) as ConsoleMethod[];
 
-/** Shortens an address for the log: its query can contain tokens, and a data URL a whole page. */
+/** Shortens a URL for the log, because its query can contain tokens, and a `data:` URL can contain a whole page. */
 const shortenAddress = (url: string) => (url.startsWith('data:') ? 'data:' : redactUrl(url));
 
 /** Returns the current call stack without this function and the console wrapper. */

@@ -34,8 +34,8 @@ function toGrant(scope: string, consent: DiagnosticsConsentStatus): SharingGrant
 }
 
 /**
- * Shares logs while the user's consent is valid. Starts and stops run one after another. Each of them compares
- * `generation` to find out whether a newer request has replaced it.
+ * Shares logs while the user's consent is valid. Requests to start or stop sharing are handled one after another. Each
+ * compares `generation` to find out whether a newer request has replaced it.
  */
 export class DiagnosticsRuntime implements LogSink {
   private readonly steps = new KeyedQueue();
@@ -74,7 +74,8 @@ export class DiagnosticsRuntime implements LogSink {
   }
 
   /**
-   * Stops sharing and deletes its files. If `epoch` is given, doesn't affect logs that are shared with another consent.
+   * Stops sharing and deletes its files. If `epoch` is given, does nothing while logs are shared under a different
+   * consent.
    */
   async deactivate(epoch?: string): Promise<void> {
     const current = this.desired?.epoch ?? this.store?.identity.epoch;

@@ -7,7 +7,7 @@ import {
 import { readJsonFile } from '../read-json-file';
 import { type LocalConsentRecord, localConsentRecord, NO_CONSENT } from './consent-record';
 
-/** Stores each account's decision in a file that is named after the account's scope. */
+/** Stores each account's decision in a separate file, which is named after the hashed account ID. */
 export class LocalConsentStore {
   constructor(private readonly folder: string) {}
 

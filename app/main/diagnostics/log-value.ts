@@ -16,7 +16,7 @@ export function formatValue(value: unknown): string {
   return typeof value === 'string' ? value : inspect(value, INSPECT_OPTIONS);
 }
 
-/** Formats the arguments of a console call as one text. */
+/** Formats the arguments of a console call as a single string. */
 export function formatConsoleArguments(values: readonly unknown[]): string {
   if (values.length === 0) return '(no arguments)';
   const plain = values.map((value) => (value instanceof Error ? describeError(value) : value));

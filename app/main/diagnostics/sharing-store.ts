@@ -34,7 +34,10 @@ export class SharingStore {
 
   expiresAt = 0;
 
-  /** Opens the files for one consent. Deletes those of all other consents, and old ones that have expired. */
+  /**
+   * Opens the folder for logs that are shared under one consent. Deletes the folders of all other consents, and clears
+   * this one if the consent stored in it has expired.
+   */
   static async open(
     root: string,
     identity: GrantIdentity,

@@ -128,7 +128,7 @@ it('logs are shared from the moment the user allows it until the user turns it o
   expect(await arrived()).not.toContain('before');
   expect(await collectors()).toHaveLength(1);
 
-  // Turns off sharing while the cloud service can't be reached.
+  // Makes the cloud service unreachable before sharing is turned off.
   isAway = true;
   await expect(controller.setConsent(false)).rejects.toThrow(
     'The cloud service cannot be reached.',

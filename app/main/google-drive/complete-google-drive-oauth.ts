@@ -21,7 +21,7 @@ export interface GoogleSignIn {
   credential: GoogleDriveCredential;
 }
 
-/** The authorization code from the browser, and the values with which the sign-in began. */
+/** The authorization code from the browser, and the other data that is needed to exchange it for tokens. */
 export interface GoogleAuthorization {
   client: GoogleOAuthClient;
   env: Environment;

@@ -23,18 +23,18 @@ const DEFAULT_PAGE_SIZE = 50;
 const DEFAULT_MAX_READ_BYTES = 1_000_000;
 
 /**
- * A Google Drive operation for agents. `run` executes it. If that fails, the result for the agent contains the empty
- * values in `nothing`.
+ * A Google Drive operation for agents. `run` executes it. If that fails, the agent gets an error and the empty fields
+ * that `createEmptyFields` returns.
  */
 interface Operation<Params, Fields> {
   run(drive: DriveRequests, params: Params): Promise<Fields>;
-  nothing(params: Params): Fields;
+  createEmptyFields(params: Params): Fields;
 }
 
 const operation = <Params, Fields>(
   run: Operation<Params, Fields>['run'],
-  nothing: Operation<Params, Fields>['nothing'],
-): Operation<Params, Fields> => ({ run, nothing });
+  createEmptyFields: Operation<Params, Fields>['createEmptyFields'],
+): Operation<Params, Fields> => ({ run, createEmptyFields });
 
 const filePath = (id: string) => `/files/${encodeURIComponent(id)}`;
 const noFile = () => ({ file: toGoogleDriveFile() });

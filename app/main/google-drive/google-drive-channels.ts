@@ -28,7 +28,7 @@ const connectedIds = ({ connections }: GoogleDriveStatus): string =>
 export function setupGoogleDriveIpc(
   channels: ChannelRegistry,
   service: ConnectionService,
-  /** Updates the agents' tools, which include those for Google Drive only while an account is connected. */
+  /** Updates the list of tools for agents. The Google Drive tools are available only while an account is connected. */
   onConnectionsChanged: (reason: string) => Promise<void>,
 ): Unsubscribe {
   const answer = async (

@@ -60,7 +60,7 @@ export interface ApprovalContext extends ApprovedAccount {
   fileName: string;
 }
 
-/** The error code for a call that the user has allowed for another account than the current one. */
+/** The error code of a call that failed because the account has changed since the user allowed it. */
 export const ACCOUNT_CHANGED = 'google_drive_account_changed';
 
 class DriveFailure extends Error {
@@ -184,10 +184,10 @@ export class GoogleDriveService {
   /** Converts an operation to a method that never throws, because agents get errors as part of the result. */
   private offer<Params extends { googleAccountId: string }, Fields>({
     run,
-    nothing,
+    createEmptyFields,
   }: {
     run: (drive: DriveRequests, params: Params) => Promise<Fields>;
-    nothing: (params: Params) => Fields;
+    createEmptyFields: (params: Params) => Fields;
   }) {
     return async (params: Params, call: DriveCall) => {
       try {
@@ -199,7 +199,7 @@ export class GoogleDriveService {
       } catch (failure) {
         const code = failure instanceof DriveFailure ? failure.code : 'google_drive_error';
         const error: GoogleDriveError = { code, message: messageOf(failure) };
-        return { ...nothing(params), success: false, error, connection: NO_CONNECTION };
+        return { ...createEmptyFields(params), success: false, error, connection: NO_CONNECTION };
       }
     };
   }

@@ -25,7 +25,7 @@ export type ProviderName = 'claude' | 'codex';
 export interface InstallerOptions {
   resourcesPath: string;
   userDataPath: string;
-  /** The text with which the URL of every archive must begin. */
+  /** The required prefix of every archive's URL. */
   downloadPrefix: string;
   signal: AbortSignal;
   onProgress: (provider: ProviderName, progress: ProviderRuntimeProgress) => void;

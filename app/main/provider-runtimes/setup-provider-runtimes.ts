@@ -5,7 +5,8 @@ import { type InstallerOptions, ProviderRuntimeInstaller } from './provider-runt
 const RETRY_MS = 30_000;
 
 /**
- * Returns a text that is the same for all statuses that look the same in the window, so that these aren't sent again.
+ * Returns a string for comparing statuses. It contains only what the window shows, so that a status that looks the same
+ * isn't sent again.
  */
 const fingerprint = ({ phase, providers }: DesktopSetupStatus) =>
   JSON.stringify([

@@ -160,8 +160,8 @@ export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
 };
 
 /**
- * After a restart, continues to update project folders with work that was merged before. Also corrects the path of the
- * credential helper in the folders' git settings, and deletes notes about chats that are no longer needed.
+ * After a restart, adds merged work to project folders that don't have it yet. Also corrects the path of the credential
+ * helper in the folders' git settings, and deletes unused records of chats.
  */
 export const dueMerges: Service<
   Unsubscribe,

@@ -98,8 +98,8 @@ export interface ProjectAccess {
   authorizeProjectRoot: AuthorizeProjectRoot;
   folders: AccountFolders;
   /**
-   * Returns whether agents may get access to further folders. They may not while the folders of a project are being
-   * removed to which the user has lost access.
+   * Returns whether agents may get access to further folders. This is false while folders are being removed because the
+   * user has lost access to their project.
    */
   isRegistrationAllowed(): boolean;
   /**

@@ -30,7 +30,6 @@ export const QUIT_ORDER: readonly (keyof typeof SERVICES)[] = [
   'projectCheckouts',
   'mainBackendRequests',
   'custodyRequests',
-  // Closing this service also cancels a sign-in to GitHub that is waiting for the browser.
   'githubRequests',
   'githubCommandSignIn',
   'repositorySessions',

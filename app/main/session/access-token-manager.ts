@@ -17,7 +17,7 @@ export interface AccessTokenManagerOptions {
   writeRefreshToken: (token: string | null) => Promise<void>;
   fetchImpl?: typeof fetch;
   nowMs?: () => number;
-  /** Returns a random number from 0 to 1. */
+  /** Returns a random number from 0 to 1, which varies the delay before a failed refresh is retried. */
   random?: () => number;
   /** An access token that expires within this time is renewed. */
   refreshSkewMs?: number;

@@ -5,10 +5,7 @@ import { z } from 'zod';
 import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 import type { AuthUser } from '../../shared/channels/auth';
 
-/**
- * The profile of the user who was signed in last. With it, the window can show the user before the cloud service has
- * responded.
- */
+/** The profile of the user who was signed in last. The window displays it until the cloud service has responded. */
 export interface DesktopProfile {
   user: AuthUser;
   /** Identifies the account to which the profile belongs. It is taken from the access token. */

@@ -257,7 +257,7 @@ it('the profile is updated from the service, whose errors do not end the session
   await restarted.supervisor.bootstrap();
   await vi.waitFor(() => isCalled('Three', restarted.supervisor.getSnapshot()));
 
-  // Ignores responses that were requested before the user's last change.
+  // Checks that a response is ignored if its request was sent before the user last changed the profile.
   let answer = () => {};
   answers['/auth/me'] = () =>
     new Promise((resolve) => {

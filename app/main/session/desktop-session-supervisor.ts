@@ -227,7 +227,7 @@ export class DesktopSessionSupervisor {
       }
     }
     if (!this.user) return this.acquireAccessToken();
-    // Renews the access token in the background, so that the window can show the user immediately.
+    // Renews the access token in the background, so that the window can display the user's profile immediately.
     this.acquireAccessToken().catch((error) => {
       console.warn('[auth] background session recovery unavailable', messageOf(error));
     });
@@ -330,7 +330,7 @@ export class DesktopSessionSupervisor {
     if (this.loggingOut) return;
     if (this.refreshedAccountChanged) {
       this.accountMismatchRequiresLogin = true;
-      // Ends the session first, so that nothing uses the token of the other account.
+      // Ends the session first, so that nothing uses the new token, which belongs to a different account.
       await this.invalidate(
         'reauthentication_required',
         OTHER_ACCOUNT,

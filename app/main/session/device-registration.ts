@@ -1,7 +1,9 @@
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type { SessionStorage } from './session-storage';
 
-/** The parts of the connection to the agent runtime that the registration needs. */
+/**
+ * The parts of the connection to the agent runtime that are needed to register this computer with the cloud service.
+ */
 export interface DeviceRuntime {
   getRuntimeAvailability(): { connected: boolean };
   getSessionStorage(): SessionStorage | null;

@@ -10,7 +10,7 @@ import {
 
 export interface BrowserLoginOptions extends AuthorizationTarget {
   openUrl: (address: string) => Promise<void>;
-  /** How long to wait until the user has signed in in the browser. */
+  /** The time limit for signing in through the browser. */
   listenTimeoutMs?: number;
   onTicket: (payload: OAuthTicketPayload) => void;
   onError: (error: AuthLoginError) => void;

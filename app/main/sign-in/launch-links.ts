@@ -32,7 +32,8 @@ export function collectLaunchLinks(
     console.info('[auth-deeplink] open-url event fired');
     receive(url);
   });
-  // On Linux, unpackaged applications need this as well: the system opens each link by launching the application again.
+  // Receives links from the command line of a second launch of the application. On Linux, this is needed even in
+  // development, because the system opens each link by launching the application again.
   if (application.isPackaged || process.platform === 'linux') {
     application.on('second-launch', (launch) => receiveFrom(launch.arguments));
   }

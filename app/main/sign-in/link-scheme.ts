@@ -15,7 +15,7 @@ let isRegistered = true;
  */
 export const isLinkSchemeRegistered = (): boolean => isRegistered;
 
-/** Registers this application with the system as the one that opens links with its scheme. */
+/** Registers this application with the system as the handler for its URL scheme. */
 export async function registerLinkScheme(
   application: DesktopShell['application'],
   scheme: string,

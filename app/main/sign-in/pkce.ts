@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 
-/** Returns a random text that can't be guessed. */
+/** Returns a cryptographically secure random string. */
 export const createRandomToken = (bytes = 32): string => randomBytes(bytes).toString('base64url');
 
 /**

@@ -10,7 +10,10 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const SIGN_IN_CONTRACT = 2;
 const LINK_CONTRACT = 3;
 
-/** The secrets of one sign-in. A retry creates a new object, by which an outdated attempt is recognized. */
+/**
+ * The secrets of one sign-in. Each retry creates a new object, so that an outdated attempt can be detected by comparing
+ * the objects.
+ */
 export interface LoginAttempt {
   clientSessionId: string;
   ticketCodeVerifier: string;

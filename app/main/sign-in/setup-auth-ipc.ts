@@ -27,7 +27,7 @@ export interface AuthIpcOptions {
   fetchImpl?: typeof fetch;
   /** The command line of this process. */
   commandLine?: string[];
-  /** How long to wait until the user has signed in in the browser. */
+  /** The time limit for signing in through the browser. */
   listenTimeoutMs?: number;
 }
 

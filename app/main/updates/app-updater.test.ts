@@ -106,7 +106,7 @@ it('AppUpdater downloads a new version from the feed and replaces the old one', 
   expect(asked.filter(({ url }) => url.endsWith('.zip'))).toEqual([
     { url: '/desktop-updates/staging/Vostrel-1.3.0.zip', authorization: HEADERS.Authorization },
   ]);
-  // Checks again, although the update server still offers the version that is already downloaded.
+  // Checks that the downloaded update stays ready to install when the next check finds the same version.
   await updater.checkForUpdates(false);
   expect(updater.getState()).toMatchObject({ status: 'downloaded', downloadedVersion: '1.3.0' });
 

@@ -28,7 +28,7 @@ export interface BundleFacts {
 
 export const APPLICATION_ID = 'app.vostrel.desktop';
 
-/** A folder with an installed application, and the simulated tools that replace it. */
+/** A folder with an installed application and simulated macOS tools, for tests that install an update. */
 export class MacFolder {
   readonly installed: string;
   readonly toolFolders: string;

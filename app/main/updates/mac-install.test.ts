@@ -88,8 +88,8 @@ it('the install script opens the old application again if the disk is full', asy
   await mac.addTool('ditto', `ln -s /dev/full ${draft}; exit 1`);
   const journal = await install({ version: '1.3.0' });
   expect(await mac.opened()).toBe('1.2.0');
-  // Checks that the installation no longer counts as running. Otherwise, the application would exit at its next start.
   expect(journal?.targetVersion).toBe('1.3.0');
+  // Checks that the installation no longer counts as running. Otherwise, the application would exit at its next start.
   expect(isMacInstallInProgress(journal, Date.now())).toBe(false);
   expect(await readdir(getUpdatesFolder(mac.folder))).toEqual(['mac-update-journal.json']);
 });

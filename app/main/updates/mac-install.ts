@@ -13,7 +13,7 @@ import {
 
 const INSTALL_FOLDER = 'mac-install-';
 
-/** Starts the script so that it continues after the application has quit. Returns its process ID. */
+/** Starts the script as a detached process, which continues after the application has quit. Returns its process ID. */
 export type SpawnInstallHelper = (scriptPath: string) => { pid?: number };
 
 export const defaultSpawnInstallHelper: SpawnInstallHelper = (scriptPath) => {

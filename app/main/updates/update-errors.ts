@@ -22,7 +22,8 @@ function getMessage(error: unknown): string {
 }
 
 /**
- * Converts a failure to an error for the window. Most failures are temporary: only a missing sign-in requires the user.
+ * Converts a failure to an error for the window. Most failures are temporary. The user has to act only if a sign-in is
+ * missing.
  */
 export function classifyUpdateError(
   error: unknown,

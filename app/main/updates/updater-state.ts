@@ -74,8 +74,8 @@ export const createUpdaterState = (
 });
 
 /**
- * Returns the updater's next state after an event. It has no side effects: the caller takes care of the feed, files and
- * timers.
+ * Returns the updater's next state after an event. It has no side effects: the caller sends requests, writes files and
+ * sets timers.
  */
 export function getNextUpdaterState(
   state: UpdaterState,

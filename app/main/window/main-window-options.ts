@@ -1,6 +1,6 @@
 import type { Environment } from '../../../base/common/setting-names';
 import type { WindowOptions } from '../../shell';
-import { getRecordedWindowOptions } from '../development/switches';
+import { getReviewWindowOptions } from '../development/switches';
 import type { WindowPositionStore } from './window-position';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
@@ -14,9 +14,9 @@ export function getMainWindowOptions(
     minimumWidth: APP_MIN_WIDTH,
     minimumHeight: APP_MIN_HEIGHT,
   };
-  const recordedWindow = getRecordedWindowOptions(env);
-  if (recordedWindow) {
-    const { width, height, background } = recordedWindow;
+  const reviewWindow = getReviewWindowOptions(env);
+  if (reviewWindow) {
+    const { width, height, background } = reviewWindow;
     return {
       ...options,
       width,

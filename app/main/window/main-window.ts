@@ -9,7 +9,7 @@ import { reportToStartScript } from '../../../base/node/start-script-messages';
 import { GUEST_WORLD_ID } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
-  getRecordedWindowOptions,
+  getReviewWindowOptions,
   isHeadlessControlEnabled,
   startsWithBlankPage,
 } from '../development/switches';
@@ -28,8 +28,8 @@ export interface MainWindow {
   /** Loads the interface into the open window. */
   load(): void;
   /**
-   * Sets the service that manages guest pages, which doesn't exist yet when the window opens. The window can't show
-   * guest pages before.
+   * Sets the service that manages guest pages, which are web pages embedded in the window. It doesn't exist yet when
+   * the window opens. Until it is set, no guest pages can be shown.
    */
   setGuestPageManager(keeper: GuestPageManager): void;
   /** Brings the window to the front, if there is one. */
@@ -73,7 +73,7 @@ export function createMainWindow(
   };
 
   const open = () => {
-    const review = getRecordedWindowOptions(env);
+    const review = getReviewWindowOptions(env);
     const window = windows.create({
       ...getMainWindowOptions(positionStore, env),
       icon: icon(),

@@ -81,7 +81,7 @@ export function setupMainWindowNavigationGuards({
 
   contents.onNewWindow(({ url }) => {
     const target = parse(url);
-    // Opens `mailto:` links in the mail program. They can also come from PDF files.
+    // Opens `mailto:` links, for example those in PDF files, in the mail program.
     if (target?.protocol === 'mailto:') void openExternalLink({ opener, windows }, url);
     if (target && isWebAddress(target) && !isInterfaceAddress(windows, url)) {
       openOutside(target.href, 'windowOpenHandler');

@@ -19,7 +19,8 @@ async function waitForPage(
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(windowClosingChannels.ready, (_, isReadyFor) => {
-      // Ignores responses to earlier requests. The page responds with the value of `isCertain` that it has received.
+      // Ignores responses to earlier requests. Each response repeats its request's `isCertain`, so a different value
+      // means an earlier request.
       if (isReadyFor === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {

@@ -50,7 +50,7 @@ export function setupWindowControlIpc(
     }),
     channels.handle(windowChannels.close, () => getMainWindow()?.close()),
     channels.handle(windowChannels.minimize, () => getMainWindow()?.minimize()),
-    // Switches between full screen and the normal size, instead of maximizing the window.
+    // Despite its name, this channel switches between full screen and the normal size.
     channels.handle(windowChannels.toggleMaximize, () => {
       const window = getMainWindow();
       if (!window || isOnboarding) return false;

@@ -141,7 +141,7 @@ export class WireframePreviewManager {
       view.onNavigation(isOwnAddress),
       session.handleScheme(SCHEME, ({ url }) => respondToRequest(url, record)),
       window.on('closed', close),
-      // Closes the wireframe when the window loads another page, which couldn't close it.
+      // Closes the wireframe when the window loads another page, because the new page wouldn't close it.
       window.contents.on('navigated', ({ isSameDocument }) => {
         if (!isSameDocument) close();
       }),

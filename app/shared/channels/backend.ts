@@ -21,7 +21,7 @@ export type RuntimePhase =
 export type HostActionsState =
   'idle' | 'connecting' | 'connected' | 'reconnecting' | 'retrying' | 'stopped';
 
-/** A requirement for running agents on this computer that isn't met yet. */
+/** An unmet requirement for running agents on this computer. */
 export interface MissingRequirement {
   name: 'application' | 'runtime' | 'folders' | 'cloud-service' | 'host-operations';
   /** False if the requirement is still being prepared and nothing has failed. */
@@ -30,7 +30,7 @@ export interface MissingRequirement {
   reason: string | null;
 }
 
-/** Whether agents can work on this computer, and otherwise why not. Times are in ISO 8601. */
+/** Whether agents can work on this computer, and if not, the reason. Times are in ISO 8601. */
 export interface BackendStatus {
   /** Whether the connection to the agent runtime has been set up. The runtime itself may not be ready yet. */
   ready: boolean;

@@ -1,6 +1,6 @@
 import { event, request } from './channel';
 
-/** Texts that the page stores for the user, mainly drafts, by names that the page chooses. */
+/** Texts that the page stores for the user, mainly drafts. The page chooses the name of each text. */
 export type KeptTexts = Record<string, string>;
 
 /** Matches the names of texts that may be lost without harm. Texts with other names are the user's unsent drafts. */

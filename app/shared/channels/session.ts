@@ -35,7 +35,7 @@ export type PickedFolder =
 export type KnownFolder =
   /** The folder that would be created for a new project with this name. */
   | { projectName: string }
-  /** The git repository that contains this folder, which the user has just chosen. */
+  /** The git repository that contains the folder `around`, which the user has just chosen. */
   | { around: string };
 
 export type CreatedProjectFolder =

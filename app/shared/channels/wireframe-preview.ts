@@ -2,7 +2,7 @@ import type { IpcResult } from '../ipc-result';
 import { request } from './channel';
 
 export interface WireframePreviewRequest {
-  /** An id for the preview that the caller chooses. The window uses the id of the tab. */
+  /** Identifies the preview. The caller chooses this id: the window uses the id of the tab. */
   previewId: string;
   projectPath: string;
   /** The path of the wireframe's file in the project. */

@@ -18,8 +18,8 @@ export interface ChannelLinkOptions {
   road: PageEndpoint;
   sender: () => Sender;
   /**
-   * Sends a text to the page's current document. Texts arrive in the order of the calls. Returns false if there is no
-   * document.
+   * Sends a message to the page's current document. Messages arrive in the order in which they were sent. Returns false
+   * if there is no document.
    */
   deliver: (text: string) => boolean;
   onNotice: (notice: PageNotice) => void;
@@ -33,7 +33,7 @@ export class ChannelLink {
     return this.post({ kind: 'event', channel: channel.name, args: this.pack(args) });
   }
 
-  /** Handles a message from the page. Only reports malformed ones. */
+  /** Handles a message from the page. Logs a warning about a malformed message instead of throwing an error. */
   receive(text: string): void {
     try {
       this.accept(JSON.parse(text) as MessageFromPage);

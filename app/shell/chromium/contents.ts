@@ -115,8 +115,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         const load = this.currentLoad;
         this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
-          // The browser shows an error page instead of the document. Unless this was a reload, `load` reports the
-          // reason itself.
+          // Remembers the failed address, so that the reason is read from the browser's error page later. `load`
+          // already reports the reason itself, unless it reloads the document.
           if (!load || load.reload) unreachable = frame.unreachableUrl;
           if (load?.reload) load.reload = 'failed';
           return;
@@ -155,7 +155,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         // navigates to another address while it is loading.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
-        // If a reload brings no new document, it has no `loaderId`, but is complete as well.
+        // Also completes a reload that creates no new document, and therefore has no `loaderId`.
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),

@@ -13,17 +13,20 @@ interface DocumentSocket {
 }
 
 /**
- * Exchanges texts between the main process and a page's current document, and keeps their order. Starts with the
- * debugging pipe, which is always available, and switches to a WebSocket as soon as that is open. This halves the time
- * from a request to its response.
+ * Exchanges messages between the main process and a page's current document, in order. Starts with the debugging pipe,
+ * which is always available, and switches to a WebSocket once it is open, because a request then takes only half as
+ * long.
  */
 export class DocumentLink {
   private document: { session: ProtocolSession; receiver: string } | null = null;
   private readonly outbox: string[] = [];
   private activeSocket: PageStream | null = null;
   private readonly openSockets = new Map<string, DocumentSocket>();
-  /** The id of the document that now uses its socket. Its last text over the debugging pipe has arrived. */
-  private moving: string | null = null;
+  /**
+   * The id of the document that has switched from the debugging pipe to its socket. All its messages over the pipe have
+   * arrived.
+   */
+  private switchedDocumentId: string | null = null;
 
   constructor(
     endpoint: PageEndpoint,
@@ -45,7 +48,7 @@ export class DocumentLink {
     this.document = null;
     this.outbox.length = 0;
     this.activeSocket = null;
-    this.moving = null;
+    this.switchedDocumentId = null;
   }
 
   /** Handles a text that has arrived over the pipe. */
@@ -54,7 +57,7 @@ export class DocumentLink {
       this.onText(text);
       return;
     }
-    this.moving = text.slice(LAST_MESSAGE_PREFIX.length);
+    this.switchedDocumentId = text.slice(LAST_MESSAGE_PREFIX.length);
     this.move();
   }
 
@@ -89,7 +92,7 @@ export class DocumentLink {
   }
 
   private move(): void {
-    const socket = this.openSockets.get(this.moving ?? '');
+    const socket = this.openSockets.get(this.switchedDocumentId ?? '');
     if (!socket || !this.document) return;
     this.outbox.push(LAST_MESSAGE_PREFIX);
     this.flush();

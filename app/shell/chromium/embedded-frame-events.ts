@@ -5,9 +5,9 @@ import { EmbeddedFrames } from './guests/embedded-frames';
 const BINDING = '__applicationKey';
 
 /**
- * The script that runs in embedded frames. It reports shortcuts to the main process, except the one to quit, and those
- * that a document needs itself (for editing, searching, printing and zooming). In the browser's PDF viewer, it also
- * reports links and requests to save the file.
+ * The script that runs in embedded frames. It reports keyboard shortcuts to the main process, but neither the one to
+ * quit nor those that a document handles itself (for editing, searching, printing and zooming). In the browser's PDF
+ * viewer, it also reports links and requests to save the file.
  */
 const SCRIPT = `(() => {
   const tell = globalThis.${BINDING};

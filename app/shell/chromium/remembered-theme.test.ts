@@ -6,7 +6,8 @@ import { removeFolder } from '../../../base/node/remove-folder-fixture';
 import { createSystemTheme } from '../system/theme';
 import { saveAndRestoreTheme } from './remembered-theme';
 
-// Prevents the desktop of the computer that runs this test from reporting its own theme.
+// Prevents the theme from reading the color scheme of the computer that runs this test. It would do so once the first
+// page has loaded.
 vi.mock('../system/startup-progress', () => ({ waitForFirstPage: () => new Promise(() => {}) }));
 
 it('the application starts with the theme that the user chose, or that the desktop reported, in the last run', async () => {

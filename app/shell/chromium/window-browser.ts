@@ -293,11 +293,11 @@ export class WindowBrowser {
   }
 
   /**
-   * Opens an address that the browser was going to open in a window of its own.
+   * Opens an address in the user's own browser, instead of in a new window of the application's browser.
    *
-   * On macOS, the system may send links to this browser that are meant for the user's browser, if both are the same
-   * program. If this asked the system to open the link, the link would come back. So it starts the program without our
-   * profile, which opens the link in the user's own browser.
+   * On macOS, both browsers may be the same program, and the system may then send the user's links to the application's
+   * browser. If this asked the system to open such a link, the link would arrive here again. Therefore, this starts the
+   * program directly, without the application's profile, so that the user's own browser opens the link.
    */
   private async openInUserBrowser(url: string): Promise<void> {
     if (process.platform !== 'darwin') return this.onUnexpectedWindow(url);

@@ -213,7 +213,8 @@ export class WindowFrame {
   }
 
   /**
-   * Returns bounds that fit the screen, which may have changed since the last run. Only the first call adjusts them.
+   * Adjusts the bounds to the screen, which may have changed since the last run. Later calls return the bounds
+   * unchanged.
    */
   private fitted(
     { x, y, width, height }: Rectangle,

@@ -259,9 +259,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
-      // The browser asks whether the user really wants to leave the page. Agrees if another document is about to
-      // replace the page. If the user is closing the window, keeps the page open for now, because `close` first asks
-      // the application.
+      // The browser asks whether the page may be left. Allows it if another document is about to replace the page.
+      // Otherwise, the user is closing the window. The page then stays open for now, because `close` first asks the
+      // application.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();
@@ -302,8 +302,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   /**
-   * Focuses a window that is no longer minimized. The browser shows it in front, but doesn't send key presses to its
-   * page.
+   * Focuses a window that is no longer minimized. Otherwise, the browser would show it in front, but not send key
+   * presses to its page.
    */
   private async followVisibility(isVisible: boolean): Promise<void> {
     const wasMinimized = this.isMinimized();

@@ -45,7 +45,7 @@ export class PageConnection implements PageEndpoint {
   private early: string[] | null = [];
 
   constructor(private readonly link: PageLink) {
-    // Opens no network connection from pages with a `data:` URL, which aren't allowed to do so.
+    // Skips pages with a `data:` URL, because they aren't allowed to open network connections.
     if (location.protocol !== 'data:') this.openChannels();
   }
 

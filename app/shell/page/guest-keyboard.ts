@@ -22,10 +22,7 @@ const isPaste = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
 const isComposing = ({ isComposing, key, keyCode }: KeyboardEvent) =>
   isComposing || keyCode === 229 || key === 'Dead';
 
-/**
- * The events that are forwarded to a guest page with the keyboard focus, and that the window's page must not
- * receive.
- */
+/** The events that are forwarded to the focused guest page and hidden from the window's page. */
 export const TYPING_EVENTS = [
   'keydown',
   'keypress',

@@ -77,7 +77,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   /** Whether the open dialog still needs the keyboard focus, because the element was inert when the dialog opened. */
   private isDialogFocusPending = false;
   private stopWatching = () => {};
-  /** Cancels a selection that `mark` is still waiting to make in `field`. */
+  /** Cancels the pending text selection in `field`, which `mark` makes only at the next mouse movement. */
   private pendingSelection = new AbortController();
 
   constructor() {

@@ -2,7 +2,7 @@ import { type MessageFromGuestElement, MODIFIERS, type PointerMessage } from '..
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MIDDLE = 1;
-/** The distance, in pixels, for events that measure the wheel's movement in lines. */
+/** The assumed height of a line in pixels, to convert wheel events that are measured in lines. */
 const LINE_HEIGHT = 16;
 
 export const getModifierBits = (event: MouseEvent | KeyboardEvent) =>
@@ -35,7 +35,7 @@ export function forwardMouseEvents(
     });
   };
   const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
-    // Doesn't prevent the release of the middle button, after which the browser pastes the text that is selected in
+    // Keeps the default action when the middle button is released: the browser then pastes the text that is selected in
     // another program. Only the `paste` event of the invisible text field can read that text.
     if (type === 'mousePressed' || event.button !== MIDDLE) event.preventDefault();
     forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });

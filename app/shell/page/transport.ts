@@ -12,8 +12,8 @@ export interface PageEndpoint {
   /** Adds a listener for an event of the main process. Events arrive in the order of sending. */
   subscribe(channel: string, listener: (...args: unknown[]) => void): Unsubscribe;
   /**
-   * Opens a separate connection to the part of the main process that serves this name. It carries texts and
-   * bytes.
+   * Opens a separate connection to the part of the main process that serves this name. It carries text and binary
+   * messages.
    */
   openStream(name: string): WebSocket;
 }

@@ -10,8 +10,8 @@ import { lockNameForPath, trySocketLock } from './socket-lock';
 
 export interface InstanceLock {
   /**
-   * Returns whether this process is the only one that uses the folder, and then holds the lock until it ends.
-   * Otherwise, sends the command line of this process to the one that holds the lock.
+   * Tries to lock the folder for this process until it ends, and returns whether that succeeded. If another process
+   * holds the lock, sends it the command line of this process.
    */
   acquire(userDataFolder: string): Promise<boolean>;
   /** Announces that this process is about to end. New processes then wait for the lock instead of giving up. */
@@ -43,7 +43,10 @@ function readLaunch(message: string): SecondLaunch {
   return { arguments: parameters, workingFolder: workingFolder as string };
 }
 
-/** Returns the name of the lock for a folder, which is the same if the path contains symbolic links. */
+/**
+ * Returns the name of the lock for a folder. All paths to the folder give the same name, because symbolic links are
+ * resolved first.
+ */
 function lockNameFor(folder: string): string {
   // Creates the folder first, because symbolic links can only be resolved if the folder exists.
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -5,7 +5,10 @@ import { spawn } from 'node:child_process';
  * user closes them.
  */
 const ASSUME_SUCCESS_AFTER_MS = 4000;
-/** How long errors are reported after that. On a busy computer, a program may take long to fail. */
+/**
+ * How long after the start of the program a failure is still reported. On a busy computer, a program may take long to
+ * fail.
+ */
 const LATEST_FAILURE_MS = 30_000;
 
 /**

@@ -145,7 +145,10 @@ async function enterGate(folder: string): Promise<Server | null> {
   }
 }
 
-/** Tries to get the lock on Windows, which lets only one server create a pipe, and deletes it with the process. */
+/**
+ * Tries to get the lock on Windows by creating a named pipe. Windows lets only one process create it, and deletes it
+ * when that process ends.
+ */
 async function claimPipe(
   address: string,
   onConnection: (socket: Socket) => void,

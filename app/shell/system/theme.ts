@@ -42,7 +42,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     return this.chosen;
   }
 
-  /** Emits `changed` for each new choice, even if the colors stay the same, because pages also use the source. */
+  /** Emits `changed` for each new choice, even if the colors stay the same, so that the choice itself is saved. */
   set source(source: ThemeSource) {
     if (source === this.chosen) return;
     this.chosen = source;

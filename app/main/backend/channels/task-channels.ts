@@ -14,7 +14,7 @@ const NO_PULL_REQUEST_RUNTIME = 'No local Pull Request observation runtime conne
 const MAX_CONCURRENT_REQUESTS = 4;
 
 export interface TaskChannelOptions {
-  /** Looks up a pull request with the user's own GitHub account, after it wasn't found without signing in. */
+  /** Looks up a pull request with the user's GitHub account, after an anonymous request didn't find it. */
   findPrivatePullRequest?: (
     seen: TaskPullRequestObservationRecord,
   ) => Promise<TaskPullRequestObservationRecord>;
@@ -22,7 +22,10 @@ export interface TaskChannelOptions {
 
 const textOrNull = (text: string): string | null => text || null;
 
-/** Handles the window's requests about background tasks, their output, and the pull requests of tasks. */
+/**
+ * Handles the window's requests about background tasks and their output, and about the pull requests that tasks on the
+ * project's board refer to.
+ */
 export function handleTaskChannels(
   handle: ChannelRegistry['handle'],
   getBackend: () => Backend | null,

@@ -26,7 +26,8 @@ export async function connectHostActionNats(
         ...options,
         ...(tlsOptions && { tls: tlsOptions }),
         servers: [endpoint],
-        // Prevents the client from looking up the host name in advance, which the timeout wouldn't include.
+        // Prevents the client from looking up the host name before it connects, because its timeout doesn't cover that
+        // lookup.
         resolve: false,
         timeout: Math.max(1, Math.floor(remainingMs / (endpoints.length - index))),
       });

@@ -15,12 +15,12 @@ import { HostOperationQueue } from './host-operation-queue';
 import type { RequestHostActionCredential } from './request-host-action-credential';
 
 export interface HostActionLinkOptions {
-  /** Absent if host actions are disabled on this computer. */
+  /** Requests credentials for the NATS server. Absent if host actions are disabled on this computer. */
   requestCredential?: RequestHostActionCredential;
   execute?: HostActionExecutor;
   /**
-   * Checks whether an operation may run, for example by asking the host. The result is null if it may, or else the
-   * response that rejects it. Returns null without a promise if no check is needed.
+   * Checks whether an operation may run, for example by asking the user about a collaborator's request. Resolves to
+   * null if it may run, and otherwise to the response that rejects it. Returns null immediately if no check is needed.
    */
   admit?: (
     request: HostActionRequest,

@@ -57,9 +57,9 @@ async function connectionOptions(
 }
 
 /**
- * Keeps a connection for host actions open during one session of the agent runtime, and retries after every
- * failure, because agents can't change files without it. When the credentials are renewed, the old connection
- * stays in use until the new one works.
+ * Keeps a connection for host actions open during one session of the agent runtime. Reconnects after every failure,
+ * because agents can't change files without this connection. When the credentials are renewed, the old connection stays
+ * in use until the new one works.
  */
 export class HostActionNatsSupervisor {
   private status: HostActionResponderStatus = {

@@ -36,9 +36,8 @@ const createDeadlineError = (request: HostActionRequest) =>
   );
 
 /**
- * Runs the host actions of each conversation one at a time, but those of different conversations at the same time. If
- * an operation is still running at its deadline, sends an error response. If it never ends, lets the next one start
- * after a while.
+ * Runs the host actions of each conversation one after another. Different conversations run in parallel. An operation
+ * that exceeds its deadline gets an error response. If it still doesn't end, the next one starts anyway after a while.
  */
 export class HostOperationQueue {
   private readonly conversations = new KeyedQueue();

@@ -17,7 +17,7 @@ export interface PromptContextServiceOptions {
 interface ConversationRead {
   readAt: number;
   value: Promise<ConversationRecord | null>;
-  /** When the git metadata was last updated, as known to the caller that started the request. */
+  /** When the git metadata was last updated, according to the caller that caused this request. */
   requestedGitUpdatedAt?: string | null;
   /** When the git metadata was last updated, according to the response. Undefined until it has arrived. */
   gitUpdatedAt?: string | null;

@@ -19,8 +19,8 @@ export type ClaudeProbe = (path: string, env: Environment) => Promise<ClaudeAuth
 const TOKEN_NAMES = ['CLAUDE_CODE_OAUTH_TOKEN', 'CLAUDE_CODE_SESSION_TOKEN'] as const;
 
 /**
- * Returns the environment variables with tokens for Claude Code. Those for the agents take precedence over those of
- * this process.
+ * Returns the environment variables that contain tokens for Claude Code. Values in `env`, the agents' environment, take
+ * precedence over those of this process.
  */
 export const getClaudeTokenVariables = (env: Environment): Environment =>
   Object.fromEntries(TOKEN_NAMES.map((name) => [name, env[name] || process.env[name]]));

@@ -74,7 +74,10 @@ export class MachineCredentials {
     return detection.pending;
   }
 
-  /** Returns the sign-ins for choosing a model. If the last request for the Codex models failed, it is repeated. */
+  /**
+   * Returns the sign-ins on this computer for a request in which the cloud service chooses a model. Detects them again
+   * if the last request for the list of Codex models failed.
+   */
   async getRoutingMachineCredentials(
     accountId: string,
     env: Environment,
@@ -92,8 +95,8 @@ export class MachineCredentials {
     const signIns = await this.detectMachineCredentials(accountId, env);
     let grounds = await this.hashInputs(accountId, env);
     if (grounds.claudeFiles !== detection.inputs.claudeFiles) {
-      // Asks Claude Code again if its files have changed since the detection began. Either the user has signed in, or
-      // Claude Code has changed the files itself at its start.
+      // Asks Claude Code again if its files have changed since the detection began, because the user may have signed
+      // in. (Claude Code also changes these files itself when it starts.)
       signIns.claude = await detectClaude(env, this.homeFolder);
       grounds = await this.hashInputs(accountId, env);
     }

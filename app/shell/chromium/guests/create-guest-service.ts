@@ -63,7 +63,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
 
   /**
    * Handles the stream between a guest element and the main process. The first message says whether the element shows a
-   * new guest page or an overlay view. All later messages are for this guest page.
+   * new guest page or an overlay view. All later messages are for the page that the element then shows.
    */
   const connectElement = (host: HostPage, state: HostState, stream: PageStream) => {
     let display: GuestDisplay | null = null;

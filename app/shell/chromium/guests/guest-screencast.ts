@@ -2,8 +2,8 @@ import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { Unsubscribe } from '../../events';
 
 /**
- * The maximum number of pictures that the window has received, but not drawn yet. Further pictures wait, because they
- * would be outdated when the window draws them.
+ * The maximum number of frames that the window has received but not drawn yet. Until it has drawn one of them, only the
+ * newest further frame is kept, because older ones would be outdated.
  */
 const MOST_UNDRAWN = 3;
 /** How long a page must stay unchanged before it is shown without compression losses again. */

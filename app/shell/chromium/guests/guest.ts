@@ -405,9 +405,9 @@ export class ChromiumGuest
   }
 
   /**
-   * Takes a picture of the page, and then restores the size of an emulated page. The browser enlarges such a page for
-   * the picture, and leaves it like that if two pictures are taken at the same time. Clicks would then miss their
-   * targets.
+   * Takes a screenshot of the page, and then restores the page's size if it emulates another device's screen. The
+   * browser enlarges such a page for the screenshot, and doesn't shrink it again if two screenshots are taken at the
+   * same time. Clicks would then miss their targets.
    */
   override async capture(): Promise<ShellImage> {
     try {
@@ -422,7 +422,7 @@ export class ChromiumGuest
     await this.updateSize();
   }
 
-  /** The scale at which an emulated page is drawn. 1 is its actual size. */
+  /** The scale at which the page is drawn while it emulates another device's screen. 1 is the actual size. */
   get drawingScale(): number {
     return this.emulation?.drawingScale ?? 1;
   }

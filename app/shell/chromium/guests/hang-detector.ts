@@ -10,7 +10,7 @@ export class HangDetector {
   private alarm: NodeJS.Timeout | undefined;
 
   constructor(
-    /** Returns whether a working page couldn't respond either, for example because it shows a dialog. */
+    /** Returns whether the page isn't expected to respond at the moment, for example because it shows a dialog. */
     private readonly isExcused: () => boolean,
     private readonly onChange: (isStuck: boolean) => void,
   ) {}
