@@ -17,9 +17,12 @@ export interface DeviceIdentity {
 export interface PrepareExecutionWorkspaceRequest {
   /** The folder in which a conversation is about to work. */
   projectPath: string;
-  /** Requests a worktree: a new one, or with `repair` the one of `branch`, whose folder no longer exists. */
+  /**
+   * Set to work in a new worktree. If `repair` is also set, the existing worktree of `branch` is used, and its folder
+   * is recreated if it is missing.
+   */
   worktree?: { branch?: string; baseBranch: string; repair?: boolean };
-  /** The checkout that was selected before. The request fails if it has changed since. */
+  /** The checkout that the caller expects in this folder. The request fails if it has changed. */
   expectedGit?: ConversationGitMetadata;
 }
 
@@ -33,8 +36,8 @@ export interface CheckoutRecord {
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
   /**
-   * “primary” for the repository's main checkout, and “unknown” if the origin isn't on GitHub. “worktree” is used only
-   * if the main checkout can't be found.
+   * “primary” for the repository's main checkout, which is registered even if the folder is one of its worktrees.
+   * “worktree” if the main checkout can't be found, and “unknown” if the origin isn't on GitHub.
    */
   checkout_kind: 'primary' | 'worktree' | 'unknown';
   origin_runtime_id: string | null;
@@ -57,7 +60,7 @@ export interface GitHubRepositoryIdentity {
 export interface CheckoutRegistration {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;
-  /** Whether Vostrel has created the folder's repository, and the repository still has no origin. */
+  /** Whether the code can be stored on Vostrel Git: Vostrel has created the repository, and it has no origin yet. */
   managed_source_eligible: boolean;
   project_origin: 'new' | 'imported';
   checkout: CheckoutRecord;
@@ -82,7 +85,7 @@ export interface SharedProjectCheckout {
   repository_full_name: string;
   repository: GitHubRepositoryIdentity;
   checkout: CheckoutRecord;
-  /** A warning about a problem that occurred, although the checkout succeeded. */
+  /** A warning about a problem that didn't affect the checkout. */
   details?: string;
 }
 
@@ -114,7 +117,7 @@ export const checkoutChannels = {
     'session:get-device-identity',
     1,
   ),
-  /** Describes a folder for the cloud service. With "import", the folder must already have a repository. */
+  /** Describes a folder for the cloud service. With the intent "import", the folder must already have a repository. */
   checkoutRegistration: request<
     [path: string, intent?: 'import'],
     CheckoutAnswer<CheckoutRegistration>

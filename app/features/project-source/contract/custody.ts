@@ -39,7 +39,7 @@ export type ManagedCustodyState =
   | {
       kind: 'backed-up';
       at: number;
-      /** The number of files that were left out. */
+      /** The number of files that the backup doesn't contain, such as files with secrets. */
       excluded: number;
       /** Files and folders that can't be read. The backup keeps their last saved version. */
       unreadable?: string[];

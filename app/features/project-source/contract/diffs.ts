@@ -33,7 +33,7 @@ export interface GitDiffFileEntry {
 
 export interface GitDiffList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
-  /** A text that changes whenever a listed change or the content of a listed file changes. */
+  /** A string that changes whenever a listed change or the content of a listed file changes. */
   version: string;
   /**
    * The staged changes. They are included in the response for unstaged changes, because the same git command returns

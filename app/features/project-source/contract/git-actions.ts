@@ -111,7 +111,7 @@ export interface GitActionRequest extends GitActionViewRequest {
   /** The user's commit message. If it is absent, a model writes one. */
   commitMessage?: string;
   ownFiles?: OwnFilesAnswer;
-  /** Whether to also send the user's own unpushed commits that the chat's branch is based on. */
+  /** Whether to also push the user's own commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
   defaultModelSelection?: ModelSelection | null;
 }
@@ -125,7 +125,7 @@ export type GitActionResult = IpcResult<{
 }> &
   OwnFilesQuestion;
 
-/** The result of a git action, with the state after it if that could be read. */
+/** The result of a git action, and the checkout's new state if it could be read. */
 export type GitActionAnswer = GitActionResult & {
   snapshot?: GitActionView;
   conversation?: ConversationRecord | null;

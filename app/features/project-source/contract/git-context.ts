@@ -10,7 +10,7 @@ export interface GitContext {
   /** The top folder of the project's main checkout. */
   repoRoot: string;
   worktreePath: string | null;
-  /** Set only for a worktree that was just created. Null if its branch has no commit. */
+  /** The latest commit of a newly created worktree, or null if its branch has no commit. Absent for other checkouts. */
   headSha?: string | null;
 }
 

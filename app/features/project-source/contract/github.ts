@@ -11,7 +11,7 @@ export type GitHubMethod = 'cli' | 'app' | 'pat';
 export interface GitHubDeviceApproval {
   userCode: string;
   verificationUrl: string;
-  /** The lifetime of the code in seconds. */
+  /** The number of seconds until the user code expires. */
   expiresIn: number;
 }
 
@@ -56,7 +56,7 @@ export type GitHubProjectCreation =
   | { state: 'ready' | 'cli_required' }
   | { state: 'credential_required' | 'git_identity_required'; message: string };
 
-/** Where the account's code can be stored. Reading this doesn't send a request to GitHub. */
+/** Where the account's code can be stored. Unlike the full status, this needs no request to GitHub. */
 export interface GitHubSourceStatus {
   /** Whether Vostrel Git can store the code of new projects. */
   managedSourceAvailable: boolean;
@@ -71,7 +71,7 @@ export interface GitHubIntegrationStatus extends GitHubSourceStatus {
   /** The connection in use. */
   selected: GitHubMethod | null;
   projectCreation: GitHubProjectCreation;
-  /** Set only while the GitHub App isn't connected, which publishing needs. */
+  /** Set while the GitHub App isn't connected, because publishing needs it. */
   publishing?: { state: 'github_app_required'; message: string };
 }
 
@@ -85,9 +85,9 @@ type GitHubConnectAnswer =
 interface GitHubRepositoryRequest {
   projectPath: string;
   repositoryName: string;
-  /** The GitHub login that the user has seen. */
+  /** The GitHub login that the user has confirmed. The request fails if another account is signed in by now. */
   expectedAccount: string;
-  /** Set for a project that is already stored on GitHub. If it is missing, the account's default provider decides. */
+  /** The ID of an existing project that is assigned to GitHub. If absent, the default provider must be GitHub. */
   projectId?: string;
   /** Whether to push the current branch to the new repository. */
   allowPush: boolean;
@@ -113,14 +113,14 @@ export interface GitHubSyncRequest {
   /** Whether to merge newer commits from the branch on GitHub first. */
   mergeNewer?: boolean;
   ownFiles?: OwnFilesAnswer;
-  /** Whether to also send the user's own unpushed commits that the chat's branch is based on. */
+  /** Whether to also push the user's own commits that the chat's branch is based on. */
   sendsOwnCommits?: boolean;
   /** The chat's title and model, used to write the commit message. */
   conversationTitle?: string | null;
   modelSelection?: ModelSelection | null;
 }
 
-/** Details for the question to the user whether to commit their own files. */
+/** Details for asking the user whether to commit their own files. */
 export interface FolderQuestion {
   /** Whether the files are in the project folder itself, not in a chat's worktree. */
   isProjectFolder?: boolean;
@@ -187,11 +187,11 @@ export const githubChannels = {
     'github-integration:select-source-provider',
     1,
   ),
-  /** Sends a `SourceStorageProvider`. The bridge validates the value. */
+  /** Sends the new default provider, a `SourceStorageProvider`. `buildGitHubIntegrationApi` checks the value. */
   githubSourceProviderChanged: event<unknown>('github-integration:source-provider-changed'),
   /** Sent once a disconnection can no longer be canceled. */
   githubDisconnectCommitted: signal('github-integration:disconnect-committed'),
-  /** Sends a `GitHubDeviceApproval`. The bridge validates the value. */
+  /** Sends the code to enter on GitHub, a `GitHubDeviceApproval`. `buildGitHubIntegrationApi` checks the value. */
   githubDeviceApproval: event<unknown>('github-integration:device-approval'),
   githubDisconnect: request<[method?: 'app' | 'pat'], StatusAnswer>(
     'github-integration:disconnect',

@@ -4,7 +4,7 @@ import type { IpcResult } from '../../../shared/ipc-result';
 export interface ProjectWatchEvent {
   subscriptionId: string;
   kind: 'change';
-  /** The path relative to the project, as git writes it. Null if the system didn't name the changed entry. */
+  /** The path relative to the project, with "/" as the separator. Null if the file watcher didn't report a path. */
   path: string | null;
 }
 

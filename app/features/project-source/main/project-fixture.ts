@@ -56,7 +56,7 @@ export const makeRepository = copyFirstRepository(async (folder) => {
   await commitFile(folder, 'readme.md', 'A project');
 });
 
-/** Sets the author for commits that name no other one. */
+/** Sets the default author for commits. */
 export async function setGitIdentity(folder: string): Promise<void> {
   await runGit(['config', 'user.name', 'Ada'], folder);
   await runGit(['config', 'user.email', 'ada@example.com'], folder);

@@ -44,10 +44,7 @@ export interface CheckoutRegistrationOptions extends CheckoutDevice, DiscoveryOp
 export interface CheckoutRegistrationFacts {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;
-  /**
-   * The host of the folder's origin. "managed" means Vostrel Git, and "unsupported" means a host other than that and
-   * GitHub.
-   */
+  /** The host of the folder's origin: “managed” for Vostrel Git, and “unsupported” for any other host except GitHub. */
   origin_status: 'github' | 'missing' | 'unsupported' | 'managed';
   managed_source_eligible: boolean;
   checkout: CheckoutRecord;
@@ -123,8 +120,8 @@ async function readGit(folder: string) {
 }
 
 /**
- * Returns the main checkout, because a linked worktree may be deleted. Returns the worktree itself if the main checkout
- * can't be found.
+ * Returns the main checkout even for a linked worktree, because worktrees may be deleted. Returns the worktree itself
+ * only if the main checkout can't be found.
  */
 async function findCheckout(
   topLevel: string,
@@ -155,7 +152,7 @@ async function findRepository(
         requireGithubIdentity,
       });
     } catch (error) {
-      // Without the repository's identity, the folder is still recognized by its origin.
+      // Ignores the error if the identity is optional, because the folder can still be recognized by its origin.
       if (requireGithubIdentity) throw error;
     }
   }
@@ -225,7 +222,7 @@ export async function resolveProjectCheckoutRegistration(
   };
 }
 
-/** The fields of a checkout that differ if two descriptions are about different checkouts. */
+/** Two descriptions are about the same checkout only if all of these fields are equal. */
 const IDENTIFYING_FIELDS = [
   'local_path',
   'realpath_key',

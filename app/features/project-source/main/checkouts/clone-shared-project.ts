@@ -153,7 +153,7 @@ async function inspectExistingFolder(
   return isOther && !result.success ? destinationOccupied(result.error, result.details) : result;
 }
 
-/** Keeps partly downloaded files, together with the marker that shows that they are incomplete. */
+/** If files were downloaded, the marker is kept, because it shows that they are incomplete. */
 async function deleteMarkerIfNothingDownloaded(destination: string, marker: string): Promise<void> {
   const isNothingDownloaded = await readFileStatus(destination).then(
     (status) => !status,

@@ -47,8 +47,8 @@ beforeEach(async () => {
   asked = [];
   project = await desktop.addProject(github, 'ada/shop');
 
-  // Creates a repository whose settings contain a filter program, as an unpacked archive could. Git runs the filter to
-  // compare the changed file.
+  // Creates a repository like one from an unpacked archive: its settings contain a filter program, which git runs when
+  // it compares the changed file.
   folder = await desktop.folder('shop');
   await makeRepository(folder);
   await runGit(['remote', 'add', 'origin', github.originOf('ada/shop')], folder);

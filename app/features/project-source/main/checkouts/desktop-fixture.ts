@@ -83,7 +83,7 @@ export class TestDesktop {
     };
   }
 
-  /** Creates a project in the account that has no folder on this computer yet. */
+  /** Creates a project that has no folder on this computer yet. */
   async addProject(
     { repositories }: Pick<ScriptedGitHub, 'repositories'>,
     fullName?: string,

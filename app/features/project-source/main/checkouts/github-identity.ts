@@ -127,7 +127,7 @@ const addTokenToEnvironment = (token?: string | null): NodeJS.ProcessEnv => ({
 });
 
 /**
- * Returns the token of the user's `gh` sign-in, or null. Requests with a token also find a renamed repository by its
+ * Returns the token of the user's `gh` sign-in, or null. With a token, GitHub also finds a renamed repository by its
  * former name.
  */
 export const readGhToken = (cwd: string): Promise<string | null> =>

@@ -30,7 +30,7 @@ export interface InspectionOptions extends CheckoutDevice {
   github?: GitHubConnection;
   /** The environment with the credential for reading the repository. */
   env: NodeJS.ProcessEnv;
-  /** Whether the download has just finished. Changed files then don't mean that it was interrupted. */
+  /** Whether the download has just finished. Otherwise, changed files can mean that it was interrupted. */
   isComplete: boolean;
   failure: { error: string; details: string };
 }

@@ -165,7 +165,7 @@ describe('linking a project to a folder', () => {
     const update = vi.spyOn(conversations, 'updateConversationGitMetadata');
     update.mockRejectedValueOnce(new Error('The connection was lost.'));
     expect(await link(project, moved)).toEqual(refusal('The connection was lost.'));
-    // The moved folder is recognized when the user opens it, so it needn't be chosen again.
+    // The moved folder is recognized when the user opens it. Linking it then doesn't ask for the folder again.
     desktop.choose = async () => moved;
     expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
       formerPlace: folder,

@@ -70,8 +70,8 @@ async function checkWithToken(fullName: string, token: string) {
 }
 
 /**
- * Returns the environment for reading the repository. It contains the connection's credential, or none without a
- * connection, so that git uses the user's own sign-in.
+ * Returns the environment for reading the repository. It contains the connection's credential. Without a connection,
+ * git uses the user's own sign-in.
  */
 export async function getRepositoryReadEnvironment(
   fullName: string,

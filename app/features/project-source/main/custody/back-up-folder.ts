@@ -28,7 +28,7 @@ export interface BackupInput {
   projectId: string;
   projectPath: string;
   identity: GitIdentity;
-  /** Returns the worktrees that are backed up after the project folder, by the IDs of their chats. */
+  /** Returns a map from the IDs of chats to their worktrees, which are backed up after the project folder. */
   findChats?: () => Promise<ReadonlyMap<string, string>>;
   /** Returns false once this backup is no longer wanted. */
   isCurrent?: () => boolean;
@@ -87,7 +87,7 @@ export interface Backup {
   /** The commit that was sent, or null if the host already had this state. */
   sha: string | null;
   tree: string;
-  /** The number of files that were left out. */
+  /** The number of files that the backup doesn't contain, such as files with secrets. */
   excluded: number;
   /** Files and folders that couldn't be read. The backup keeps their last saved version. */
   unreadable: string[];
@@ -157,7 +157,7 @@ export async function backUpFolder(
     ref,
   }).catch(rethrowAs('checkpoint'));
   const isProjectFolder = ref === CHECKPOINT_REF;
-  // Only the project folder must have no conflicts. The checkpoints of a chat's worktree never become part of the
+  // Conflicts matter only in the project folder: the checkpoints of a chat's worktree never become part of the
   // project's history.
   if (pruneError || (conflicted && isProjectFolder)) {
     // The cause is logged, so that the user can find the files that prevent the backup.

@@ -34,7 +34,7 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
 
   'mint-disabled': null,
   'mint-unavailable': { reason: 'mint', willRetry: true },
-  // The usual cause is a full disk on the host.
+  // The usual cause is a full disk on the host, which may have free space again later.
   'mint-provisioning-failed': { reason: 'mint', willRetry: true },
   'mint-linked': { reason: 'mint', willRetry: false },
   'mint-forbidden': { reason: 'mint', willRetry: false },
@@ -42,7 +42,7 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
   'short-lived-token': { reason: 'mint', willRetry: true },
 
   setup: { reason: 'push', willRetry: true },
-  // The project's history belongs to the user, so Vostrel doesn't change it.
+  // Vostrel deliberately doesn't add to a history that the user has started, so there is no failure to show.
   'history-of-user': null,
 
   'push-unreachable': { reason: 'offline', willRetry: true },

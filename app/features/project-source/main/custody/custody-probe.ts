@@ -57,7 +57,7 @@ export async function gatherCustodyProbe(
   const git = (...args: string[]) => run(resolvedGitPath, ...args);
   const [configList, revision] = await Promise.all([
     git('config', '--list', '--null'),
-    // Before the first commit, this command prints the git folder and then fails.
+    // Before the first commit, this command fails, but still prints the git folder.
     git('rev-parse', '--git-dir', 'HEAD', '--symbolic-full-name', 'HEAD'),
   ]);
   const settings = configList.code === 0 ? parseGitSettings(configList.stdout) : [];

@@ -87,7 +87,7 @@ describe('a backup', () => {
     const done = { kind: 'backed-up', at: 1000, excluded: 1 };
     expect(states).toEqual([{ kind: 'working' }, done]);
     now += HOUR_MS;
-    // A repository inside the project doesn't change what is backed up.
+    // A nested repository is only counted as excluded. The backup's content stays the same, so nothing is sent again.
     const nested = { path: 'lib', reason: 'nested-repository' as const };
     checkpoint.mockResolvedValue(
       written({ excluded: [{ path: '.env', reason: 'sensitive' }, nested] }),

@@ -9,7 +9,7 @@ export interface ForgeCustodyCapability {
   enabled: boolean;
   /** The base address of all repositories on the host. */
   pushBaseUrl: string | null;
-  /** The file with the certificate of a host on this computer, or null if the host has a public one. */
+  /** The certificate file of a host on this computer, or null for a host with a publicly trusted certificate. */
   certificate: string | null;
 }
 
@@ -134,8 +134,8 @@ export class ForgeCustodyClient {
     const account = this.options.getAuth();
     if (!account) return UNAVAILABLE;
     const key = `${account.accountId}:${projectId}`;
-    // Keeps a reference to the current map. If `forgetTokens` replaces the map during the request, the new token isn't
-    // added to the next one.
+    // Keeps a reference to the current map. If `forgetTokens` replaces it during the request, the new token is only
+    // added to the old map.
     const { tokens } = this;
     const cachedToken = tokens.get(key);
     const isUsable = cachedToken && isValidLongEnoughForPush(cachedToken, this.now());

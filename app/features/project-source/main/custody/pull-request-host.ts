@@ -11,7 +11,7 @@ import {
   readGitHubOrigin,
 } from '../../../../../base/node/github-repository-name';
 
-/** The host of a checkout's pull requests. A repository without a remote has no other host than Vostrel Git. */
+/** The host of a checkout's pull requests. A repository without an origin counts as “vostrel”. */
 type PullRequestHost = 'vostrel' | 'github' | 'elsewhere';
 
 const SETTING_NAMES =

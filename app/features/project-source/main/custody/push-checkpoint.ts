@@ -101,7 +101,7 @@ function forgePushEnvironment(
   };
 }
 
-/** Runs git in the repository of checkpoints. With the right options, it is signed in to the host. */
+/** Runs git in the repository of checkpoints. Commands that connect to the host need options with credentials. */
 type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;
 
 /**

@@ -9,7 +9,7 @@ type PendingSession = Promise<RepositoryClient | null>;
 /** Opens a repository session for a checkout, or returns null if none is needed. */
 export type RepositoryApplicationResolver = (root: string) => PendingSession;
 
-/** The host action that is running, for which repository sessions are opened. */
+/** The cloud service's request that is being handled. Repository sessions are opened on behalf of its conversation. */
 export interface RepositoryApplicationScope extends HostActionRequest {
   /** Whether the cloud service wants the host action to use repository sessions. */
   enabled: boolean;

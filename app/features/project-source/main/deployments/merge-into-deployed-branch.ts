@@ -85,7 +85,7 @@ class CommitMerger {
   }
 }
 
-/** Returns the branch's commit on the remote, or an empty text if the remote doesn't have the branch. */
+/** Returns the branch's commit on the remote, or an empty string if the remote doesn't have the branch. */
 async function readRemoteBranch({ root, remote, branch, env, signal }: DeploymentMerge) {
   const list = ['ls-remote', '--heads', '--', remote.url, `refs/heads/${branch}`];
   const output = await runGit(list, root, { env, signal });

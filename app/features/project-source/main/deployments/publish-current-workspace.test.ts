@@ -288,7 +288,7 @@ it("the preview of publishing lists the user's own files and commits", async () 
     takesAlong: { branch: 'spike', subjects: ['Try a cart'], count: 1 },
   });
 
-  // An agent can't publish any of this without asking the user.
+  // An agent can't publish the user's file and commit without asking the user.
   await shop.git('remote', 'add', 'origin', 'https://git.example/shop.git');
   const publish = vi.fn(() => Promise.reject(new Error('Not asked.')));
   const getConversation = async () => ({ id: 'c', project_id: shop.id });

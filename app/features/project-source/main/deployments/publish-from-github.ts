@@ -52,7 +52,7 @@ async function findDeploymentBranch(
   if (defaultBranch) return defaultBranch;
   const remoteBranch = TRUNKS.find((name) => isListed(new RegExp(`^\\w+\\s+refs/heads/${name}$`)));
   if (remoteBranch) return remoteBranch;
-  // The remote may be empty, so looks for a local branch as well.
+  // Also looks for a local branch, because the remote may be empty.
   for (const name of TRUNKS) {
     for (const ref of [`refs/heads/${name}`, `refs/remotes/${remoteName}/${name}`]) {
       const commit = await readOrNothing('rev-parse', '--verify', '--quiet', ref);

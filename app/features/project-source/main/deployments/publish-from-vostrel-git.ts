@@ -51,7 +51,7 @@ async function prepare(publishing: PublishContext) {
     assertCurrent();
     return commitForPublishing(workspace, { signal, resolveIdentity: identity });
   }).catch((error) => {
-    // Nothing was sent yet, so this isn't a connection problem. Its message is shown unchanged.
+    // An error before anything was sent isn't a connection problem, so the user sees its own message.
     throw error instanceof PublishPreparationError ? error : failed(messageOf(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);

@@ -229,7 +229,7 @@ export async function readPublishPlan(
   baseBranch: string | null,
   isSent: IsSent,
 ): Promise<PublishPlan> {
-  // Checks this only once, although several functions need the result.
+  // Calls `isSent` only once, because several functions need its result.
   const isSentElsewhere = isSent(workspace);
   const [isApp, changedFiles, mergeOutlook, sentCommits] = await Promise.all([
     checkForApp(workspace),

@@ -39,8 +39,8 @@ const incompleteRead = (message: string) =>
   Object.assign(new Error(message), { code: INCOMPLETE_PREVIEW_READ_CODE, syscall: 'read' });
 
 /**
- * Opens a file inside the allowed roots. Checks during and after that whether the path still leads to the opened file,
- * because someone could replace it meanwhile.
+ * Opens a file inside the allowed roots. Also checks that the path still leads to the opened file, because someone
+ * could replace it meanwhile.
  */
 export async function openAllowedProjectFile(
   rawPath: string,

@@ -9,7 +9,7 @@ import { watchFolderTree } from './folder-tree-watch';
 
 vi.mock('node:fs', { spy: true });
 
-/** Except on macOS, Node.js emulates recursive watches, and sometimes fails on a file that git has just deleted. */
+/** On Linux, Node.js emulates recursive watches, which sometimes fails on a file that git has just deleted. */
 const RETRIES = { retry: 2 };
 
 it(
@@ -48,7 +48,7 @@ it(
     });
     const unwanted = /^(?:dist|node_modules|\.git\/objects)\//;
     expect([...heard].filter((path) => path && unwanted.test(path))).toEqual([]);
-    // Except on macOS, Node.js creates further watches to emulate a recursive one.
+    // Counts only our own watches. On Linux, Node.js adds others to emulate a recursive one.
     const ours = vi
       .mocked(watch)
       .mock.calls.filter(([, options]) => Object(options).recursive !== undefined);

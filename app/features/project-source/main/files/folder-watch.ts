@@ -15,8 +15,8 @@ export interface FolderListener {
 const watches = new Map<string, SharedFolderWatch>();
 
 /**
- * Returns a text that identifies a folder. It includes the creation time, because the inode number of a deleted folder
- * is soon reused.
+ * Returns a string that identifies a folder. It includes the creation time, because the inode number of a deleted
+ * folder is soon reused.
  */
 const identityOf = ({ dev, ino, birthtimeMs }: Stats) => `${dev} ${ino} ${birthtimeMs}`;
 

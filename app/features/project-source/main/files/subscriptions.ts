@@ -3,8 +3,7 @@ import type { EventChannel } from '../../../../shared/channels/channel';
 import type { PageContents, Sender, Unsubscribe } from '../../../../shell';
 
 /**
- * An event without the subscription's ID, which `send` adds. The conditional type treats each member of a union
- * separately.
+ * An event without the subscription's ID, which `send` adds. The conditional type makes `Omit` distribute over unions.
  */
 type Payload<Event> = Event extends unknown ? Omit<Event, 'subscriptionId'> : never;
 

@@ -12,7 +12,7 @@ export interface TrustedProjectRoot {
 /** Proof that an operation has just checked a folder, which allows the folder to be trusted. */
 export interface ProjectRootApproval {
   root: TrustedProjectRoot;
-  /** Returns whether the check is still valid: the same account and session, and the user's choice hasn't changed. */
+  /** Returns whether the check is still valid: the account, the session and the user's choice must be unchanged. */
   isCurrent: () => boolean;
 }
 

@@ -54,7 +54,7 @@ export const clearCreatedRepositoryRecord = (git: Git) =>
   git('config', '--local', '--unset', CREATED_REPOSITORY_KEY).catch(() => '');
 
 /**
- * Returns the name of the repository that GitHub was last asked to create, or an empty text if GitHub has already
+ * Returns the name of the repository that GitHub was last asked to create, or an empty string if GitHub has already
  * responded.
  */
 export const readRequestedRepositoryName = (git: Git) =>

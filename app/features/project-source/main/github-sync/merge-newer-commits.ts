@@ -32,8 +32,8 @@ export async function mergeNewerCommits(
   const refspec = `+refs/heads/${branch}:${trackingRef}`;
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, { ...run, env: network });
-  // Stops before the merge if it would overwrite uncommitted files. The user's own `git merge` would overwrite them,
-  // too.
+  // Throws if the merge would overwrite uncommitted files. Returning false would suggest `git merge` to the user, which
+  // would overwrite them, too.
   await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
   const identity = (await getMissingIdentityOptions(root, { ...committer, gitPath })) ?? [];
@@ -46,8 +46,7 @@ export async function mergeNewerCommits(
   ];
   const merge = () => git(...identity, 'merge', ...mergeFlags, trackingRef);
   try {
-    // Removes files with secrets from the index during the merge, because git refuses to merge while anything is
-    // staged.
+    // Unstages new files with secrets until the merge is done, because git refuses to merge while anything is staged.
     await commitWithoutNewEnvFiles(root, merge, { gitPath });
     return true;
   } catch (error) {

@@ -130,7 +130,7 @@ async function assertUserCommitsMayBeSent(
 }
 
 /**
- * Throws the question to the user unless they have confirmed all changes in the project folder, which are their own.
+ * Throws an error with a question unless the user has confirmed all changes in the project folder, which are their own.
  */
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
   const { gitPath, ownFiles: answer, sendsOwnCommits } = options;
@@ -154,8 +154,8 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
 }
 
 /**
- * Checks that the user has agreed to push their own files and commits. Otherwise, throws the question to the user.
- * Returns a note about files that the user has excluded.
+ * Checks that the user has agreed to push their own files and commits. Otherwise, throws an error with the question for
+ * the user. Returns a note about files that the user has excluded.
  */
 async function assertUsersWorkMayBeSent(
   root: string,
@@ -172,7 +172,7 @@ async function assertUsersWorkMayBeSent(
     if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
-  // Asks about files and commits together before the commits are checked again.
+  // Asks about files and commits together. Otherwise, the next check would ask about the commits alone.
   await assertFolderWasConfirmed(root, options);
   await assertUserCommitsMayBeSent(root, options);
   return '';

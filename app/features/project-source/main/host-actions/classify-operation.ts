@@ -70,9 +70,9 @@ export function isPushingBranch({ operationName, payload = {} }: HostActionReque
 }
 
 /**
- * Returns the ID of the collaborator who requests an operation, or null if it is the host. An agent's requests come
- * from the host's computer. They also name the author of the prompt. If the author is a collaborator, the agent has
- * only the collaborator's permissions.
+ * Returns the ID of the collaborator who requests an operation, or null for the host. An agent's request counts as a
+ * request of the prompt's author: if a collaborator wrote the prompt, the agent has only the collaborator's
+ * permissions.
  */
 export function getRequestingCollaborator({
   actorRole,

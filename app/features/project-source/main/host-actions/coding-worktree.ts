@@ -231,7 +231,7 @@ async function findCurrentCheckout(
   }
 }
 
-/** Gives a conversation a new worktree. Uses one from an earlier attempt if that couldn't be assigned. */
+/** Gives a conversation a new worktree, or one that an earlier attempt created but couldn't assign. */
 async function activateWorktree(
   conversation: ConversationRecord,
   activation: WorktreeActivation,

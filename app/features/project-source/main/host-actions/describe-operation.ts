@@ -117,7 +117,7 @@ async function describeRevert(
 /** The changes that commits by others make in a folder on this computer. */
 type Change = Omit<IncomingChanges, 'commit'>;
 
-/** Returns the diff of the files that match a pattern, or an empty text if they don't change. */
+/** Returns the diff of the files that match a pattern, or an empty string if they don't change. */
 async function getDiffOf(files: string, { folder, before, after }: Change): Promise<string> {
   const flags = [...PLAIN_DIFF, '--no-textconv', '--no-renames'];
   const diff = await run('git', ['diff', ...flags, before, after, '--', files], folder);

@@ -161,7 +161,7 @@ export class HostOperationRouter {
     payload: HostPayload,
   ): Promise<string | null> {
     const { conversationId, operationName } = request;
-    // This operation gives the conversation its first folder. It checks itself whether the requested folder is trusted.
+    // This operation gives the conversation its first folder, and has its own check that the folder is trusted.
     if (operationName === 'project.provision_worktree')
       return getText(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);

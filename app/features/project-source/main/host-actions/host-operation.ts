@@ -45,11 +45,10 @@ export const createHiddenFileError = () =>
 export const staleState = (message: string) =>
   new HostOperationError(HostActionErrorCode.STALE_STATE, message);
 
-/** Returns the value if it is a text, and an empty text otherwise. */
+/** Returns the value if it is a string, and an empty string otherwise. */
 export const getText = (payload: HostPayload, key: string): string =>
   nonEmptyText(payload[key]) ?? '';
 
-/** Returns a text without leading and trailing white space. */
 export const getTrimmedText = (payload: HostPayload, key: string): string =>
   getText(payload, key).trim();
 

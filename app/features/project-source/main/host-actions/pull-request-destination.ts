@@ -36,7 +36,7 @@ export async function verifyPullRequestDestination(
   if (!managed) {
     if (provider === 'github') return;
     if (provider === 'vostrel' && isCreation) {
-      // A new pull request is allowed, because creating it connects the checkout to Vostrel Git.
+      // The checkout needn't be connected to Vostrel Git yet, because creating a pull request connects it.
       const host = await findPullRequestHost(root);
       if (host === 'vostrel') return;
     }

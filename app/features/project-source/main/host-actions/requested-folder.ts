@@ -40,7 +40,7 @@ function projectOf(
 
 /**
  * Finds the folder to which a collaborator's request refers. Without a stored checkout, the chat has no folder of its
- * own: the host's agent may only have read files in the project folder.
+ * own yet, even if the host's agent has already read files in the project folder.
  */
 export async function findRequestedFolder(
   { conversationId, operationName, payload = {} }: HostActionRequest,

@@ -4,7 +4,7 @@ import type { WorktreeCreation } from '../workspace/worktrees/create-worktree';
 
 interface UnboundWorktree {
   creation: WorktreeCreation;
-  /** A text that is different if the request or a file in one of the two folders has changed. */
+  /** A string that changes whenever the request or a file in the worktree or its source folder changes. */
   state: string;
 }
 
@@ -38,8 +38,8 @@ export class UnboundWorktrees {
   }
 
   /**
-   * Returns a text that is different if the request or a file in one of the two folders has changed. Returns null if
-   * the files can't be read.
+   * Returns a string that changes whenever the request or a file in the worktree or its source folder changes. Returns
+   * null if the files can't be read.
    */
   private stateOf(
     beginning: WorktreeActivation,

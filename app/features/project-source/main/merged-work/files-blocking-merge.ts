@@ -18,7 +18,7 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
   );
   const addedFolders = [...addedFiles].flatMap(getParentFolders);
 
-  // Finds what exists at these paths already. An existing folder is only in the way of a file.
+  // Finds what exists at these paths already. An existing folder is a problem only if the commit has a file there.
   const existingPaths: string[] = [];
   for (const name of new Set([...addedFiles, ...addedFolders])) {
     const status = await lstat(joinGitPath(root, name)).catch(() => null);
@@ -33,7 +33,8 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
     untracked.push(...(await list(...listUntracked)));
   }
 
-  // Files with the same content as in the commit lose nothing. The content of a nested repository isn't compared.
+  // Leaves out files that have the same content in the commit, because nothing would be lost. Nested repositories
+  // aren't compared, so they are always included.
   const isRepository = (name: string) => name.endsWith('/');
   const files = untracked.filter((name) => !isRepository(name));
   const differentFiles = await readUncommittedVersions(root, files, { commit });

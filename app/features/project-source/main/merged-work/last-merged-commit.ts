@@ -37,7 +37,8 @@ export async function findLastMergedCommit(
 
 /**
  * Returns whether any of the commits that the main branch lacks was ever part of a pull request on GitHub. This can be
- * true after a squash merge. Uses only git, because the user may not be signed in to GitHub's API.
+ * true even if the pull request was merged, because a squash merge adds its changes as a new commit. Uses only git,
+ * because the user may not be signed in to GitHub's API.
  */
 export async function wasInPullRequest(
   root: string,

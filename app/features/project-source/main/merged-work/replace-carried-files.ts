@@ -43,8 +43,8 @@ export interface ReplacedFiles {
 }
 
 /**
- * Finds the user's changes that chats have started with, and whose later versions are being merged. Returns them in the
- * form “name version”.
+ * Finds the user's changes that were copied to a chat, if the merged commit contains the chat's version of the same
+ * files. Returns them in the form “name version”.
  */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();

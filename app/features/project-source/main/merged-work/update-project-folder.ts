@@ -44,7 +44,7 @@ const UPDATE_WITH_NEXT_CHAT = 'The folder will be updated when you start your ne
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
   hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', other, commit], root));
 
-/** Returns whether the same update may succeed later, because git was stopped or couldn't write a file. */
+/** Returns whether the update has failed for a temporary reason: git was stopped, or couldn't write a file. */
 const mayWorkLater = (error: unknown): boolean =>
   error instanceof GitUnanswered || isTemporaryWriteError(messageOf(error));
 

@@ -158,7 +158,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       followMerge: async () => '',
       changes: { recordStateBeforeCommand: async () => {} },
     };
-    // The command itself creates a file with keys, which must be left out, too.
+    // The command itself creates a file with secrets, which must be left out, too.
     const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
     const answer = await shell?.run({ command }, around as unknown as ToolCallContext);
     return { isDone: answer?.summary === 'exit=0', said: answer?.text ?? '' };

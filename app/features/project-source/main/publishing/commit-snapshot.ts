@@ -18,7 +18,7 @@ const FILES_AT_ONCE = 16;
 const LIST_CHANGED = ['diff', '--no-renames', '--ignore-submodules=dirty', '--name-only', '-z'];
 
 /**
- * Returns a text that changes with a file's content and mode, or with a submodule's commit. The name is a Latin-1
+ * Returns a string that changes with a file's content and mode, or with a submodule's commit. The name is a Latin-1
  * string, because file names may contain bytes that aren't valid UTF-8.
  */
 async function versionOf(root: string, name: string, isNew: boolean): Promise<string> {
@@ -36,8 +36,8 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
 }
 
 /**
- * Lists the names of all files with uncommitted changes. Each comes with a text that changes with the file's content,
- * and that is empty for a deleted file.
+ * Lists all files with uncommitted changes. Each name comes with a string that changes with the file's content, and is
+ * empty for a deleted file.
  */
 export async function listUncommittedVersions(
   root: string,

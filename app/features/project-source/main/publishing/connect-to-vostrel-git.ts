@@ -34,7 +34,7 @@ export async function connectToVostrelGit(
 
   const ready = await withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);
-    // Marks the repository as initialized. Otherwise, the next backup would create a main branch and move it.
+    // Marks the repository as initialized. Otherwise, the next backup would create or move the main branch.
     if (findSettingValue(settings, 'vostrel.initialized') !== 'true') {
       await runGit(['config', '--local', 'vostrel.initialized', 'true'], projectFolder, {
         gitPath,

@@ -14,8 +14,8 @@ export const recordHookChanges = (checkout: string, files: readonly string[]) =>
   unreported.set(keyOf(checkout), files);
 
 /**
- * Returns a sentence about the files that changed while hooks ran, or an empty text. The sentence doesn't say that the
- * hooks have changed the files, because someone else may have edited them at the same time.
+ * Returns a sentence about the files that changed while hooks ran, or an empty string if there are none. The sentence
+ * doesn't say that the hooks have changed the files, because someone else may have edited them at the same time.
  */
 export function takeHookChangesNotice(checkout: string): string {
   const files = unreported.get(keyOf(checkout)) ?? [];

@@ -107,8 +107,8 @@ async function hasOnlySetupCommits(git: Git, head: string, checkpoint: string): 
 const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}`]);
 
 /**
- * Returns the checkpoint, or a new commit without files that the user's global settings ignore. Backups include these
- * files, but the main branch must not.
+ * Returns the checkpoint without the files that the user's global settings ignore: as a new commit, or the checkpoint
+ * itself if it has no such files. Backups include these files, but the main branch must not.
  */
 async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): Promise<string> {
   // If the first commit has the same files as the checkpoint, the checkpoint contains no ignored files. This avoids a
@@ -310,7 +310,7 @@ async function pushMainAgain(git: Git, remote: string, checkout: ManagedCheckout
 }
 
 interface Setup {
-  /** The commit that was checked out before, or an empty text. */
+  /** The commit that was checked out before, or an empty string if there was none. */
   head: string;
   remote: string;
   /** The commit to push to the remote's main branch, or null if there is nothing to push. */

@@ -59,7 +59,7 @@ const isRealFolder = async (path: string): Promise<boolean> => {
 async function findOwnGitFolder(root: string, git: GitRunner): Promise<string> {
   const ownFolder = join(root, '.git');
   if (await isRealFolder(ownFolder)) {
-    // This file names the folder in which another repository stores its data.
+    // If this file exists, the repository's data is in another folder, whose path the file contains.
     const commonFolderFile = await realPathOf(join(ownFolder, 'commondir'));
     if (!commonFolderFile) return ownFolder;
   }

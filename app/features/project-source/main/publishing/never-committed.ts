@@ -10,8 +10,8 @@ import { listSubmodulesWithCarriedChanges } from './submodule-changes';
 const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;
 
 /**
- * Lists entries of a git status that no commit will include: submodules in which only the user's copied changes are
- * uncommitted, and staged files with secrets.
+ * Lists entries of a git status that no commit will include: submodules whose only uncommitted changes were copied from
+ * the project folder, and staged files with secrets.
  */
 export async function listUncommittableChanges(
   root: string,

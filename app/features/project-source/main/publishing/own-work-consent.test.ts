@@ -47,7 +47,7 @@ beforeAll(async () => {
 });
 afterAll(() => desk.close());
 
-/** Whether the user has agreed to push his own commits and his own files. */
+/** Whether the user has agreed to push their own commits and files. */
 interface Consent {
   sendsOwnCommits?: boolean;
   ownFiles?: OwnFilesAnswer;

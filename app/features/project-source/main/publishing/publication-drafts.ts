@@ -60,10 +60,7 @@ const MAX_DIFFSTAT_LENGTH = 2000;
 export interface AlreadyMergedWork {
   /** The last of these commits. */
   last: string;
-  /**
-   * The revisions to compare for the remaining changes. By default, the point where the branch left its base is
-   * compared with the branch.
-   */
+  /** The revisions to compare for the changes that aren't merged yet. By default, the merge base and the branch. */
   range?: readonly string[];
 }
 

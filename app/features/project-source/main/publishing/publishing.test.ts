@@ -263,7 +263,7 @@ describe('a push', () => {
       expect(await remoteHead('work')).toBe(await git('rev-parse', 'work'));
       expect(await remoteHead('main')).toBe(before);
 
-      // The push doesn't go to an upstream branch with another name either.
+      // A renamed branch isn't pushed to its upstream, which still has the former name.
       await git('branch', '-m', 'mine');
       await expect(pushGitBranch(project)).rejects.toThrow('does not match');
       await expect(remoteHead('mine')).rejects.toThrow();

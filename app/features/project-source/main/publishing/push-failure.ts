@@ -2,9 +2,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { PublishPreparationError } from './github-publish-state';
 import { GitBranchSyncError } from './push';
 
-/**
- * Match git's errors for newer commits on the remote, for a protected branch, and for a remote that can't be reached.
- */
+/** Matches git's errors if the remote has newer commits. */
 export const HAS_NEWER_COMMITS =
   /non-fast-forward|fetch first|cannot lock ref .* is at|reference already exists|failed to push some refs[\s\S]*behind/i;
 export const IS_PROTECTED = /GH006|GH013|protected branch|repository rule violations/i;

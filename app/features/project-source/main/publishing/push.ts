@@ -72,8 +72,8 @@ interface RenamedRemote {
 }
 
 /**
- * Copies a remote's branches to its temporary name. Hooks use these to find out which commits the remote already has.
- * Without them, Git LFS would check the whole history.
+ * Adds copies of a remote's remote-tracking refs under its temporary name. From these refs, hooks find out which
+ * commits the remote already has. Without them, Git LFS would check the whole history.
  */
 function copyRemoteRefs(refs: string, { remote, name }: RenamedRemote): string {
   const prefix = `refs/remotes/${remote}/`;
@@ -117,7 +117,7 @@ export const isFetchUrlUnchanged = async (git: Git, env: NodeJS.ProcessEnv, url:
  */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
   if (!(await isFetchUrlUnchanged(git, env, url))) return false;
-  // The value of such a setting is the beginning of the addresses that git replaces.
+  // The value of a `pushInsteadOf` setting is the beginning of the addresses that git replaces.
   const pushRules = parseGitSettings(listing).filter(({ key }) =>
     /^url\..*\.pushinsteadof$/is.test(key),
   );
@@ -231,8 +231,8 @@ async function pushOnlyThisBranch(
 }
 
 /**
- * Returns the arguments for pushing a branch if the remote has push rules of its own. Without them, git would push all
- * branches that match the rules.
+ * Returns the arguments for pushing only this branch if the remote has push refspecs. Without arguments, git would push
+ * all branches that match the refspecs.
  */
 async function getPushArguments(git: Git, branch: string): Promise<string[]> {
   const ref = `refs/heads/${branch}`;
@@ -255,16 +255,16 @@ async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
 
 /**
  * Sets the upstream of a pushed branch. A clone of a single branch, which is common for large repositories, also needs
- * a fetch rule for it. The rule has a star, because fetches would otherwise fail after the branch is deleted on the
- * remote.
+ * a fetch refspec for it. The refspec has a wildcard, because fetches would otherwise fail after the branch is deleted
+ * on the remote.
  */
 async function trackPushedBranch(git: Git, { branch, localHeadSha }: GitPublishState) {
-  // This is empty if the remote has no fetch rule for the branch.
+  // This is empty if the remote has no fetch refspec for the branch.
   const upstreamRef = await git(['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`]);
   if (upstreamRef) return;
   const trackingRef = `refs/remotes/origin/${branch}`;
-  const fetchRule = `+refs/heads/${branch}*:${trackingRef}*`;
-  await git(['config', '--add', 'remote.origin.fetch', fetchRule]);
+  const refspec = `+refs/heads/${branch}*:${trackingRef}*`;
+  await git(['config', '--add', 'remote.origin.fetch', refspec]);
   await git(['update-ref', trackingRef, localHeadSha ?? '']);
 }
 

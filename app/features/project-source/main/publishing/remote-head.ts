@@ -1,6 +1,6 @@
 import type { GitRunner } from './legacy-hooks';
 
-/** Returns the commits of branches on a remote, with an empty text for each missing one. */
+/** Returns the commits of branches on a remote, with an empty string for each missing branch. */
 export async function readRemoteHeads(
   git: GitRunner,
   remote: string,

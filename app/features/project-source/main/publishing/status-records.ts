@@ -17,7 +17,7 @@ function unquote(path: string): string {
 
 export interface StatusRecord {
   kind: 'changed' | 'untracked' | 'conflicted';
-  /** Two status codes: a letter or “.” (no change) for the index, and another one for the folder. */
+  /** Two status codes, for the index and for the working tree. “.” means no change. */
   codes: string;
   path: string;
   /** The former path if the file was moved. */

@@ -15,8 +15,8 @@ import { formatCommitSubjects } from './commit-subjects';
 import { listSubmodules } from './nested-repositories';
 
 /**
- * Returns a warning about a nested repository that was committed without its files, or an empty text. This can only
- * happen if someone commits with git itself.
+ * Returns a warning about a nested repository that was committed without its files, or an empty string if there is
+ * none. Such a commit can only be made with git itself.
  */
 async function describeNestedRepository(root: string): Promise<string> {
   const output = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
@@ -50,7 +50,7 @@ export const describeUnavailableSubmodules = (root: string): Promise<string> =>
     return 'Git took too long to check the submodules. If you changed any, push their commits, so that others can get them.';
   });
 
-/** Returns a warning if the project uses a commit of the submodule that isn't pushed, or else an empty text. */
+/** Returns a warning if the project uses an unpushed commit of the submodule, or else an empty string. */
 async function describeUnpushedSubmodule(root: string, path: string): Promise<string> {
   const folder = join(root, path);
   if (!hasGitEntry(folder)) return '';

@@ -143,8 +143,8 @@ export class WorkspaceCommit {
       await runGit(commit, this.checkout, this.patient);
     } catch (error) {
       const head = await this.readHead();
-      // If a new commit exists despite the error, git hasn't refused it, and something else has failed, for example a
-      // slow hook.
+      // If a new commit exists despite the error, git hasn't refused it. Something else has failed, for example because
+      // a hook took too long.
       if (head !== headBefore) throw error;
       throw new Error(describeCommitRefusal(error));
     }

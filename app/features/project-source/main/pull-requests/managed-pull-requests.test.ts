@@ -65,7 +65,7 @@ const optionsOf = ({ address }: TestService) => ({
   async connect(): Promise<never> {
     throw new Error('The checkout is ready.');
   },
-  /** Called before each request. */
+  /** Called before each request, so it also sets up the simulated fault for that request. */
   async getAccessToken() {
     const fault = faults.shift();
     const place = { path: '/forge/pull-requests', times: 1 };

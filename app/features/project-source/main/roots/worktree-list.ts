@@ -84,7 +84,7 @@ export async function filterOwnWorktrees(
   const realPaths = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
   let worktrees = realPaths.filter((path) => path !== null);
 
-  // If the git folder is outside the project, `git worktree list` names the git folder instead of the project folder.
+  // `git worktree list` names a git folder outside the project instead of the project folder. This is corrected here.
   const projectFolder = isChatWorktree(project) ? getProjectFolderOfWorktree(project) : project;
   const hasSeparateGitFolder = worktrees[0] === gitFolder && !worktrees.includes(projectFolder);
   if (hasSeparateGitFolder) {

@@ -127,7 +127,7 @@ export async function ensureStarterBaseline(folder: string): Promise<string | nu
   return baselines.run(path, () => finishStarterBaseline(path));
 }
 
-/** Returns the project's first commit if it contains only the files of a starter. Otherwise, returns an empty text. */
+/** Returns the project's first commit if it contains only the files of a starter, or else an empty string. */
 export async function findStarterCommit(folder: string): Promise<string> {
   const readOrNothing = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
   const recordedCommit = await readOrNothing('config', '--get', BASELINE_KEY);

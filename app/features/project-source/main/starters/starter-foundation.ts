@@ -1,7 +1,7 @@
 import type { TemplateStarter } from './starter-source';
 
 export interface StarterFoundation {
-  /** The commits of the starters' repositories to which these files can be added. */
+  /** The commit of each starter's repository to which `files` can be added. */
   revisions: Record<TemplateStarter, string>;
   /** The content of all files that are added to projects, by path. */
   files: Record<string, string>;

@@ -2,7 +2,7 @@ import type { TemplateStarter } from './starter-source';
 
 export interface StarterProfile {
   repository: string;
-  /** The folder for the components, or an empty text for the project's own folder. */
+  /** The folder for the components, or an empty string for the project's own folder. */
   sourceRoot: string;
   stylesheet: string;
   /** The path of the file with the licenses of the components. The built application contains it, too. */

@@ -9,7 +9,7 @@ const keyOf = (branch: string) => `branch.${branch}.vostrelbase`;
 /** Matches the git settings that store a base branch, for the whole repository or for a single branch. */
 export const BASE_SETTINGS = '^(vostrel\\.basebranch|branch\\..*\\.vostrelbase)$';
 
-/** Stores from which branch a chat's branch was created. Commits of that branch then don't count as the chat's. */
+/** Stores the base of a chat's branch. Commits of the base branch then don't count as the chat's. */
 export const storeBranchBase = (folder: string, branch: string, base: string): Promise<unknown> =>
   run('git', ['config', '--local', keyOf(branch), base], folder);
 

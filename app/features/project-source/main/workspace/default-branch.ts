@@ -99,8 +99,8 @@ export async function assertDeletedBranchWasMerged(
 }
 
 /**
- * Returns a ref or an ID of the last commit that is known from a branch that was deleted on origin. Returns an empty text
- * if the branch was never pushed.
+ * Returns the last known commit of a branch that was deleted on origin, as a ref or an ID. Returns an empty string if
+ * the branch was never pushed.
  */
 async function findLastCommitOfDeletedBranch(
   root: string,

@@ -6,11 +6,12 @@ export type LoadPicture = (url: string) => Promise<string | null | undefined>;
 
 const VALID_MS = 300_000;
 const MAX_PICTURES = 32;
-/** Twice the size at which the picture is shown. */
+/** Twice the size at which the picture is shown, so that it is sharp on high-resolution screens. */
 const PIXELS = '64';
 
 /**
- * Replaces the addresses of the accounts' pictures with the pictures themselves, because the window may not load them.
+ * Replaces the URLs of the accounts' pictures with the pictures themselves, because the window isn't allowed to load
+ * images from the web.
  */
 export class AccountPictures {
   private readonly cache = new Map<string, { picture: string; validUntil: number }>();

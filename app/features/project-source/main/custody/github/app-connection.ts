@@ -31,7 +31,7 @@ export interface AppConnectionOptions extends GitHubBackend {
   openUrl: (url: string) => Promise<void>;
   /** Shows the user the code that GitHub's page asks for. */
   onDeviceApproval: (approval: GitHubDeviceApproval) => void;
-  /** Replaces the waits between requests in tests. */
+  /** Tests set this to skip the waits between requests. */
   wait?: (milliseconds: number, signal: AbortSignal) => Promise<unknown>;
 }
 
@@ -145,7 +145,7 @@ export class AppConnectionClient {
 
   private async connectDevice(signal: AbortSignal, check: () => void) {
     const { getAccessToken, onDeviceApproval, openUrl } = this.options;
-    // Uses this account's token to withdraw the code, because another account may be signed in by then.
+    // Gets the token now, because another account may be signed in when the code has to be withdrawn.
     const accessToken = await getAccessToken();
     check();
     if (!accessToken) throw new Error(ACCOUNT_CHANGED);

@@ -17,7 +17,7 @@ interface Snapshot {
 export interface AppStatusOptions {
   saved: SavedConnection;
   connection: Pick<AppConnectionClient, 'status'>;
-  /** Moves a connection that an earlier version has saved on this computer to the cloud service. */
+  /** Migrates a locally saved connection of an earlier version to the cloud service. */
   migrate: (credential: LegacyCredential, revision: unknown) => Promise<AppConnectionStatus>;
   /** Whether the user is connecting or disconnecting the App at the moment. */
   isChanging: () => boolean;

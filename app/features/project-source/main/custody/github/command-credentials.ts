@@ -26,7 +26,7 @@ const NO_TOKEN: GitHubCommandCredential = { token: null };
 
 /** The last check whether the App is connected. */
 interface Discovery {
-  /** The account that was signed in. */
+  /** Identifies the account for which the check was made. */
   key: string;
   validUntil: number;
   run: Promise<unknown>;
@@ -85,8 +85,8 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Created after the status was read, because that can record a change from another computer, which would count as a
-    // change here.
+    // Created only now, because reading the status may record a change from another computer, which must not count as a
+    // change during this operation.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -110,8 +110,8 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Reading the status may have recorded a change from another computer. If the App is disconnected, the record now
-      // names another connection.
+      // Reading the status may have recorded a change from another computer, which must not count as a change during
+      // this operation. If the App was disconnected there, the record is outdated, so it is read again.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

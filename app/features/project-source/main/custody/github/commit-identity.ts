@@ -20,7 +20,7 @@ class GithubCliAuthenticationError extends Error {
 // biome-ignore lint/suspicious/noControlCharactersInRegex: git allows no control characters in an author's name
 const FORBIDDEN = /[<>\x00-\x1f\x7f]/;
 
-/** Returns the GitHub profile of the account that the checkout's repository session uses. */
+/** Returns the profile of the GitHub account with which the application accesses the checkout's repository. */
 async function readSessionProfile(folder: string): Promise<unknown> {
   const session = await repositoryApplication(folder);
   return session?.profile().finally(() => session.close());

@@ -119,8 +119,8 @@ export class GitHubConnectionStore {
     this.turns.run(account, () => this.readNow(account));
 
   /**
-   * Changes an account's record. With `beginsAnew`, a damaged file is renamed and replaced. Otherwise, the user could
-   * never connect again.
+   * Changes an account's record. With `beginsAnew`, a damaged file is renamed and replaced, so that the user can
+   * connect again.
    */
   update(
     account: string,

@@ -26,7 +26,8 @@ function parse(text: Buffer): unknown {
 }
 
 /**
- * Checks whether nobody is signed in with `gh`. Returns false if unknown, because older versions can't list accounts.
+ * Checks whether nobody is signed in with `gh`. Returns false if that can't be determined, as with older versions,
+ * which can't list accounts.
  */
 async function hasNoAccount(host: string): Promise<boolean> {
   const { GH_TOKEN, GITHUB_TOKEN } = process.env;

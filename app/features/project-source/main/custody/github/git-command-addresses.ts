@@ -26,7 +26,7 @@ export function findRemoteInGitArguments(args: readonly string[]): string | null
   return null;
 }
 
-/** Runs git and returns its output, or an empty text if it fails. */
+/** Runs git and returns its output, or an empty string if it fails. */
 type ReadGit = (...args: string[]) => Promise<string>;
 
 /** Returns the remote that git uses for the current branch if the command names none. */
@@ -63,7 +63,7 @@ export async function findAddressesOfGitCommand(
   const pushOption = isPush ? ['--push'] : [];
   const urls = await readOrNothing('remote', 'get-url', '--all', ...pushOption, remote);
   if (urls) return urls.split('\n');
-  // The command names an address instead of a remote, which git's settings may replace with another one.
+  // The command contains an address instead of a remote's name. Git's settings may replace it with another address.
   const actualUrl = await readOrNothing('ls-remote', '--get-url', remote);
   return [actualUrl || remote];
 }

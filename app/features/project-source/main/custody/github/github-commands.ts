@@ -27,7 +27,7 @@ interface EnvironmentRequest {
 interface GhOptions {
   env: NodeJS.ProcessEnv;
   signal?: AbortSignal;
-  /** The size limit for each output stream. `gh` is ended if it writes more. */
+  /** The size limit for each output stream. `gh` is killed if it writes more. */
   maxOutputBytes?: number;
 }
 

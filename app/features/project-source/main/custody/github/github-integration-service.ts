@@ -176,8 +176,8 @@ export class GitHubIntegrationService implements GitHubIntegration {
   }
 
   /**
-   * Returns the state of all connections. With `reconciling`, the default provider isn't requested from the cloud
-   * service.
+   * Returns the state of all connections. With `reconciling`, uses this computer's copy of the default provider instead
+   * of asking the cloud service.
    */
   async status({ reconciling = false } = {}): Promise<GitHubIntegrationStatus> {
     const account = this.saved.begin();

@@ -78,7 +78,7 @@ export async function createGitHubPr(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
       );
     }
-    // If a base branch is deleted, GitHub moves its pull requests to another one.
+    // If the requested base branch was deleted, GitHub has already moved the pull request to another one.
     if (pr.baseBranch === base || !baseCommit) return pr;
     throw new Error(
       `The existing PR targets a different base branch. Choose the matching base before refreshing it. On GitHub, change the base of PR #${pr.number} from ${pr.baseBranch} to ${base}, or ask the agent to push ${branch}.`,

@@ -6,7 +6,7 @@ import { messageOf } from '../../../../../../base/common/message-of';
 import { GhError } from '../../custody/github/github-commands';
 import { explainMissingRepository, explainTemporaryFailure } from '../../publishing/push-failure';
 
-// If the variable CI is set, `gh` asks for a token instead of a sign-in.
+// Matches the errors of `gh` and git if nobody is signed in. If the variable CI is set, `gh` asks for a token instead.
 const NEEDS_SIGN_IN =
   /gh auth login|GH_TOKEN environment|could not read (?:Username|Password)|Authentication failed/;
 const SIGN_IN =

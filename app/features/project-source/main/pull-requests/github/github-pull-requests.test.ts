@@ -131,7 +131,7 @@ it("a pull request on GitHub can be created and updated, and merged unless it ha
   expect(next).toBeGreaterThan(number);
   const text = github.pullRequests.find((pr) => pr.number === next)?.body;
   expect(text).toMatch(/^For the shop: Drafted\.\n/);
-  // This changes the same line as the merged pull request.
+  // The new pull request changes the same line as the merged one, but has no conflicts.
   expect(await pullRequests.readDetails(folder, next)).toMatchObject({
     pullRequest: { mergeable: true },
   });

@@ -474,7 +474,7 @@ describe('git action view', () => {
 
     const count = events().length;
     shell.windows.created[0]?.emit('focus');
-    // The panel gets a new view although nothing has changed.
+    // When the user returns to the window, the panel gets a new view even if nothing has changed.
     await eventually(() => expect(events().length).toBeGreaterThan(count + 1));
     await shell.call(ipc.gitActionViewUnsubscribe, 'git-action-view-1');
     const after = events().length;

@@ -12,7 +12,7 @@ interface CommitDraftRequest {
   model_selection: ModelSelection | null;
   changed_files: string[];
   diff: string;
-  /** The conversation whose owner pays for the model, if it isn't the user. */
+  /** The conversation whose owner pays for the model. If absent, the user pays. */
   funding_conversation_id?: string;
 }
 

@@ -74,7 +74,7 @@ export function viewFromSnapshot(
   const mergeBlock = isOpen ? findMergeStateBlock(mergeState) : undefined;
   const pushBlock = findPushBlock(publishState);
 
-  // Without a lookup, the code is on a host on whose website the user has to create the pull request.
+  // Pull requests are only looked up on supported hosts. On others, the user has to create them on the host's website.
   const isUnsupportedHost = !prLookup;
   const needsPushForPr = hasHead && isUnsupportedHost && (hasChanges || hasCommitsToPush);
   let createBlock: string | undefined;

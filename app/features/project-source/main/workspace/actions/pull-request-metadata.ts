@@ -4,7 +4,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
 import type { GitActionViewRead } from './git-action-view';
 
-/** Converts a number or its text to a positive integer. Returns null for any other value. */
+/** Converts a number or numeric string to a positive integer. Returns null for any other value. */
 export function validPrNumber(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;
   return typeof number === 'number' && Number.isSafeInteger(number) && number > 0 ? number : null;

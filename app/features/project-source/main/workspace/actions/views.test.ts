@@ -114,7 +114,7 @@ it('readGitActionViewForProject explains why nothing can be committed in a folde
   await mkdir(folder);
   await makeRepository(folder);
   await setGitIdentity(folder);
-  // Uses one service for all reads, because its cached snapshots must not hide the reason.
+  // All reads share one service, to test that its cached snapshots don't hide a new reason.
   const gitContextService = new GitContextService({ isProjectRootRegistered: () => true });
   const reason = async () => {
     const read = { gitContextService, forceRefresh: true };

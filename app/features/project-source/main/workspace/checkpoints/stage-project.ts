@@ -68,9 +68,7 @@ function* findExcludedPaths(paths: readonly string[]) {
   return excludedPaths;
 }
 
-/**
- * Removes files from the list of excluded ones if the user has committed them. An example is a file with design tokens.
- */
+/** Removes committed files from the list of excluded ones, for example a `tokens.json` with design tokens. */
 async function removeCommittedFiles(
   { inProject }: Staging,
   excludedPaths: readonly ExcludedPath[],

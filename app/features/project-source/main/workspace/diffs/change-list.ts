@@ -59,7 +59,7 @@ function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
   return files;
 }
 
-/** Returns a text with the size and times of a file, which changes whenever the file is written. */
+/** Returns a string with the size and times of a file, which changes whenever the file is written. */
 function readFileTimes(path: string): string {
   try {
     const { size, mtimeNs, ctimeNs } = lstatSync(path, { bigint: true });

@@ -30,7 +30,7 @@ async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
 
 const noBase = () => new Error('The branch comparison base is unavailable.');
 
-/** Lists the refs of possible base branches, in order of preference. `hasFixedBase` is true if there is no other choice. */
+/** Lists refs of possible base branches, the best first. `hasFixedBase` is true if a setting allows no other branch. */
 async function listPossibleBases(
   readOrNothing: GitReader,
 ): Promise<{ refs: string[]; hasFixedBase: boolean }> {
@@ -82,7 +82,7 @@ export const countCommits = async (
 ): Promise<number> =>
   Number(await git('rev-list', '--count', baseRef ? `${mergeBase}..${head}` : head));
 
-/** Returns the git arguments for a diff between the branch and the commit at which it left its base. */
+/** Returns the git arguments for a diff from the merge base to the branch's latest commit. */
 export const getCommittedDiffArguments = (
   { mergeBase, head }: CommittedGitRange,
   ...options: string[]

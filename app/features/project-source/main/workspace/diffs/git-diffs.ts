@@ -43,7 +43,7 @@ function checkMode(mode: unknown): GitDiffMode {
 }
 
 const workingTreeDiff = (mode: GitDiffMode): string[] => [
-  // This command would update git's index even without optional locks.
+  // Keeps this command from updating git's index, which it would do even without optional locks.
   '-c',
   'diff.autoRefreshIndex=false',
   ...WITH_SUBMODULES,
@@ -87,7 +87,7 @@ export async function readGitDiff(
     let charactersLeft = wantedCharacters - diff.length;
     const newFiles = await mapWithConcurrency(FILES_AT_ONCE, untrackedPaths, async (path) => {
       if (charactersLeft < 0) {
-        // Gives the process time for other events, because there may be thousands of files.
+        // Yields to the event loop, because there may be thousands of files.
         await setImmediate();
         return createDiffWithoutContent(path);
       }

@@ -2,9 +2,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 
 type StoredGitMetadata = ConversationGitMetadata | null | undefined;
 
-/**
- * Updates the stored metadata with the current state of the checkout. A conversation's worktree always stays the same.
- */
+/** Updates the stored metadata with the current state of the checkout, but never replaces a conversation's worktree. */
 export const mergeLiveGitMetadata = (
   stored: StoredGitMetadata,
   live: ConversationGitMetadata,
@@ -13,7 +11,7 @@ export const mergeLiveGitMetadata = (
     ? { ...stored, branch: live.branch, updated_at: live.updated_at }
     : live;
 
-/** Returns whether both contain the same checkout and branch. Ignores when they were stored. */
+/** Returns whether both contain the same checkout and branch, regardless of when they were stored. */
 export function gitMetadataEquals(first: StoredGitMetadata, second: StoredGitMetadata): boolean {
   if (!first || !second) return first === second;
   return (

@@ -126,8 +126,7 @@ function resultOf({ observation, pr, prs = [] }: PullRequestLookup): PullRequest
 }
 
 /**
- * Matches a repository's owner and name. Excludes colons and backslashes, with which the text could be another kind of
- * path.
+ * Matches a repository's owner and name. Excludes colons and backslashes, so that URLs and Windows paths don't match.
  */
 const REPOSITORY = /^[^/\\:]+\/[^/\\:]+$/;
 

@@ -152,7 +152,7 @@ export async function digestChangedLines(changes: FileChanges): Promise<string[]
   return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
-/** Returns the content IDs of the files in which only lines with known digests were added or removed. */
+/** Returns the blob IDs of the files in which only lines with known digests were added or removed. */
 export async function findContentsWithKnownLines(
   knownDigests: ReadonlySet<string>,
   changes: FileChanges,

@@ -111,7 +111,7 @@ export async function readChatRecordList<Entry>(
   for (const entry of JSON.parse(rest)) onEntry(entry);
 }
 
-/** Match the reflog messages of commands that create a new commit, and of those that may also recreate an existing one. */
+/** Matches reflog messages of commands that create a commit. `MAKES` also matches those that copy an existing one. */
 const CREATES = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
 const MAKES = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
 

@@ -9,7 +9,7 @@ import type { AlreadyMergedWork } from '../../publishing/publication-drafts';
 import { wasEverMergedIntoBase } from '../merge-checks';
 import { readChatStartCommit } from './chat-records';
 
-/** Finds the work that a chat began with, if the base branch has it as other commits, for example after a rebase. */
+/** Finds the commits that a chat began with, if the base branch has the same changes in other commits. */
 export async function findMergedChatStart(
   checkout: string,
   base: string,

@@ -36,7 +36,7 @@ interface LeftOut {
   isStaged?: boolean;
 }
 
-/** Undoes the user's own changes in a chat's worktree. Returns where versions that exist nowhere else are kept. */
+/** Undoes the user's own changes in a chat's worktree. Returns the commits that keep changes found nowhere else. */
 export async function removeUserFiles(worktree: string, files: ReadonlyMap<string, UserFile>) {
   const kept: LeftOut[] = [];
   const versions = new Map<string, string>();

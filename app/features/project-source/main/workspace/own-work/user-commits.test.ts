@@ -153,7 +153,7 @@ it('the user’s commits are marked as removed after the user has undone or amen
   await writeFile(join(project, 'mine.txt'), 'mine, without the key');
   await inProject('commit', '-qa', '--amend', '--no-edit');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
-  // An amended version of the user's commit is marked as well.
+  // An amended version of the user's commit is marked as removed as well.
   await inChat('branch', 'before');
   await inChat('reset', '-q', '--hard', 'HEAD^');
   await inChat('commit', '-q', '--amend', '--allow-empty', '-m', 'lines, mended');

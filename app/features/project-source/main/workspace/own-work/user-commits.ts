@@ -34,7 +34,7 @@ export interface UserCommits {
   isHostEmpty?: boolean;
   /** The name of the remote that would get the commits, unless it is `origin`. */
   otherRemote?: string;
-  /** The newest removed commit. Missing if a rebase without all commits up to this one would lose work of the chat. */
+  /** The newest removed commit. Missing if a rebase that drops it and all earlier ones would lose work of the chat. */
   lastRemoved?: string;
 }
 

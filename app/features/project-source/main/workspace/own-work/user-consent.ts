@@ -114,7 +114,7 @@ interface ConsentOptions {
   isPush?: boolean;
 }
 
-/** Stores whether the user includes the files, which applies to this chat, or leaves them out, which applies to all. */
+/** Stores the user's answer: to include the files in this chat's commits, or to leave them out of all chats. */
 async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlong: boolean) {
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);

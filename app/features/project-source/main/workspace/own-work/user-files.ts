@@ -29,7 +29,7 @@ type MadeCommit = Pick<ReflogEntry, 'id' | 'author'>;
 type ChatFile = Pick<CommitChange, 'name' | 'version' | 'isNew'> &
   Partial<Pick<CommitChange, 'commit'>>;
 
-/** A changed file in a chat's worktree or commits that contains the user's own changes from the project folder. */
+/** A chat's changed file that contains the user's own changes from the project folder. */
 export interface UserFile extends ChatFile {
   /** The file's name and version when the chat began. `parseOrigin` separates them. */
   origin: string;
@@ -158,8 +158,8 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
 
 /**
  * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
- * began, or the chat has undone the commit with them. A file that the user had never committed still counts after the
- * chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
+ * began, or the chat has undone the commit that contained them. A file that the user had never committed still counts
+ * after the chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
  */
 async function findOwn(
   worktree: string,
@@ -230,7 +230,7 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : decodeGitPath(entry.slice(3))));
 }
 
-/** Finds the user's own files in a chat's commits. `made` are the reflog entries of the commits that chats have made. */
+/** Finds the user's own files in a chat's commits. `made` are the reflog entries of commits that chats have made. */
 export async function findUserFilesInCommits(
   worktree: string,
   commits: readonly MadeCommit[],

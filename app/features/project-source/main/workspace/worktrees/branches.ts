@@ -156,7 +156,7 @@ export async function ensureSafeCheckout(folder: string): Promise<void> {
 
 async function switchTo(folder: string, start: string, ...flags: string[]): Promise<void> {
   await assertNoUncommittedWorkWouldBeLost(folder, start, { isSwitch: true });
-  // This option keeps git from overwriting an ignored file, such as one with keys, that the other branch tracks.
+  // This option keeps git from overwriting an ignored file, such as one with secrets, that the other branch tracks.
   await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
 }
 

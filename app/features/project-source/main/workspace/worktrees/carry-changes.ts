@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, readlink, rm, symlink, unlink } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
-import { setImmediate as letOthersGoOn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
 import { succeeds } from '../../../../../../base/common/succeeds';
@@ -35,8 +35,8 @@ async function readGitOutput(folder: string, ...args: string[]): Promise<string>
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
   });
-  // Lets this process handle other events before a long output is processed.
-  await letOthersGoOn();
+  // Other events are handled first, because processing a long output takes time.
+  await yieldToEventLoop();
   if (result.code === 0) return result.stdout;
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
 }
@@ -127,7 +127,7 @@ interface IndexEntry {
 
 const SUBMODULE_MODE = '160000';
 
-/** Parses an entry of `git ls-files --stage`: the mode, the content ID, the stage, a tab and the path. */
+/** Parses an entry of `git ls-files --stage`: the mode, the object ID, the stage, a tab and the path. */
 function parseIndexEntry(entry: string): IndexEntry {
   const tab = entry.indexOf('\t');
   const [mode, commit = '', stage] = entry.slice(0, tab).split(' ');
@@ -257,7 +257,7 @@ async function listFilesOfUnfinishedOperation(source: string): Promise<Set<strin
     ...(await readCommits('CHERRY_PICK_HEAD')),
     ...(await readCommits('REVERT_HEAD')),
   ];
-  // Checks this first, because the file may be left over from an earlier rebase.
+  // Reads `REBASE_HEAD` only during a rebase, because this file may be left over from an earlier one.
   if (findUnfinishedOperation(source) === 'rebase') {
     pickedCommits.push(...(await readCommits('REBASE_HEAD')));
   }

@@ -7,7 +7,7 @@ import { RAW_LIST } from './file-versions';
 export interface CommitChange {
   commit: string;
   name: string;
-  /** The new mode and content ID of the file, separated by a space. */
+  /** The new mode and object ID of the file, separated by a space. */
   version: string;
   content: string;
   isNew: boolean;

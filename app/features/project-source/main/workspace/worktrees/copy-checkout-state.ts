@@ -56,7 +56,7 @@ export async function findBisectedCommit(folder: string): Promise<string | null>
   return branch ? null : commit;
 }
 
-/** Returns a text that changes whenever git writes the checkout's index file. */
+/** Returns a string that changes whenever git writes the checkout's index file. */
 async function readIndexVersion(checkout: string): Promise<string> {
   const gitFolder = findGitFolder(checkout) ?? checkout;
   try {
@@ -89,7 +89,7 @@ async function clear(worktree: string): Promise<void> {
 
 /** The state of a checkout when copying it to a new worktree starts. */
 export interface CheckoutState {
-  /** A text that changes whenever git writes the index file. */
+  /** A string that changes whenever git writes the index file. */
   version: string;
   head: CheckoutHead;
   open: Promise<UncommittedFiles>;
@@ -186,7 +186,7 @@ export async function copyCheckoutState(
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
     const isFirstAttempt = attempt === 1;
     if (!isFirstAttempt) await clear(worktree);
-    // Deletes notes about an earlier worktree with the same path.
+    // Deletes the records of an earlier worktree with the same path.
     await deleteChatRecords(worktree);
     const state = await (isFirstAttempt ? initialState : readCheckoutState(sourceCheckout));
     const failure = await copyState(sourceCheckout, worktree, state);

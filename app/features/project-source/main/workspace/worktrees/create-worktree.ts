@@ -68,7 +68,7 @@ export interface WorktreeServices {
   /** Without this function, a worktree stays registered even if its creation was undone. */
   unregisterProjectRoot?: (path: string) => Promise<unknown>;
   ensureStarterBaseline?: EnsureStarterBaseline;
-  /** Shows a message to the user, although the window hasn't requested anything. */
+  /** Shows the user a message that isn't the response to a request of the window. */
   tellUser?: (message: string) => void;
   pickIndex?: PickIndex;
 }
@@ -414,7 +414,7 @@ async function addWithFiles(
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
-    // Deletes notes about an earlier worktree with the same path.
+    // Deletes the records of an earlier worktree with the same path.
     if (made.hasCreatedBranch) await deleteChatRecords(made.path);
     await flushWorktreeLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
@@ -448,7 +448,7 @@ async function rollBackAndThrow(error: unknown, rollback: () => Promise<void>): 
     if (!isDiskFull) {
       throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
     }
-    // Keeps the branch, because git needs free space to delete it.
+    // On a full disk, git can't delete the branch, so it is kept. The user is only told about the full disk.
     console.warn('[worktrees]', messageOf(failure));
   }
   throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix, sep } from 'node:path';
-import { setImmediate as letOthersGoOn } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import {
   type PausableWork,
   runWithPauses,
@@ -23,7 +23,7 @@ import {
   runCheckpointGit,
 } from '../checkpoints/checkpoint-git';
 
-/** Maps the names of files to their modes and content IDs. Deleted files are included. */
+/** Maps the names of files to their modes and object IDs. Deleted files are included. */
 export type FileVersions = ReadonlyMap<string, string>;
 
 export const getContentId = (version = ''): string => version.slice(version.indexOf(' ') + 1);
@@ -101,8 +101,8 @@ export const gitIn =
   async (args, names) => {
     const stdin = names && (await runWithPauses(encodePaths(names)));
     const answer = await getGitOutput(runCheckpointGit(args, folder, { ...options, stdin }));
-    // Lets this process handle other events before a long output is processed.
-    await letOthersGoOn();
+    // Other events are handled first, because processing a long output takes time.
+    await yieldToEventLoop();
     return answer.replace(/\n$/, '');
   };
 

@@ -33,8 +33,8 @@ const createBinding = (
   { conversations, folders }: MoveServices,
 ): ConversationBinding => ({
   async persist(context) {
-    // Updates the folder in memory first, because the window may ask for its browser as soon as the cloud service has
-    // stored it.
+    // Updates the folder first, which also switches the chat's browser tabs. The window may request them as soon as the
+    // cloud service has stored the move.
     folders.bind(conversationId, context.resolvedProjectPath);
     try {
       const previousConversation =
