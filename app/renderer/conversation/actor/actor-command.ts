@@ -55,17 +55,18 @@ const retrySameCommand = (
  * a suggestion of a collaborator's agent, the service records the collaborator as the author.
  */
 export function sameActorCommand(local: ActorCommand, published: ActorCommand): boolean {
+  if (local === published) return true;
+  const isSameRequest =
+    local.command_id === published.command_id &&
+    local.conversation_id === published.conversation_id &&
+    local.kind === published.kind &&
+    (local.expected_active_command_id ?? null) === (published.expected_active_command_id ?? null) &&
+    (local.target_command_id ?? null) === (published.target_command_id ?? null);
+  if (!isSameRequest) return false;
+  if (retrySameCommand(local, published)) return true;
   return (
-    local === published ||
-    (local.command_id === published.command_id &&
-      local.conversation_id === published.conversation_id &&
-      local.kind === published.kind &&
-      (local.expected_active_command_id ?? null) ===
-        (published.expected_active_command_id ?? null) &&
-      (local.target_command_id ?? null) === (published.target_command_id ?? null) &&
-      (retrySameCommand(local, published) ||
-        (local.content === published.content &&
-          isSameJson(local.metadata, withRetriedCommandId(published, local).metadata))))
+    local.content === published.content &&
+    isSameJson(local.metadata, withRetriedCommandId(published, local).metadata)
   );
 }
 

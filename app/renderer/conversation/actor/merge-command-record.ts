@@ -34,40 +34,49 @@ const conflict = (reason: string) => ({ conflict: reason });
  * Decides what to do with a record that the service has sent without a request. A conflict means that the record
  * contradicts the current entry.
  */
-function decideMerge(
-  current: ActorCommandEntry,
-  record: ActorCommandRecord,
-): 'merge' | 'ignore' | { conflict: string } {
-  const { command_id } = record.command;
-  if (!sameActorCommand(current.command, record.command)) {
+type MergeDecision = 'merge' | 'ignore' | { conflict: string };
+
+/** Decides whether a record's snapshot of an answer may replace the current one. */
+function decideSnapshotMerge(
+  current: ActorSnapshot,
+  updated: ActorSnapshot,
+  commandId: string,
+): MergeDecision {
+  const age = compareSnapshotCursors(updated, current);
+  if (age < 0) return 'ignore';
+  if (age > 0 || isSameJson(updated, current)) return 'merge';
+  // A difference in the suggestions isn't a conflict, because the service adds them after the answer is complete.
+  if (isSameJson(withoutSuggestions(updated), withoutSuggestions(current))) {
+    return hasSuggestions(current) && !hasSuggestions(updated) ? 'ignore' : 'merge';
+  }
+  const { incarnation, revision } = updated.actor_cursor;
+  return conflict(`Conflicting actor snapshot cursor ${incarnation}:${revision} for ${commandId}`);
+}
+
+/**
+ * Decides what to do with a record that the service has sent without a request. A conflict means that the record
+ * contradicts the current entry.
+ */
+function decideMerge(current: ActorCommandEntry, record: ActorCommandRecord): MergeDecision {
+  const { command, snapshot } = record;
+  const { command_id } = command;
+  if (!sameActorCommand(current.command, command)) {
     return conflict(`Immutable actor command conflict for ${command_id}`);
   }
-  const { snapshot } = record;
   if (current.snapshot && snapshot) {
-    const age = compareSnapshotCursors(snapshot, current.snapshot);
-    if (age < 0) return 'ignore';
-    if (age === 0 && !isSameJson(snapshot, current.snapshot)) {
-      // A difference in the suggestions isn't a conflict, because the service adds them after the answer is complete.
-      if (!isSameJson(withoutSuggestions(snapshot), withoutSuggestions(current.snapshot))) {
-        const { incarnation, revision } = snapshot.actor_cursor;
-        return conflict(
-          `Conflicting actor snapshot cursor ${incarnation}:${revision} for ${command_id}`,
-        );
-      }
-      if (hasSuggestions(current.snapshot) && !hasSuggestions(snapshot)) return 'ignore';
-    }
+    const decision = decideSnapshotMerge(current.snapshot, snapshot, command_id);
+    if (decision !== 'merge') return decision;
   }
-  const isOver = isTerminalCommandState(current.state);
+
+  const hasEnded = isTerminalCommandState(current.state);
   const isAnswered = isTerminalSnapshot(current.snapshot);
-  if (isOver && !isTerminalCommandState(record.state)) return 'ignore';
+  if (hasEnded && !isTerminalCommandState(record.state)) return 'ignore';
   if (isAnswered && !isTerminalSnapshot(snapshot)) return 'ignore';
-  if (
-    (isOver && current.state !== record.state) ||
-    (isAnswered && current.snapshot?.status !== snapshot?.status)
-  ) {
-    return conflict(`Conflicting terminal actor outcome for ${command_id}`);
-  }
-  return 'merge';
+  const changesFinalState = hasEnded && current.state !== record.state;
+  const changesFinalAnswer = isAnswered && current.snapshot?.status !== snapshot?.status;
+  return changesFinalState || changesFinalAnswer
+    ? conflict(`Conflicting terminal actor outcome for ${command_id}`)
+    : 'merge';
 }
 
 /** Returns the current value if the new one is equal, so that unchanged objects keep their identity. */

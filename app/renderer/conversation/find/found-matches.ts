@@ -47,6 +47,16 @@ export function selectAdjacentMatch(result: SearchResult, direction: 1 | -1): Se
   return { ...result, current: count > 0 ? (result.current + direction + count) % count : 0 };
 }
 
+/** Returns the matches in a rendered row, or null if a part of the row that may contain the first match is missing. */
+function findRangesInRow(element: Element, text: string): Range[] | null {
+  const ranges = findTextRanges(element, text);
+  const firstMatch = ranges[0]?.startContainer;
+  // A long answer is rendered in several steps. Its last part has this attribute until all of it has been rendered.
+  const unfinishedPart = element.querySelector('[data-drawing]');
+  const isIncomplete = unfinishedPart && (!firstMatch || unfinishedPart.contains(firstMatch));
+  return isIncomplete ? null : ranges;
+}
+
 /**
  * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. Rows that
  * were rendered during the `previous` search keep the more exact number from then.
@@ -57,15 +67,11 @@ export function findMatchingRows(
   previous?: SearchResult,
 ): FoundRow[] {
   const previousCounts = new Map(previous?.rows.map(({ key, count }) => [key, count]));
-  return rows.search(text).flatMap(({ key, count, element }) => {
-    const rendered = element ? findTextRanges(element, text) : null;
-    const first = rendered?.[0]?.startContainer;
-    // The matches in a long answer are only complete after all of it has been rendered, which takes several steps.
-    const drawing = element?.querySelector('[data-drawing]');
-    const isIncomplete = drawing && (!first || drawing.contains(first));
-    const ranges = isIncomplete ? null : rendered;
-    const row = { key, ranges, count: ranges?.length ?? previousCounts.get(key) ?? count };
-    return row.count > 0 || previousCounts.has(key) ? [row] : [];
+  return rows.search(text).flatMap(({ key, count: countInData, element }) => {
+    const ranges = element ? findRangesInRow(element, text) : null;
+    const previousCount = previousCounts.get(key);
+    const count = ranges?.length ?? previousCount ?? countInData;
+    return count > 0 || previousCount !== undefined ? [{ key, ranges, count }] : [];
   });
 }
 
@@ -79,11 +85,16 @@ export function updateMatches(
   direction: 1 | -1,
 ): SearchResult {
   const position = findPosition(result);
-  const index = rows.findIndex(({ key }) => key === position?.row.key);
-  const row = rows[index];
-  if (!position || !row) return { ...result, rows, current: 0 };
-  const first = countMatches({ rows: rows.slice(0, index) });
-  const count = countMatches({ rows });
-  const nth = row.count > 0 ? Math.min(position.nth, row.count - 1) : direction === 1 ? 0 : -1;
-  return { ...result, rows, current: count > 0 ? (first + nth + count) % count : 0 };
+  const rowIndex = rows.findIndex(({ key }) => key === position?.row.key);
+  const row = rows[rowIndex];
+  const total = countMatches({ rows });
+  if (!position || !row || total === 0) return { ...result, rows, current: 0 };
+
+  const firstInRow = countMatches({ rows: rows.slice(0, rowIndex) });
+  if (row.count > 0) {
+    const current = firstInRow + Math.min(position.nth, row.count - 1);
+    return { ...result, rows, current };
+  }
+  const nextMatch = direction === 1 ? firstInRow : firstInRow - 1;
+  return { ...result, rows, current: (nextMatch + total) % total };
 }

@@ -65,13 +65,13 @@ export function deriveLocalRuntimeStatus(
     };
   }
   const hasWorked = wasReady || backend.runtimeLastReadyAt || phase === 'reconnecting';
-  // Whether the user has to do something. All other problems are resolved automatically.
-  const needsUser =
-    phase === 'auth_required' ||
-    (phase === 'unavailable' && (!common.retryable || common.reasonCode === 'account_disabled'));
+  let status: LocalRuntimeStatus['status'] = hasWorked ? 'reconnecting' : 'starting';
+  // The user has to do something about these problems. All others are resolved automatically.
+  const isRefused = !common.retryable || common.reasonCode === 'account_disabled';
+  if (phase === 'auth_required' || (phase === 'unavailable' && isRefused)) status = 'disconnected';
   return {
     ...common,
-    status: (needsUser && 'disconnected') || (hasWorked ? 'reconnecting' : 'starting'),
+    status,
     sessionActive: true,
     canAttemptSend: backend.runtimePromptSubmissionAvailable,
   };

@@ -86,12 +86,24 @@ interface PreparedPromptDetails {
   retryOfCommandId?: string;
 }
 
+/** Returns what the service has to know about a model that Auto has selected. */
+function getRoutingMetadata(choice: AutoChoice): Partial<ActorCommandMetadata> {
+  const { funding_kind, routing_classifier, decision_id, credential_provider } = choice;
+  return {
+    routing_expected_funding_kind: funding_kind,
+    ...(routing_classifier && { routing_classifier }),
+    ...(decision_id && { routing_parent_decision_id: decision_id }),
+    ...(credential_provider && { routing_expected_credential_provider: credential_provider }),
+  };
+}
+
 export function buildPromptCommand(
   draft: PromptDraft,
   details: PreparedPromptDetails,
 ): ActorCommand {
   const { intent, model, retryOfCommandId } = details;
-  const choice = 'model_selection' in model ? model : null;
+  const autoChoice = 'model_selection' in model ? model : null;
+  const modelSelection = autoChoice ? autoChoice.model_selection : (model as ModelSelection);
   return {
     command_id: draft.commandId,
     conversation_id: details.conversationId,
@@ -99,15 +111,10 @@ export function buildPromptCommand(
     author_id: details.authorId,
     content: draft.content,
     metadata: {
-      model_selection: { ...(choice ? choice.model_selection : (model as ModelSelection)) },
+      model_selection: { ...modelSelection },
       ...(retryOfCommandId && { retry_of_command_id: retryOfCommandId }),
-      ...(choice && { routing_expected_funding_kind: choice.funding_kind }),
-      ...(choice?.routing_classifier && { routing_classifier: choice.routing_classifier }),
-      ...(choice?.decision_id && { routing_parent_decision_id: choice.decision_id }),
-      ...(choice?.credential_provider && {
-        routing_expected_credential_provider: choice.credential_provider,
-      }),
-      default_coding_executor: choice?.coding_executor ?? details.codingExecutor,
+      ...(autoChoice && getRoutingMetadata(autoChoice)),
+      default_coding_executor: autoChoice?.coding_executor ?? details.codingExecutor,
       attachment_filenames: draft.attachmentFilenames,
       context_pills: draft.contextPayloads,
       preparation_elapsed_ms: millisecondsSince(draft.startedAt),

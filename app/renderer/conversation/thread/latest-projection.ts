@@ -29,38 +29,52 @@ export const readProjectionOfCommands = (
  * Creates a function that reads the newest turns. Simultaneous calls share one request. A call with `isFresh` only
  * shares a request that hasn't started yet.
  */
+interface LatestRead {
+  projection: Promise<ActorProjection>;
+  isFresh: boolean;
+  /** False while the read waits for the previous one. */
+  hasStarted: boolean;
+}
+
+/**
+ * Creates a function that reads the newest turns. Simultaneous calls share one request. A call with `isFresh` only
+ * shares a request that hasn't started yet.
+ */
 export function createLatestProjectionReader(conversationId: string, abortSignal: AbortSignal) {
-  let latest: {
-    answer: Promise<ActorProjection>;
-    facts: { isFresh: boolean; hasStarted: boolean };
-  } | null = null;
+  const requestProjection = () =>
+    withDeadline(
+      (signal) =>
+        cloudApi.getActorConversationProjection(conversationId, {
+          limit: NEWEST_COMMANDS,
+          requireFresh: true,
+          signal,
+        }),
+      TIMEOUT_MS,
+      'Latest actor projection request timed out',
+      abortSignal,
+    );
+  let latestRead: LatestRead | null = null;
 
   return (isFresh: boolean): Promise<ActorProjection> => {
-    const before = latest;
-    if (before && (!isFresh || (before.facts.isFresh && !before.facts.hasStarted))) {
-      return before.answer;
+    const previous = latestRead;
+    if (previous) {
+      const willBeFresh = previous.isFresh && !previous.hasStarted;
+      if (!isFresh || willBeFresh) return previous.projection;
     }
-    const facts = { isFresh, hasStarted: false };
-    const request = () => {
-      facts.hasStarted = true;
-      return withDeadline(
-        (signal) =>
-          cloudApi.getActorConversationProjection(conversationId, {
-            limit: NEWEST_COMMANDS,
-            requireFresh: true,
-            signal,
-          }),
-        TIMEOUT_MS,
-        'Latest actor projection request timed out',
-        abortSignal,
-      );
+    const start = () => {
+      read.hasStarted = true;
+      return requestProjection();
     };
-    const reading = { facts, answer: before ? before.answer.then(request, request) : request() };
-    latest = reading;
+    const read: LatestRead = {
+      projection: previous ? previous.projection.then(start, start) : requestProjection(),
+      isFresh,
+      hasStarted: previous === null,
+    };
+    latestRead = read;
     const forget = () => {
-      if (latest === reading) latest = null;
+      if (latestRead === read) latestRead = null;
     };
-    reading.answer.then(forget, forget);
-    return reading.answer;
+    read.projection.then(forget, forget);
+    return read.projection;
   };
 }

@@ -7,18 +7,18 @@ const RECOVERING = 'Cloud connection is recovering automatically.';
 export function parseCloudReadiness(response: HandoffReadinessAnswer): CloudReadiness {
   const readiness = response.success ? response.readiness : null;
   const isReady = readiness?.ready === true;
-  const requiresUserAuth =
-    (!response.success && response.requiresUserAuth === true) ||
-    readiness?.requires_user_auth === true;
+  const requiresUserAuth = response.success
+    ? readiness?.requires_user_auth === true
+    : response.requiresUserAuth === true;
   const isRepairing = !isReady && !requiresUserAuth && readiness?.repairing !== false;
-  const isQuiet = isReady || !(isRepairing || requiresUserAuth);
-  const message = readiness?.reason || (response.success ? null : response.error) || RECOVERING;
+  const hasProblem = !isReady && (isRepairing || requiresUserAuth);
+  const reason = response.success ? readiness?.reason : response.error;
   return {
     isReady,
     isRepairing,
     requiresUserAuth,
     isChecking: false,
-    error: isQuiet ? null : message,
+    error: hasProblem ? reason || RECOVERING : null,
   };
 }
 
