@@ -25,27 +25,30 @@ export interface CreditAccess {
   providers: ProviderAvailability;
 }
 
-const PAYERS = ['anthropic', 'openai', 'openrouter'] as const;
-
+/** Marks the models that the cloud service pays for as available, and their providers as well. */
 function withPaidModels(
   ownProviders: ProviderAvailability,
-  paid: ReadonlySet<string>,
+  paidModels: ReadonlySet<string>,
 ): ProviderAvailability {
-  if (paid.size === 0) return ownProviders;
-  const isPaid = ({ model_id }: CatalogModel) => paid.has(model_id);
-  const raised = ownProviders.model_catalog
+  if (paidModels.size === 0) return ownProviders;
+  const isPaid = ({ model_id }: CatalogModel) => paidModels.has(model_id);
+  const paidProviders = ownProviders.model_catalog
     .filter(isPaid)
     .map(({ provider, personal_credential_provider }) => personal_credential_provider ?? provider);
-  const flags = PAYERS.map((name) => [name, ownProviders[name] || raised.includes(name)]);
+  const isAvailable = (provider: 'anthropic' | 'openai' | 'openrouter') =>
+    ownProviders[provider] || paidProviders.includes(provider);
+
+  const modelCatalog = ownProviders.model_catalog.map((entry) => {
+    if (isPaid(entry)) return { ...entry, available: true, unavailable_reason: null };
+    // Also says for each other model whether it is available, because its provider may only be available for paid ones.
+    return { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) };
+  });
   return {
     ...ownProviders,
-    ...Object.fromEntries(flags),
-    model_catalog: ownProviders.model_catalog.map((entry) =>
-      isPaid(entry)
-        ? { ...entry, available: true, unavailable_reason: null }
-        : // The provider is now marked as available, so its other models need a mark of their own.
-          { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) },
-    ),
+    anthropic: isAvailable('anthropic'),
+    openai: isAvailable('openai'),
+    openrouter: isAvailable('openrouter'),
+    model_catalog: modelCatalog,
   };
 }
 
@@ -57,23 +60,26 @@ export function getCreditAccess(
   ownProviders: ProviderAvailability,
 ): CreditAccess {
   const confirmedCredits = status === 'ready' && summary?.stale === false ? summary : null;
-  const chosen =
-    walletSpendMode === 'user_choice'
-      ? (walletPreference ?? summary?.wallet_preference ?? summary?.wallet_enabled)
-      : summary?.wallet_enabled;
-  const isWalletOn = billingEnabled && chosen === true;
+  let paysWithCredits = summary?.wallet_enabled;
+  if (walletSpendMode === 'user_choice') {
+    paysWithCredits = walletPreference ?? summary?.wallet_preference ?? paysWithCredits;
+  }
+  const isWalletOn = billingEnabled && paysWithCredits === true;
   const hasCredits =
     isWalletOn && confirmedCredits?.wallet_enabled === true && confirmedCredits.available_usd > 0;
-  const included = summary?.included_usage?.has_capacity ? (summary.included_models ?? []) : [];
-  const paidModels = new Set([
-    ...(hasCredits ? (confirmedCredits.credit_models ?? confirmedCredits.allowed_models) : []),
-    ...(confirmedCredits ? included : []),
-  ]);
+
+  const creditModels = hasCredits
+    ? (confirmedCredits.credit_models ?? confirmedCredits.allowed_models)
+    : [];
+  const includedModels = summary?.included_usage?.has_capacity
+    ? (summary.included_models ?? [])
+    : [];
+  const paidModels = new Set(confirmedCredits ? [...creditModels, ...includedModels] : []);
   return {
     isWalletOn,
     isBalanceConfirmed: confirmedCredits !== null,
     paidModels,
-    formerlyIncluded: new Set(confirmedCredits ? [] : included),
+    formerlyIncluded: new Set(confirmedCredits ? [] : includedModels),
     providers: withPaidModels(ownProviders, paidModels),
   };
 }
@@ -94,18 +100,20 @@ export function getModelAccess(
 ): ModelAccess {
   const { providers, isBalanceConfirmed } = credits;
   const { model_catalog, anthropic, openai, google } = providers;
-  const isOwn = isModelUsable(selection, ownProviders, true);
-  const isPaidFor = !isOwn && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
-  const wasIncluded = !isOwn && credits.formerlyIncluded.has(selection.model_id);
+  const isCatalogKnown = model_catalog.length > 0;
   const canChat = (entry: CatalogModel) =>
     entry.capabilities?.includes('chat') === true &&
     isModelUsable(entry.model_selection, providers);
+  const hasChatModel = isCatalogKnown ? model_catalog.some(canChat) : anthropic || openai || google;
+
+  const needsCredits = !isModelUsable(selection, ownProviders, true);
+  const isPaidFor =
+    needsCredits && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
+  const wasIncluded = needsCredits && credits.formerlyIncluded.has(selection.model_id);
   return {
-    isModelUnavailable: model_catalog.length > 0 && !isModelUsable(selection, providers, true),
-    isBalanceUnconfirmed: wasIncluded || (!isOwn && credits.isWalletOn && !isBalanceConfirmed),
-    hasUsableModel:
-      isPaidFor ||
-      wasIncluded ||
-      (model_catalog.length > 0 ? model_catalog.some(canChat) : anthropic || openai || google),
+    isModelUnavailable: isCatalogKnown && !isModelUsable(selection, providers, true),
+    isBalanceUnconfirmed:
+      wasIncluded || (needsCredits && credits.isWalletOn && !isBalanceConfirmed),
+    hasUsableModel: isPaidFor || wasIncluded || hasChatModel,
   };
 }

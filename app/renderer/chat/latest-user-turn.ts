@@ -36,19 +36,25 @@ export const createPreparingTurn = (
   withFirstTitle({ ...chat, commandId, ...getTitleAndText(goal.trim()) }, previous);
 
 /** Returns the latest prompt to publish after the rows of the chat have changed. */
+const withConversation = (turn: LatestUserTurn, { conversationId }: Chat): LatestUserTurn =>
+  turn.conversationId === conversationId ? turn : { ...turn, conversationId };
+
+/** Returns the latest prompt to publish after the rows of the chat have changed. */
 export function updateLatestTurn(
   previous: LatestUserTurn | null,
   chat: Chat,
   prompt: string | null,
   isPreparing: boolean,
 ): LatestUserTurn | null {
-  const own = ifSameChat(previous, chat);
-  const turn = prompt === null ? null : getTitleAndText(prompt);
-  const isSame = own && (turn ? own.text === turn.text : isPreparing);
-  if (isSame) {
-    const { conversationId } = chat;
-    return own.conversationId === conversationId ? own : { ...own, conversationId };
+  const previousOfChat = ifSameChat(previous, chat);
+  if (prompt === null) {
+    if (!previousOfChat) return previous;
+    // The rows don't contain a prompt yet that is still being prepared.
+    return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
-  if (turn) return withFirstTitle({ ...chat, ...turn }, previous);
-  return own ? null : previous;
+  const turn = getTitleAndText(prompt);
+  if (previousOfChat && previousOfChat.text === turn.text) {
+    return withConversation(previousOfChat, chat);
+  }
+  return withFirstTitle({ ...chat, ...turn }, previous);
 }

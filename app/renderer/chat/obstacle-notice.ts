@@ -79,17 +79,15 @@ export function createObstacleNotice(
 ): Omit<ChatAlert, 'id'> | null {
   const obstacle = obstacles.find(({ tone }) => tone !== undefined);
   if (!obstacle?.tone) return null;
-  const { says, tone, isPassing = false, wayOn } = obstacle;
-  const action = wayOn && BUTTONS[wayOn](remedies);
+  const { says: message, tone, isPassing = false, wayOn: remedy } = obstacle;
+  const action = remedy && BUTTONS[remedy](remedies);
+  const moveHere = remedy === 'refresh_host' ? remedies.moveHere : null;
   return {
-    message: says,
+    message,
     tone,
     dismissible: false,
     loading: isPassing,
     ...(action && { action }),
-    ...(wayOn === 'refresh_host' &&
-      remedies.moveHere && {
-        secondaryAction: { ...remedies.moveHere, label: 'Use this computer' },
-      }),
+    ...(moveHere && { secondaryAction: { ...moveHere, label: 'Use this computer' } }),
   };
 }

@@ -10,22 +10,19 @@ const MAX_PROMPTS = 50;
 
 /** Creates a stored list of prompt IDs. It is kept after a restart. */
 function createPromptMarks(key: string) {
-  const list = (): string[] =>
-    parseStoredList(readStoredText(getWindowStorage('localStorage'), key)).filter(
-      (id) => typeof id === 'string',
-    );
-  const others = (commandId: string) => list().filter((id) => id !== commandId);
-  const store = (ids: string[]) =>
-    writeStoredText(
-      getWindowStorage('localStorage'),
-      key,
-      ids.length > 0 ? JSON.stringify(ids.slice(-MAX_PROMPTS)) : null,
-    );
+  const storage = () => getWindowStorage('localStorage');
+  const readIds = (): string[] =>
+    parseStoredList(readStoredText(storage(), key)).filter((id) => typeof id === 'string');
+  const readIdsExcept = (commandId: string) => readIds().filter((id) => id !== commandId);
+  const writeIds = (ids: string[]) => {
+    const text = ids.length > 0 ? JSON.stringify(ids.slice(-MAX_PROMPTS)) : null;
+    return writeStoredText(storage(), key, text);
+  };
   return {
-    list,
-    has: (commandId: string) => list().includes(commandId),
-    add: (commandId: string) => store([...others(commandId), commandId]),
-    delete: (commandId: string) => store(others(commandId)),
+    list: readIds,
+    has: (commandId: string) => readIds().includes(commandId),
+    add: (commandId: string) => writeIds([...readIdsExcept(commandId), commandId]),
+    delete: (commandId: string) => writeIds(readIdsExcept(commandId)),
   };
 }
 

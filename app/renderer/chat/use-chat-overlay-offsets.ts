@@ -39,17 +39,18 @@ const QUESTION = '.permission-request-card';
  * request's space free while the agent is working. Without that, the text would jump with every request.
  */
 function createSpaceKeeper(thread: HTMLElement | null) {
-  let hasQuestion = false;
-  let clearanceBefore = 0;
+  let previousHadRequest = false;
+  let previousClearance = 0;
   /** The combined height of the transcript and the controls while the permission request was visible. */
   let heightWithRequest: number | null = null;
-  return (clearance: number, asks: boolean, isWorking: boolean) => {
+  return (clearance: number, hasRequest: boolean, isWorking: boolean) => {
     if (!thread) return;
+    const wasAnswered = previousHadRequest && !hasRequest;
     if (!isWorking) heightWithRequest = null;
-    else if (hasQuestion && !asks) heightWithRequest = getHeight(thread) + clearanceBefore;
+    else if (wasAnswered) heightWithRequest = getHeight(thread) + previousClearance;
     thread.style.minHeight = heightWithRequest === null ? '' : `${heightWithRequest - clearance}px`;
-    hasQuestion = asks;
-    clearanceBefore = clearance;
+    previousHadRequest = hasRequest;
+    previousClearance = clearance;
   };
 }
 

@@ -76,11 +76,18 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     return getCreditAccess(facts, walletPreference, availableProviders);
   }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
-  const { apartKey, madeId, keepApart, rejoin } =
+  const { separateKey, createdConversationId, keepApart, rejoin } =
     useSeparateDraftsForNewChat(activeConversationIdRef);
-  const ofChat = { conversationId: conversationId ?? madeId, activeConversationIdRef };
-  const draft = useComposerDraft({ ...ofChat, projectId: inputs.projectId, apartKey });
-  const chat = { ...ofChat, scopeKey: apartKey ?? draft.composerScopeKey };
+  const conversationFacts = {
+    conversationId: conversationId ?? createdConversationId,
+    activeConversationIdRef,
+  };
+  const draft = useComposerDraft({
+    ...conversationFacts,
+    projectId: inputs.projectId,
+    separateKey,
+  });
+  const chat = { ...conversationFacts, scopeKey: separateKey ?? draft.composerScopeKey };
   const attachments = useAttachments(chat);
   const files = useConversationAttachments({
     conversationId,

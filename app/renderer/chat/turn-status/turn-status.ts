@@ -30,23 +30,30 @@ function findLastAnswer(rows: readonly TranscriptRow[]): AssistantTranscriptRow 
 }
 
 /** Summarizes the last turn for a user who can't see the transcript. */
+function getState(isRunning: boolean, failure: string, isCanceled: boolean): TurnStatus['state'] {
+  if (isRunning) return 'running';
+  if (failure) return 'failed';
+  return isCanceled ? 'canceled' : 'completed';
+}
+
+/** Summarizes the last turn for a user who can't see the transcript. */
 export function getTurnStatus(facts: TurnStatusFacts): TurnStatus {
   const { rows, isRunning, isStopping, pendingTurn } = facts;
-  const row = pendingTurn ? undefined : findLastAnswer(rows);
-  const failure = row?.assistantError?.message?.trim() ?? '';
-  const prompt = rows.findLast(({ type }) => type === 'user')?.content ?? '';
-  const goal = toSingleLine(pendingTurn?.goal ?? prompt);
-  const blocks = row?.timelineBlocks ?? [];
-  const label = isRunning
-    ? ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true)
-    : '';
-  const ending = row?.status === 'canceled' ? 'canceled' : 'completed';
+  const answer = pendingTurn ? undefined : findLastAnswer(rows);
+  const failure = answer?.assistantError?.message?.trim() ?? '';
+  const lastPrompt = rows.findLast(({ type }) => type === 'user')?.content ?? '';
+  const goal = toSingleLine(pendingTurn?.goal ?? lastPrompt);
+  let activity = '';
+  if (isRunning) {
+    const blocks = answer?.timelineBlocks ?? [];
+    activity = ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true);
+  }
   return {
-    state: isRunning ? 'running' : failure ? 'failed' : ending,
-    activity: isStopping ? 'Stopping…' : label.trim() || goal || 'Working…',
-    answer: (row?.answerText?.text || row?.content || '').trim(),
+    state: getState(isRunning, failure, answer?.status === 'canceled'),
+    activity: isStopping ? 'Stopping…' : activity.trim() || goal || 'Working…',
+    answer: (answer?.answerText?.text || answer?.content || '').trim(),
     failure: isRunning ? '' : failure,
-    startedAt: pendingTurn?.startedAt ?? row?.startedAt ?? null,
-    completedAt: row?.completedAt ?? null,
+    startedAt: pendingTurn?.startedAt ?? answer?.startedAt ?? null,
+    completedAt: answer?.completedAt ?? null,
   };
 }
