@@ -41,38 +41,40 @@ function localLink(link: string): SmartLink {
   return { kind: linkTargetKind(link) === 'markdown' ? 'document' : 'file', label };
 }
 
-function gitHubLabel(segments: readonly string[], hash: string): string {
-  const [owner, repository, section, item = '', ...more] = segments;
-  const rest = [item, ...more].join('/');
+/** Converts the fragment of a link to lines of a file, such as `#L3-L5`, to a suffix such as `:3–5`. */
+function formatGitHubLines(hash: string): string {
+  const lines = /^#L(?<first>\d+)(?:-L(?<last>\d+))?$/.exec(hash)?.groups;
+  if (!lines) return '';
+  return lines.last ? `:${lines.first}–${lines.last}` : `:${lines.first}`;
+}
+
+/** Returns the label of a page within a repository, or null if it is none of the usual pages. */
+function gitHubPageLabel(section: string, path: readonly string[], hash: string): string | null {
+  const [item = '', ...subpath] = path;
   switch (section) {
-    case undefined:
-      return `${owner}/${repository}`;
     case 'pull':
-      if (/^\d+$/.test(item)) return `PR #${item}`;
-      break;
+      return /^\d+$/.test(item) ? `PR #${item}` : null;
     case 'issues':
-      if (/^\d+$/.test(item)) return `Issue #${item}`;
-      break;
+      return /^\d+$/.test(item) ? `Issue #${item}` : null;
     case 'commit':
-      if (/^[\da-f]{7,40}$/i.test(item)) return item.slice(0, 7);
-      break;
+      return /^[\da-f]{7,40}$/i.test(item) ? item.slice(0, 7) : null;
     case 'blob':
-      if (more.length > 0) {
-        const [, from, to] = /^#L(\d+)(?:-L(\d+))?$/.exec(hash) ?? [];
-        return `${more.at(-1)}${from ? `:${from}` : ''}${to ? `–${to}` : ''}`;
-      }
-      break;
+      return subpath.length > 0 ? `${subpath.at(-1)}${formatGitHubLines(hash)}` : null;
     case 'tree':
-      if (item) return `Branch: ${rest}`;
-      break;
+      return item ? `Branch: ${path.join('/')}` : null;
     case 'releases':
-      if (item === 'tag' && more.length > 0) return `Release ${more.join('/')}`;
-      break;
+      return item === 'tag' && subpath.length > 0 ? `Release ${subpath.join('/')}` : null;
     case 'actions':
-      if (item === 'runs' && more.length > 0) return `Run #${more[0]}`;
-      break;
+      return item === 'runs' && subpath.length > 0 ? `Run #${subpath[0]}` : null;
+    default:
+      return null;
   }
-  return segments.join('/');
+}
+
+function gitHubLabel(segments: readonly string[], hash: string): string {
+  const [, , section, ...path] = segments;
+  const pageLabel = section === undefined ? null : gitHubPageLabel(section, path, hash);
+  return pageLabel ?? segments.join('/');
 }
 
 /** Determines the kind and label of a link. Returns null for unsupported URL schemes. */

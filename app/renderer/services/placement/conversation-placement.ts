@@ -12,18 +12,17 @@ export function remoteHostConversationId(conversation: MaybeConversation): strin
   if (!conversation) return null;
   const host = conversation.host_runtime;
   const deviceId = currentDeviceId();
-  const runtime = currentOriginRuntimeId();
-  const isOtherRuntime = Boolean(runtime && host?.runtime_id && host.runtime_id !== runtime);
-  // Whether the chat was hosted by this computer before its agent runtime was restarted.
-  const isPreviousRuntime =
-    deviceId !== null &&
-    host?.device_id === deviceId &&
-    isOtherRuntime &&
-    (host.status === 'offline' || host.status === 'unknown');
+  const runtimeId = currentOriginRuntimeId();
+  const isThisDevice = deviceId !== null && host?.device_id === deviceId;
+  const isOtherDevice = Boolean(host?.device_id && host.device_id !== deviceId);
+  const isOtherRuntime = Boolean(runtimeId && host?.runtime_id && host.runtime_id !== runtimeId);
+  const isDisconnected = host?.status === 'offline' || host?.status === 'unknown';
+  // The agent runtime of this computer gets another ID when it is restarted. Its previous ID is disconnected then.
+  const isPreviousRuntime = isOtherRuntime && isThisDevice && isDisconnected;
   const isRemote =
     host?.location === 'cloud' ||
     conversation.access_role === 'collaborator' ||
-    Boolean(host?.device_id && host.device_id !== deviceId) ||
+    isOtherDevice ||
     (isOtherRuntime && !isPreviousRuntime);
   return isRemote ? conversation.id : null;
 }
