@@ -55,15 +55,16 @@ const isScreenshotUploading = (pill: ContextPill) =>
 
 export function getComposerStatus(conditions: ComposerConditions): ComposerStatus {
   const { attachments, contextPills, chat, isSubmitting, isTurnRunning } = conditions;
-  const areAttachmentsBusy =
-    attachments.some(({ status }) => status !== 'ready') ||
-    contextPills.some(isScreenshotUploading);
-  const hasReadyAttachments =
-    attachments.length > 0 && attachments.every(({ status }) => status === 'ready');
+  const areAllReady = attachments.every(({ status }) => status === 'ready');
+  const areAttachmentsBusy = !areAllReady || contextPills.some(isScreenshotUploading);
+  const hasReadyAttachments = attachments.length > 0 && areAllReady;
   const hasContent =
     conditions.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
-  const canSend = getSendBlockReason({ ...chat, areAttachmentsBusy }) === undefined;
   const lockedReason = getTypingBlockReason(chat);
+  const canSend = getSendBlockReason({ ...chat, areAttachmentsBusy }) === undefined;
+
+  const acceptsSteering = isTurnRunning && conditions.takesSteers && conditions.isSteerReady;
+  const hasPageAnnotation = contextPills.some(({ kind }) => kind === 'browser_annotation');
   return {
     ...conditions,
     lockedReason,
@@ -80,13 +81,7 @@ export function getComposerStatus(conditions: ComposerConditions): ComposerStatu
       areAttachmentsBusy,
       isEmpty: !hasContent,
     }),
-    canSteer:
-      isTurnRunning &&
-      conditions.takesSteers &&
-      conditions.isSteerReady &&
-      canSend &&
-      !hasReadyAttachments &&
-      contextPills.every(({ kind }) => kind !== 'browser_annotation'),
+    canSteer: acceptsSteering && canSend && !hasReadyAttachments && !hasPageAnnotation,
     steerAttachmentHint: isTurnRunning && hasReadyAttachments ? ATTACHMENTS_WAIT : undefined,
   };
 }

@@ -94,17 +94,20 @@ const withoutRepeatedMarkers =
       },
     });
 
+/** Replaces the rules of one of the library's extensions. Leaves other extensions unchanged. */
 export function addMarkdownTypingRules(extension: AnyExtension): AnyExtension {
   const { name } = extension;
   const marker = MARKERS[name];
-  const isMark = ['bold', 'italic', 'strike', 'code'].includes(name);
-  if (!marker && !isMark && name !== 'codeBlock') return extension;
+  const isCodeBlock = name === 'codeBlock';
+  const isInlineFormat = ['bold', 'italic', 'strike', 'code'].includes(name);
+  if (!marker && !isCodeBlock && !isInlineFormat) return extension;
   return extension.extend({
     addInputRules() {
       const rules = firstOf(this.parent?.());
       if (marker) return rules.map(withoutRepeatedMarkers(marker));
-      const close = isMark ? rules.map(inUnspacedScripts).map(withoutInnerSpaces) : rules;
-      return name === 'code' ? close.map(notNextToCode) : close;
+      if (isCodeBlock) return rules;
+      const inlineRules = rules.map(inUnspacedScripts).map(withoutInnerSpaces);
+      return name === 'code' ? inlineRules.map(notNextToCode) : inlineRules;
     },
   });
 }

@@ -38,19 +38,17 @@ export function applyContextUsageUpdate(
   currentUsage: ContextUsage,
   update: ContextUsageUpdate,
 ): ContextUsage {
-  const compacted = update.compacted === true;
+  const currentRevision = currentUsage.turnRevision;
   const revision = typeof update.turnRevision === 'number' ? update.turnRevision : null;
-  if (
-    revision !== null &&
-    currentUsage.turnRevision !== null &&
-    revision <= currentUsage.turnRevision
-  )
-    return currentUsage;
-  const estimate = isRecord(update.estimate) ? update.estimate : currentUsage.estimate;
+  const isOutdated = revision !== null && currentRevision !== null && revision <= currentRevision;
+  if (isOutdated) return currentUsage;
+
+  const compacted = update.compacted === true;
+  const newEstimate = isRecord(update.estimate) ? update.estimate : currentUsage.estimate;
   return {
-    estimate: compacted ? (currentUsage.estimate ?? estimate) : estimate,
+    estimate: compacted ? (currentUsage.estimate ?? newEstimate) : newEstimate,
     compacted,
-    turnRevision: revision ?? currentUsage.turnRevision,
+    turnRevision: revision ?? currentRevision,
     compactionNoticePending: currentUsage.compactionNoticePending || compacted,
   };
 }
