@@ -14,13 +14,19 @@ const KEY = 'running-chats';
 export function useRunningChats(ids: readonly string[]): Running {
   const client = useQueryClient();
   useEffect(() => {
-    const note = ({ conversationId, running }: { conversationId: string; running: boolean }) =>
+    const updateChat = ({
+      conversationId,
+      running,
+    }: {
+      conversationId: string;
+      running: boolean;
+    }) =>
       client.setQueriesData<Running>({ queryKey: [KEY] }, (known) => ({
         ...known,
         [conversationId]: running,
       }));
-    userRealtimeChannel.on('conversationActivityChanged', note);
-    return () => void userRealtimeChannel.off('conversationActivityChanged', note);
+    userRealtimeChannel.on('conversationActivityChanged', updateChat);
+    return () => void userRealtimeChannel.off('conversationActivityChanged', updateChat);
   }, [client]);
   const { data } = useQuery({
     queryKey: [KEY, ...ids],

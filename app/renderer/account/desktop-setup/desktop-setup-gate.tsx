@@ -53,17 +53,18 @@ function Gate({ children }: { children: ReactNode }) {
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 
-  const isAsking = status !== null && !isReady && isOpen === null;
+  // While this computer is being prepared, the application is only shown to users who already have projects or chats.
+  const mustCheckContent = status !== null && !isReady && isOpen === null;
   useEffect(() => {
-    if (!isAsking) return;
+    if (!mustCheckContent) return;
     let isCurrent = true;
-    void mayHaveContent().then((answer) => {
-      if (isCurrent) setIsOpen(answer);
+    void mayHaveContent().then((hasContent) => {
+      if (isCurrent) setIsOpen(hasContent);
     });
     return () => {
       isCurrent = false;
     };
-  }, [isAsking]);
+  }, [mustCheckContent]);
 
   if (!status) return <AppLoader />;
   if (isOpen)

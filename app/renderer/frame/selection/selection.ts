@@ -184,24 +184,23 @@ export function updateSelectionForProjects(
   chooseProject: () => Project | null,
   openConversationProject: { id: string | null; isCollaborator: boolean } | null,
 ): SelectionChange {
-  if (projects.some(({ id }) => id === selection.project?.id)) return { selection };
+  const { conversationId, project: selectedProject } = selection;
+  if (projects.some(({ id }) => id === selectedProject?.id)) return { selection };
   if (projects.length > 0) {
-    const chosen = { ...selection, project: chooseProject() };
-    return { selection: selection.conversationId ? chosen : withoutConversation(chosen) };
+    const changed = { ...selection, project: chooseProject() };
+    return { selection: conversationId ? changed : withoutConversation(changed) };
   }
-  const without = { ...selection, project: null };
+
+  const withoutProject = { ...selection, project: null };
+  if (!conversationId) {
+    return { selection: selectedProject ? withoutConversation(withoutProject) : withoutProject };
+  }
+  const chatProjectId = openConversationProject?.id ?? null;
+  const belongsToLostProject = chatProjectId !== null && chatProjectId === selectedProject?.id;
   // Chats that were shared with the user stay open. Access to them is checked separately.
-  const closesChat =
-    openConversationProject !== null &&
-    openConversationProject.id !== null &&
-    openConversationProject.id === selection.project?.id &&
-    !openConversationProject.isCollaborator;
-  if (!selection.conversationId) {
-    return { selection: selection.project ? withoutConversation(without) : without };
+  if (!belongsToLostProject || openConversationProject?.isCollaborator) {
+    return { selection: withoutProject };
   }
-  if (!closesChat) return { selection: without };
-  return {
-    selection: withoutConversation(without),
-    ...(selection.page === 'home' && { route: '/' }),
-  };
+  const closed = withoutConversation(withoutProject);
+  return selection.page === 'home' ? { selection: closed, route: '/' } : { selection: closed };
 }
