@@ -182,7 +182,7 @@ it.each([
   await waitFor(() => expect(document.activeElement).toBe(field));
 });
 
-it('keeps the composer visible if the user is writing when the agent asks a question', async () => {
+it('keeps the composer visible if the user is writing when an agent requests a permission', async () => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])

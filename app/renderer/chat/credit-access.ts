@@ -40,7 +40,8 @@ function withPaidModels(
 
   const modelCatalog = ownProviders.model_catalog.map((entry) => {
     if (isPaid(entry)) return { ...entry, available: true, unavailable_reason: null };
-    // Also says for each other model whether it is available, because its provider may only be available for paid ones.
+    // Determines the availability of all other models one by one, because their provider may only be available for paid
+    // models.
     return { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) };
   });
   return {

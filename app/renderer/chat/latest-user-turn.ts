@@ -22,7 +22,7 @@ export const getLatestPrompt = (rows: readonly TranscriptRow[]): string | null =
 const ifSameChat = (known: LatestUserTurn | null, chat: Chat) =>
   known?.chatSessionKey === chat.chatSessionKey ? known : null;
 
-/** Keeps naming the chat after its first prompt when more prompts follow. */
+/** Uses the title of the chat's first prompt, even after further prompts. */
 const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): LatestUserTurn => ({
   ...turn,
   title: ifSameChat(known, turn)?.title ?? turn.title,
@@ -35,7 +35,6 @@ export const createPreparingTurn = (
 ): LatestUserTurn =>
   withFirstTitle({ ...chat, commandId, ...getTitleAndText(goal.trim()) }, previous);
 
-/** Returns the latest prompt to publish after the rows of the chat have changed. */
 const withConversation = (turn: LatestUserTurn, { conversationId }: Chat): LatestUserTurn =>
   turn.conversationId === conversationId ? turn : { ...turn, conversationId };
 
@@ -49,7 +48,7 @@ export function updateLatestTurn(
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
     if (!previousOfChat) return previous;
-    // The rows don't contain a prompt yet that is still being prepared.
+    // While a prompt is being prepared, the rows don't contain it yet.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

@@ -32,7 +32,9 @@ function createWakeButton({
   return createButton(label, (isWaking || cloudLifecycleTransitioning) && running, wakeAgent);
 }
 
-/** Functions that create the button for an obstacle. They return null if the action can't help at the moment. */
+/**
+ * Functions that create the button for removing an obstacle. They return null if the button can't help at the moment.
+ */
 const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null> = {
   wake: ({ place }) => (place.runtimeActions.includes('wake') ? createWakeButton(place) : null),
   retry_workspace: ({ place }) =>

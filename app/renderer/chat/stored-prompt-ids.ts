@@ -8,7 +8,7 @@ import {
 /** The maximum number of stored prompts. The oldest ones are removed first. */
 const MAX_PROMPTS = 50;
 
-/** Creates a stored list of prompt IDs. It is kept after a restart. */
+/** Creates a list of prompt IDs that is kept after a restart. */
 function createPromptMarks(key: string) {
   const storage = () => getWindowStorage('localStorage');
   const readIds = (): string[] =>
@@ -26,7 +26,10 @@ function createPromptMarks(key: string) {
   };
 }
 
-/** Prompts that no AI has read. They are kept, because the user may connect an AI provider days later. */
+/**
+ * Prompts that no AI has read. Their IDs are kept after a restart, because the user may connect an AI provider days
+ * later.
+ */
 export const promptsUnreadByAi = createPromptMarks('vostrel.unheard-prompts');
 
 /** The user's prompts that were in the queue when the chat was last open. */

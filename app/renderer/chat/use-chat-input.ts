@@ -143,7 +143,7 @@ export function useChatInput(inputs: ChatInputInputs) {
   const isNewOnHost = page.conversationId === null && runsOnHostComputer(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
   const isRehearsing = isRehearsalModel(model.modelSelection, reach.providers);
-  // Props that don't change while an answer grows. This keeps the composer from being rendered again each time.
+  // These props don't change while an answer grows, so that the composer isn't rendered again for each piece of text.
   const input: ChatInputProps = {
     ...handlers,
     // Prompts with annotations can't be sent during a turn, because their screenshots must be uploaded first.

@@ -138,7 +138,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     pills: pills.submission,
   } satisfies SubmissionInputs;
   const access = getModelAccess(model.modelSelection, reach, inputs.availableProviders);
-  // False if the chat could not be loaded. Its model is unknown then, so no warning about it is shown.
+  // False if the chat could not be loaded. In this case, its model is unknown, so no warning about it is shown.
   const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {
     arePreferencesResolved: hasResolved,

@@ -31,7 +31,7 @@ export function useDeploymentEnvironmentToolWatcher(
   onToolUsed: (tool: DeploymentTool) => void,
 ): void {
   const latestOnToolUsed = useLatest(onToolUsed);
-  /** `callIds` is null until the chat has been loaded, because calls from before that aren't reported. */
+  /** `callIds` is null until the chat has been loaded. Calls that are found at that time aren't reported. */
   const known = useRef<{ conversationId: string | null; callIds: Set<string> | null }>({
     conversationId,
     callIds: null,

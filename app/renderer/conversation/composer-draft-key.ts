@@ -16,8 +16,8 @@ export interface ComposerDraftKey {
   /** The key under which the drafts of this chat are stored. */
   key: string;
   /**
-   * Returns the current key, which changes when a new chat gets its conversation. Call this after a prompt could not
-   * be sent.
+   * Returns the current key, which changes when a new chat gets its conversation. Use this key to restore a prompt that
+   * could not be sent.
    */
   latest(): string;
 }

@@ -72,7 +72,7 @@ export function PermissionPromptCard({
       </PermissionRequestCard>
     );
   }
-  // Whether the command begins with the text of the description. The description is left out then.
+  // Whether the command begins with the text of the description. If so, the description is left out.
   const isRepeated = target !== '' && command.startsWith(target);
   const explanation = reason || (isRepeated ? '' : `${description} ${target}`.trim());
   return (

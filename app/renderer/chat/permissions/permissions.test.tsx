@@ -68,7 +68,7 @@ describe('the permission card', () => {
       <PermissionPromptCard prompt={question('q', facts)} onSelect={vi.fn()} onDeny={vi.fn()} />,
     );
 
-  it('numbers the lines of the command, and always has a button to deny it', () => {
+  it('numbers the lines of the command, and lets the user deny it', () => {
     const { container } = draw({ command: 'cd shop\n\nnpm test\n' });
     const lines = [...container.querySelectorAll('.permission-request-card__line')];
     expect(lines.map((line) => line.textContent)).toEqual(['1cd shop', '2 ', '3npm test']);

@@ -29,7 +29,6 @@ function findLastAnswer(rows: readonly TranscriptRow[]): AssistantTranscriptRow 
   return lastRow?.type === 'ai' ? lastRow : undefined;
 }
 
-/** Summarizes the last turn for a user who can't see the transcript. */
 function getState(isRunning: boolean, failure: string, isCanceled: boolean): TurnStatus['state'] {
   if (isRunning) return 'running';
   if (failure) return 'failed';

@@ -40,8 +40,8 @@ export function withRetriedCommandId(published: ActorCommand, local: ActorComman
 }
 
 /**
- * Whether both commands retry the same command. Their texts may differ then, because the service can reword the prompt
- * of a retry.
+ * Whether both commands are retries of the same command. If so, their texts may differ, because the service can reword
+ * the prompt of a retry.
  */
 const retrySameCommand = (
   { metadata: held }: ActorCommand,
@@ -78,8 +78,8 @@ export const isUserVisibleCommand = (command: ActorCommand) =>
   !isDelegationCompletion(command) && command.metadata.actor_origin !== 'background_progress';
 
 /**
- * Returns the ID of the message that contains the turn's answer. If the turn handles the result of a subagent, this is
- * the message that started the subagent.
+ * Returns the ID of the message that contains the turn's answer. If the turn handles the result of a subagent, returns
+ * the ID of the message that started the subagent instead.
  */
 export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEntry): string | null {
   const { request_turn_id } = command.metadata;

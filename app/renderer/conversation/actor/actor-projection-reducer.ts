@@ -127,7 +127,10 @@ function applyHistoryPage(
   return withHistoryEnd(merged, page);
 }
 
-/** Applies a projection that the service has sent without a request. Requests the missing ones if there is a gap. */
+/**
+ * Applies a projection that the service has sent without a request. Requests a sync instead if earlier projections are
+ * missing.
+ */
 function applyProjection(
   state: ConversationActorState,
   projection: ActorProjection,

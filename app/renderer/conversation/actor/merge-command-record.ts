@@ -30,10 +30,6 @@ const withoutSuggestions = (snapshot: ActorSnapshot) => ({
 
 const conflict = (reason: string) => ({ conflict: reason });
 
-/**
- * Decides what to do with a record that the service has sent without a request. A conflict means that the record
- * contradicts the current entry.
- */
 type MergeDecision = 'merge' | 'ignore' | { conflict: string };
 
 /** Decides whether a record's snapshot of an answer may replace the current one. */
@@ -120,8 +116,8 @@ export const getExecutionSequence = (record: ActorCommandRecord): number | null 
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
- * Returns the changes that unmark a queued prompt as being steered or deleted. The prompt stays marked while it is
- * queued, unless the actor has refused to steer it.
+ * Returns the changes that end a request to steer or delete a queued prompt. Returns no changes as long as the prompt
+ * is still queued, unless the actor has refused to steer it.
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,

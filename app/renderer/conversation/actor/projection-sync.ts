@@ -18,8 +18,8 @@ export interface ProjectionSyncOptions {
 export const getCurrentRevision = ({ control }: ConversationActorState) => control?.revision ?? 0;
 
 /**
- * Returns the commands that a combined request has to read, or null for all of them. Returns the same array if the
- * waiting request already contains them.
+ * Returns the commands that a combined request has to read, or null to read all of them. Returns the same array if the
+ * waiting request already contains these commands.
  */
 function combineCommandIds(
   waitingRequest: ConversationActorState['projectionSync'],

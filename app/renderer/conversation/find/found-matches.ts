@@ -4,7 +4,10 @@ import type { FindableRows } from './find-viewport';
 export interface FoundRow {
   key: string;
   count: number;
-  /** The matches in the rendered row, or null if the row isn't rendered. `count` then comes from the row's data. */
+  /**
+   * The matches in the rendered row, or null if the row isn't rendered. In that case, `count` comes from the row's
+   * data.
+   */
   ranges: Range[] | null;
 }
 
@@ -47,19 +50,20 @@ export function selectAdjacentMatch(result: SearchResult, direction: 1 | -1): Se
   return { ...result, current: count > 0 ? (result.current + direction + count) % count : 0 };
 }
 
-/** Returns the matches in a rendered row, or null if a part of the row that may contain the first match is missing. */
+/** Returns the matches in a rendered row, or null if the row isn't complete yet and earlier matches may be missing. */
 function findRangesInRow(element: Element, text: string): Range[] | null {
   const ranges = findTextRanges(element, text);
   const firstMatch = ranges[0]?.startContainer;
-  // A long answer is rendered in several steps. Its last part has this attribute until all of it has been rendered.
-  const unfinishedPart = element.querySelector('[data-drawing]');
-  const isIncomplete = unfinishedPart && (!firstMatch || unfinishedPart.contains(firstMatch));
+  // The beginning of a long answer is rendered in several steps, and has this attribute until it is complete.
+  const incompleteBeginning = element.querySelector('[data-drawing]');
+  const isIncomplete =
+    incompleteBeginning && (!firstMatch || incompleteBeginning.contains(firstMatch));
   return isIncomplete ? null : ranges;
 }
 
 /**
- * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. Rows that
- * were rendered during the `previous` search keep the more exact number from then.
+ * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. If a row
+ * was rendered during the `previous` search, keeps the count from that search, which is more exact.
  */
 export function findMatchingRows(
   rows: FindableRows,

@@ -82,7 +82,7 @@ function collectText(opening: Opening, messageId: string, content: string): Open
   return { ...opening, texts: new Map(opening.texts).set(messageId, text) };
 }
 
-/** Shows the answer's new text, unless the answer was suppressed and another one is being shown. */
+/** Shows the answer's new text, unless the answer was hidden and another one is being shown. */
 function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { preview, suppressed } = state;
   const wasSuppressed = isSame(suppressed, answer);
@@ -134,7 +134,7 @@ function reset(
   };
 }
 
-/** Ends the opening of a conversation whose running turn answers a prompt that the user has just sent. */
+/** Shows the streamed text once it is known that the running turn answers a prompt that the user has just sent. */
 function openWithOwnAnswer(
   state: AnswerPreviewState,
   opening: Opening,
@@ -155,7 +155,10 @@ function openWithOwnAnswer(
   };
 }
 
-/** Ends the opening of a conversation, unless the projection is older than the prompts that the user has sent. */
+/**
+ * Handles the streamed text if the running turn answers an earlier prompt. Text whose beginning is missing stays
+ * hidden.
+ */
 function openWithOtherAnswer(
   state: AnswerPreviewState,
   opening: Opening,
@@ -165,7 +168,7 @@ function openWithOtherAnswer(
   const isShown = active !== null && isSame(state.preview, active);
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
   if (opening.commandIds.length > 0 && hasStreamedText) {
-    // Ignores the streamed text. It belongs to an earlier turn, because the user's prompt is still waiting.
+    // Ignores the streamed text, which belongs to an earlier turn. The user's prompt is still waiting.
     if (!active) return state;
     return {
       ...state,
@@ -206,7 +209,7 @@ function addLocalCommand(
   return { ...state, opening: { ...opening, commandIds: [...opening.commandIds, commandId] } };
 }
 
-/** Forgets an answer whose complete text is in the projection. */
+/** Discards the streamed text of an answer whose complete text is in the projection. */
 function settle(state: AnswerPreviewState, message: MessageRef): AnswerPreviewState {
   const { preview, suppressed, heldBack } = state;
   const isKnown =

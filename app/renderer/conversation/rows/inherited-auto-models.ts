@@ -7,10 +7,6 @@ import type { ActorCommandEntry } from '../actor/actor-state';
 import { buildAssistantRow } from './build-assistant-row';
 import { parseTimestamp } from './parse-timestamp';
 
-/**
- * Finds prompts that have inherited their model from an earlier turn for which Auto selected it. This happens to
- * prompts that are queued during a turn. Expects commands in their order, and returns models by command ID.
- */
 interface AutoTurn {
   entry: ActorCommandEntry;
   /** The model that Auto has selected for the turn. */
@@ -27,8 +23,8 @@ function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): Mode
 }
 
 /**
- * Finds prompts that have inherited their model from an earlier turn for which Auto selected it. This happens to
- * prompts that are queued during a turn. Expects commands in their order, and returns models by command ID.
+ * Finds prompts that were queued during a turn for which Auto had selected the model, and that have inherited this
+ * model. Expects commands in their order, and returns models by command ID.
  */
 export function findInheritedAutoModels(
   orderedCommands: readonly ActorCommandEntry[],

@@ -35,7 +35,10 @@ export const initialLocalRuntimeStatus = (sessionId: string | null): LocalRuntim
   missing: null,
 });
 
-/** Converts the status of the main process. A runtime that was ready before is reconnecting instead of starting. */
+/**
+ * Converts the status from the main process to the one that the window shows. A runtime that was ready before is
+ * reconnecting instead of starting.
+ */
 export function deriveLocalRuntimeStatus(
   sessionId: string | null,
   backend: BackendStatus,
@@ -66,7 +69,7 @@ export function deriveLocalRuntimeStatus(
   }
   const hasWorked = wasReady || backend.runtimeLastReadyAt || phase === 'reconnecting';
   let status: LocalRuntimeStatus['status'] = hasWorked ? 'reconnecting' : 'starting';
-  // The user has to do something about these problems. All others are resolved automatically.
+  // Only the user can resolve these problems. All others are resolved automatically.
   const isRefused = !common.retryable || common.reasonCode === 'account_disabled';
   if (phase === 'auth_required' || (phase === 'unavailable' && isRefused)) status = 'disconnected';
   return {

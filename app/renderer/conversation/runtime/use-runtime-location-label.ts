@@ -16,7 +16,7 @@ const GIVE_UP_AFTER_MS = 60_000;
 export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const pendingId = (locationPending && conversation?.id) || null;
-  /** Is set once the location of a conversation has been unknown for a moment. */
+  /** Set once the location of a conversation has been unknown for a moment. */
   const [slowCheck, setSlowCheck] = useState<{ id: string; hasGivenUp: boolean } | null>(null);
   useEffect(() => {
     if (!pendingId) return;

@@ -2,7 +2,10 @@ import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admis
 import type { SnapshotStore } from '../../services/snapshot-store';
 import { getSendDelayReason, type SendConditions, waitsForRuntime } from './send-obstacles';
 
-/** The current reasons why prompts of a chat page can't be sent yet. Waiting prompts are notified when they change. */
+/**
+ * The current reasons why prompts of a chat page can't be sent yet. Prompts that are waiting subscribe to changes of
+ * these reasons.
+ */
 export type SendGate = SnapshotStore<SendConditions>;
 
 const TIMEOUT_MS = 60_000;

@@ -64,7 +64,7 @@ it('tells the agent which environment variables were provided as soon as a promp
   ]);
 });
 
-it('keeps the names of provided environment variables if the agent could not be told', async () => {
+it('keeps the names of provided environment variables until the agent has received them', async () => {
   resumptions = [{ requestId: 'r1', written: ['A'], skipped: [] }];
   send.mockRejectedValue(new Error('offline'));
   open();

@@ -40,7 +40,7 @@ export function invalidateConversationBootstrap(
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
 }
 
-/** Removes the cached states that were changed longest ago if there are too many. */
+/** If too many states are cached, removes those that haven't changed for the longest time. */
 export function evictConversationBootstraps(
   client: QueryClient,
   ...protectedIds: (string | null | undefined)[]

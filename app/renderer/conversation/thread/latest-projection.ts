@@ -25,10 +25,6 @@ export const readProjectionOfCommands = (
     abortSignal,
   );
 
-/**
- * Creates a function that reads the newest turns. Simultaneous calls share one request. A call with `isFresh` only
- * shares a request that hasn't started yet.
- */
 interface LatestRead {
   projection: Promise<ActorProjection>;
   isFresh: boolean;

@@ -86,7 +86,7 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
 interface AccountScope {
   client: QueryClient;
   drafts: DraftRegistry;
-  /** How often React has run the effect that keeps the drafts. */
+  /** How often React has run the effect that clears the drafts. */
   effectRuns: number;
 }
 

@@ -6,7 +6,6 @@ import { UnsentTexts } from './unsent-texts';
 const openTexts = new Map<string, UnsentTexts>();
 const pendingReads = new Map<string, Promise<void>>();
 
-/** Loads the texts that the user of this account hasn't sent yet. Must finish before any component reads them. */
 async function readUnsentTexts(accountId: string): Promise<void> {
   const texts = await getTextStorage()
     .read(accountId)

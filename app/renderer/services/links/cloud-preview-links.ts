@@ -20,7 +20,7 @@ export function cloudPreviewLinkLabel(url: URL): string {
   return path ? `${LABEL} — ${path}` : LABEL;
 }
 
-/** Resolves a link to any page of the preview. The page is then opened at the preview's public address. */
+/** Resolves a link to a page of the chat's preview, which has a public address. */
 function resolveInPreview(url: URL, preview: CloudPreviewEntry): ResolvedPreviewLink | null {
   const publicUrl = parseUrl(preview.previewUrl);
   const urlInSandbox = parseUrl(preview.expectedUrl);

@@ -41,14 +41,14 @@ function localLink(link: string): SmartLink {
   return { kind: linkTargetKind(link) === 'markdown' ? 'document' : 'file', label };
 }
 
-/** Converts the fragment of a link to lines of a file, such as `#L3-L5`, to a suffix such as `:3–5`. */
+/** Converts the lines in the fragment of a GitHub link to a suffix. For example, `#L3-L5` becomes `:3–5`. */
 function formatGitHubLines(hash: string): string {
   const lines = /^#L(?<first>\d+)(?:-L(?<last>\d+))?$/.exec(hash)?.groups;
   if (!lines) return '';
   return lines.last ? `:${lines.first}–${lines.last}` : `:${lines.first}`;
 }
 
-/** Returns the label of a page within a repository, or null if it is none of the usual pages. */
+/** Returns the label of a page within a repository, or null for an unknown kind of page. */
 function gitHubPageLabel(section: string, path: readonly string[], hash: string): string | null {
   const [item = '', ...subpath] = path;
   switch (section) {

@@ -29,7 +29,7 @@ export interface SavedWorkspaceTabs {
   activeTabId: string | null;
 }
 
-/** Saved tabs whose projects couldn't be loaded. `after` is the project ID of the tab to the left. */
+/** Saved tabs whose projects couldn't be loaded. `after` is the project ID of the tab that was to the left. */
 export interface UnloadedWorkspaceTabs {
   tabs: (SavedWorkspaceTabs['tabs'][number] & { after?: string | null })[];
   activeTabId: string | null;
@@ -84,7 +84,7 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 const getInsertIndex = (ids: readonly unknown[], after: string | null | undefined) =>
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;
 
-/** Adds the saved tabs whose projects can be loaded by now, each at its old position. */
+/** Adds the saved tabs whose projects can be loaded now, each at its old position. */
 export function restoreLoadedTabs<Project extends TabProject>(
   tabs: Tabs<Project>,
   unloadedTabs: UnloadedWorkspaceTabs['tabs'],

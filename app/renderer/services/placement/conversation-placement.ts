@@ -17,7 +17,8 @@ export function remoteHostConversationId(conversation: MaybeConversation): strin
   const isOtherDevice = Boolean(host?.device_id && host.device_id !== deviceId);
   const isOtherRuntime = Boolean(runtimeId && host?.runtime_id && host.runtime_id !== runtimeId);
   const isDisconnected = host?.status === 'offline' || host?.status === 'unknown';
-  // The agent runtime of this computer gets another ID when it is restarted. Its previous ID is disconnected then.
+  // When this computer's agent runtime is restarted, it gets another ID. The service then reports the previous ID as
+  // disconnected.
   const isPreviousRuntime = isOtherRuntime && isThisDevice && isDisconnected;
   const isRemote =
     host?.location === 'cloud' ||

@@ -31,10 +31,6 @@ export const surfaceProject = <Project>(
 export const projectScopeKey = (project: ScopedProject | null | undefined): string =>
   project?.id || project?.path || '__no-project__';
 
-/**
- * Determines which project the side panel shows, and whether its actions can be used. While the open chat is being
- * loaded again, its last known project stays visible, with disabled actions.
- */
 const HIDDEN = { hasProjectSurface: false, canUseProjectSurfaceActions: false };
 const VISIBLE_WITHOUT_ACTIONS = { hasProjectSurface: true, canUseProjectSurfaceActions: false };
 

@@ -28,8 +28,8 @@ export function isLatestProjectionPath(path: string): boolean {
 }
 
 /**
- * Returns whether the path asks which features the service supports. Older services respond with 404, which doesn't
- * mean that projects were deleted.
+ * Returns whether the path requests the features that the service supports. Older services respond with status 404,
+ * which usually means that a project was deleted.
  */
 export const isCapabilitiesPath = (path: string) =>
   removeQueryString(path) === '/projects/capabilities';

@@ -166,7 +166,8 @@ export const conversationRequests = {
     deleteAndRemember(id, async () => {
       const refusal = errorWithDetails('Failed to remove this chat. Please try again.');
       const response = await apiFetch(getPath(id), { method: 'DELETE' });
-      // Removes the drafts of a deleted chat from this computer, even if someone else has deleted the chat.
+      // Removes the drafts of the deleted chat from this computer. Status 404 means that someone else has already
+      // deleted the chat.
       if (response.ok || response.status === 404) getUnsentTexts().deleteTextsOfChat(id);
       if (!response.ok) await refusal(response);
     }),

@@ -126,7 +126,10 @@ export function isCatalogModelUsable(
   );
 }
 
-/** Removes the rehearsal model, a simulation without an AI, because it must not become the default for new chats. */
+/**
+ * Returns the availability without the rehearsal model, a simulation without an AI, because this model must not become
+ * the default for new chats.
+ */
 export const excludeRehearsalModel = (
   availability: ProviderAvailability,
 ): ProviderAvailability => ({
