@@ -129,7 +129,7 @@ it.each([
   },
 );
 
-it('explains why no more files can be attached, and why no recording can be started', () => {
+it('explains why files can’t be attached, and why a recording can’t be started', () => {
   const full = factsOf({ attachments: Array.from({ length: 20 }, () => file('ready')) });
   expect(getAttachButtonLabel(full)).toEqual({
     title: 'Maximum 20 attachments',

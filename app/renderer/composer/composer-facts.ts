@@ -35,7 +35,7 @@ export interface ComposerStatus extends ComposerConditions {
   hasReadyAttachments: boolean;
   freeSlots: number;
   hasContent: boolean;
-  /** Whether the prompt can be sent. Doesn't consider whether the previous prompt is still being submitted. */
+  /** Whether the prompt can be sent once the previous prompt has been accepted. */
   isReadyToSend: boolean;
   /** Why the prompt can't be sent; undefined if it can. */
   sendRefusal: string | undefined;

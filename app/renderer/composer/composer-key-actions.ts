@@ -1,7 +1,10 @@
 import type { ComposerStatus } from './composer-facts';
 import type { CaretPlace } from './editor/prompt-field';
 
-/** The action of a key press. Null leaves the key to the editor; "nothing" ignores it and keeps it from the editor. */
+/**
+ * What happens when a key is pressed. With null, the editor handles the key. With "nothing", the key has no effect at
+ * all.
+ */
 export type KeyAction = 'send' | 'steer' | 'nothing' | 'recall' | 'older' | 'newer' | null;
 
 export interface PromptKey

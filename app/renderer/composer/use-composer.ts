@@ -88,7 +88,7 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // The message is no longer in the queue, so it has to be stored in the draft, even if a question from the agent
+      // Stores the message in the draft, because it is no longer in the queue. Works even if a question from the agent
       // has replaced the text field in the meantime.
       if (message) leave(prependRecalledMessage(read(), before, message));
     };
@@ -176,7 +176,7 @@ export function useComposer(props: ChatInputProps) {
   useEffect(() => {
     if (!recorder.isRecording) return;
     return () => {
-      // Focuses the text field if the button that ended the recording had the focus, because this button is gone.
+      // Focuses the text field if the focus was lost together with the button that ended the recording.
       if (document.activeElement === document.body) focusSoon();
     };
   }, [recorder.isRecording, focusSoon]);

@@ -11,14 +11,14 @@ async function loadPage(): Promise<Page> {
 }
 
 /**
- * Loads the settings page in advance, so that the window isn't empty when it is first opened. Ignores errors, which
- * appear when the user opens the page.
+ * Loads the settings page in advance, because the window would be empty for a moment when the user opens the page.
+ * Ignores errors, which appear when the user opens the page.
  */
 export const preloadSettingsPage = () => void loadPage().catch(() => {});
 
 /**
- * The settings page, loaded when it is first opened if it wasn't preloaded. Doesn't use `lazy`, because React would
- * delay the loaded page by 300 ms.
+ * The settings page. If it wasn't preloaded, it is loaded when it is first opened. Doesn't use `lazy`, because React
+ * would delay the loaded page by 300 ms.
  */
 export function LazySettingsPage(props: SettingsPageProps) {
   const [Loaded, setLoaded] = useState(() => page);

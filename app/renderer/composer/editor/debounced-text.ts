@@ -1,9 +1,12 @@
 /**
- * The pause in typing after which the text is converted. For a long prompt, that takes too long to do on every key
- * press.
+ * The pause in typing after which the text is converted to markdown. For a long prompt, this takes too long to do it on
+ * every key press.
  */
 const IDLE_MS = 300;
-/** The longest time without an update while the user types without a pause. A crash loses no more text than that. */
+/**
+ * The longest time between two updates while the user types without a pause. If the application crashes, only the text
+ * from this time is lost.
+ */
 const LONGEST_WAIT_MS = 1000;
 
 /**

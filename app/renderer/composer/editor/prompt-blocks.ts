@@ -15,7 +15,8 @@ const HEADING = /^(?<signs>#{1,6}) (?=[^\n]*\S)(?<title>[^\n]*)(?:\n(?=\n|$)|$)/
 const QUOTED = /^(?:>(?: [^\n]*)?(?:\n|$))+/;
 const LIST_MARKER = /^(?:-|(?<number>0|[1-9]\d{0,8})\.) /;
 /**
- * The longest line in which inline markup is recognized. A longer one, as in a minified file, would block the window.
+ * The length of the longest line in which inline markup is recognized. Parsing longer lines, as in a minified file,
+ * would block the window.
  */
 const LONGEST_MARKED_LINE = 3000;
 
@@ -120,7 +121,10 @@ function parseLine(source: string, blocksAbove: Token[], reader: Reader): Block 
   return { type: 'paragraph', raw, text, tokens };
 }
 
-/** Parses the block at the beginning of `source`. May remove the last of the `blocksAbove`, as `parseLine` explains. */
+/**
+ * Parses the block at the beginning of `source`. If the block is a line of text, `parseLine` may remove an empty line
+ * from the end of `blocksAbove`.
+ */
 export function parseBlock(source: string, blocksAbove: Token[], reader: Reader): Block {
   return (
     parseCodeBlock(source) ??

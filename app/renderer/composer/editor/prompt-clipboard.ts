@@ -16,15 +16,18 @@ function createMergingSlice(content: Fragment): Slice {
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
 }
 
-/** Whether the number of a pasted list fits the list at the cursor. A line such as "24. December" usually doesn't. */
+/**
+ * Whether the number of a pasted list fits the list at the cursor. For a line such as "24. December", this is usually
+ * not the case.
+ */
 function continuesNumbering({ content }: Slice, { $from }: Selection): boolean {
   const number = $from.node(-2)?.attrs.start + $from.index(-2) + ($from.parentOffset > 0 ? 1 : 0);
   return [undefined, 1, number].includes(content.firstChild?.attrs.start);
 }
 
 /**
- * Adds the items of a pasted list to a list of the same type at the cursor. Returns null if there is none, or if the
- * pasted content is more than a list.
+ * Adds the items of a pasted list to a list of the same type at the cursor. Returns null if there is no such list, or
+ * if the pasted content is more than a list.
  */
 function insertItems({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
   const { $from, empty } = selection;
@@ -94,7 +97,6 @@ function moveBelowCodeBlock(tr: Transaction): void {
   tr.setSelection(Selection.near(tr.doc.resolve(behind + 1)));
 }
 
-/** Pastes text into a prompt. `copiedContent` is the original content if the text was copied from a prompt. */
 interface PastedContent {
   text: string;
   /** The original content if the text was copied from a prompt. */

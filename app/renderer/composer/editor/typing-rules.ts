@@ -48,8 +48,8 @@ interface Marker {
   /** The text that begins a new list or quotation, such as "1. ". Other numbers remain text, as in "24. December". */
   begins: string;
   /**
-   * Whether the cursor is already in an item with this marker. The typed marker is then removed instead of beginning a
-   * new block.
+   * Whether the cursor is already in an item with this marker. If so, the typed marker is removed instead of beginning
+   * a new block.
    */
   isThere(cursor: ResolvedPos, typed: string): boolean;
 }

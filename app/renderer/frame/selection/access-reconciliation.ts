@@ -78,7 +78,8 @@ export function createAccessChangeHandlers({
     id: string,
     { name, isOwn }: { name: string | null | undefined; isOwn: boolean },
   ) =>
-    // The user must have removed their own chat or project on another computer, because nobody else can do that.
+    // If users lose access to their own chat or project, they must have removed it on another computer, because nobody
+    // else can do that.
     showNotice(
       id,
       isOwn
@@ -104,7 +105,7 @@ export function createAccessChangeHandlers({
   const moveDraftToNewChat = (conversationId: string, projectId: string | null | undefined) => {
     if (!projectId) return;
     if (owner.current.conversationId === conversationId) {
-      // Removes the focus from the message field, because the field then stores its latest text.
+      // Removes the focus from the message field, which makes the field store its latest text.
       document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
     }
     const draftKey = composerDraftScopeKey(null, conversationId);
@@ -115,7 +116,7 @@ export function createAccessChangeHandlers({
     drafts.restoreText(composerDraftScopeKey(projectId, null), text);
   };
 
-  /** Returns the ID of the open chat if that belongs to the given project, else null. */
+  /** Returns the ID of the open chat if the chat belongs to the given project, otherwise null. */
   const openChatOf = (projectId: string): string | null => {
     const { conversationId } = owner.current;
     const isOfProject = readCachedConversation(client, conversationId)?.project_id === projectId;
@@ -217,11 +218,12 @@ export function createAccessChangeHandlers({
       const isOpen = owner.current.conversationId === conversationId;
       if (isOpen && !wasDeletedInThisWindow(conversationId))
         showLossNotice(conversationId, describeLostChat(chat));
-      // Only the host can have deleted their own chat, on another computer, so the draft isn't needed anymore.
+      // If the user is the host, they have deleted the chat themselves on another computer, so its draft isn't needed
+      // anymore.
       if ((chat?.access_role ?? accessRole) === 'host')
         getUnsentTexts().deleteTextsOfChat(conversationId);
-      // In other cases, the host has deleted the chat, because collaborators can't lose access to a single chat of a
-      // project. Keeps the collaborator's draft.
+      // If the user is a collaborator, the host has deleted the chat, because collaborators can't lose access to a
+      // single chat of a project. The draft is kept for them.
       else moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
       closeLostChat(conversationId);
     },
@@ -266,7 +268,7 @@ export function createAccessChangeHandlers({
       invalidateSidebar();
       refreshCollaborators();
       if (action === 'revoked') return handleLostProject(projectId, wasLeftHere);
-      // Forgets that the user has left the project, because they have access again. If they lose it once more, a
+      // The user has access again, so they no longer count as having left the project. If they lose access once more, a
       // message has to be shown.
       leftProjects.delete(projectId);
       hideNotice(projectId);

@@ -23,8 +23,8 @@ export interface SelectionChange {
   selection: Selection;
   route?: string;
   /**
-   * Whether the previous address is no longer valid. It is then replaced in the history, so that going back doesn't
-   * lead there.
+   * Whether the previous address is no longer valid. If so, the new one replaces it in the history, so that going back
+   * doesn't lead there.
    */
   isPlaceGone?: boolean;
 }
@@ -51,7 +51,7 @@ export function createSelection({ page, conversationId, inviteToken }: AppRoute)
 
 /**
  * Selects the project of the history entry to which the user has returned. If a new chat of another project is open,
- * replaces it by a new chat of this project, so that the drafts don't get mixed up.
+ * opens a new chat of this project instead, so that the drafts don't get mixed up.
  */
 export function selectProjectFromHistory(selection: Selection, project: Project): Selection {
   const selectionWithProject = { ...selection, project };
