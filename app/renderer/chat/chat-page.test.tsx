@@ -148,7 +148,7 @@ it("creates no chat in another person's project while that person's computer is 
   );
   render(drawn({ conversationId: null, activeProject: project, providersLoaded: true }));
   const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
-  await screen.findAllByText(/host of this project is offline/);
+  await screen.findAllByText(/computer that runs this project’s chats is offline/);
   await userEvent.type(field, 'Hello{Enter}');
   expect(field.value).toContain('Hello');
   expect(sent.some(({ path }) => path === '/chat/conversations')).toBe(false);

@@ -7,7 +7,7 @@ import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admissio
 import { createSnapshotStore } from '../services/snapshot-store';
 
 const MODELS_TIMEOUT_MS = 20_000;
-const NO_MODELS = 'Your models could not be loaded. Check your connection and try again.';
+const NO_MODELS = 'The list of models could not be loaded. Check your connection and try again.';
 
 /** Delays the prompts of a chat page until they can be sent. */
 export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {

@@ -142,7 +142,7 @@ it('explains why files can’t be attached, and why a recording can’t be start
   const recorder = { isSupported: true, isStarting: false, isTranscribing: false };
   expect(getVoiceButtonLabel(factsOf({}), recorder).disabledReason).toBeUndefined();
   expect(getVoiceButtonLabel(factsOf(locked), recorder).disabledReason).toBe(
-    'Answer the agent’s question first.',
+    'Answer the agent’s question before you send a message.',
   );
   expect(getVoiceButtonLabel(factsOf({}), { ...recorder, isTranscribing: true })).toEqual({
     title: 'Transcribing…',

@@ -6,7 +6,7 @@ import { getCloudPreview } from './cloud-preview-registry';
 import { CloudPreviewLinkProvider } from './use-cloud-preview-links';
 
 const RUNS_ELSEWHERE = 'This page can only be opened on the computer where the chat runs.';
-const NOT_RUNNING = 'This preview is not running.';
+const NOT_RUNNING = 'This preview is not running. Ask the agent to start it.';
 
 interface PreviewLinksProps {
   conversationId: string | null;

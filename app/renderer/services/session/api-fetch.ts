@@ -73,7 +73,7 @@ async function fetchWithAuth(
 
   let token = authSession.getAccessToken();
   if (!authSession.isAccessTokenFresh()) token = (await authSession.refresh()) ?? token;
-  if (!isSameAccount()) throw new Error('Account changed during cloud request.');
+  if (!isSameAccount()) throw new Error('The account changed during this request. Try again.');
   if (!token) {
     const unavailable = getRenewalError();
     if (unavailable) throw unavailable;
