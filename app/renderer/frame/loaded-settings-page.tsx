@@ -21,16 +21,14 @@ export const preloadSettingsPage = () => void loadPage().catch(() => {});
  * would delay the loaded page by 300 ms.
  */
 export function LazySettingsPage(props: SettingsPageProps) {
-  const [Loaded, setLoaded] = useState(() => page);
+  const [LoadedPage, setLoadedPage] = useState(() => page);
+  const [error, setError] = useState<unknown>(null);
   useEffect(() => {
-    if (Loaded) return;
-    loadPage().then(
-      (loaded) => setLoaded(() => loaded),
-      (error) =>
-        setLoaded(() => {
-          throw error;
-        }),
-    );
-  }, [Loaded]);
-  return Loaded ? <Loaded {...props} /> : <main className="sheet" />;
+    if (LoadedPage) return;
+    // Wraps the component in a function, because React would call the component itself to get the new state.
+    loadPage().then((component) => setLoadedPage(() => component), setError);
+  }, [LoadedPage]);
+  // Throws the error during rendering, so that the window shows its error page.
+  if (error) throw error;
+  return LoadedPage ? <LoadedPage {...props} /> : <main className="sheet" />;
 }

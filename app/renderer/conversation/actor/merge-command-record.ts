@@ -121,16 +121,15 @@ export const getExecutionSequence = (record: ActorCommandRecord): number | null 
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,
-  waits: boolean,
+  isQueued: boolean,
   outcome: ActorCommandEntry['latestPromotionOutcome'],
 ): Partial<ActorCommandEntry> {
   const isRefused =
     current.queueMutation === 'steering' &&
     outcome?.applied === false &&
     outcome.actor_sequence > (current.queueMutationPromotionSequence ?? 0);
-  return waits && !isRefused
-    ? {}
-    : { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
+  if (isQueued && !isRefused) return {};
+  return { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
 }
 
 /** Returns this window's command with the author that the service has recorded. */
@@ -143,19 +142,25 @@ function mergeIntoEntry(
   overwrite: boolean,
 ): ActorCommandEntry {
   const snapshot = keepSnapshot(current.snapshot, record.snapshot);
-  const outcome =
-    record.latest_promotion_outcome === undefined
-      ? current.latestPromotionOutcome
-      : keepIfEqual(current.latestPromotionOutcome, record.latest_promotion_outcome);
-  const waits = record.state === 'pending' && !record.interrupt_reserved;
-  const movesBack = commandStateRank(current.state) > commandStateRank(record.state);
+  const isQueued = record.state === 'pending' && !record.interrupt_reserved;
+  const isOlderState = commandStateRank(record.state) < commandStateRank(current.state);
+  // If one of these fields is missing, the current value is kept. Null replaces it.
+  const {
+    latest_promotion_outcome = current.latestPromotionOutcome,
+    turn_started_at = current.turnStartedAt,
+    turn_elapsed_ms = current.turnElapsedMs,
+  } = record;
+  const latestPromotionOutcome = keepIfEqual(
+    current.latestPromotionOutcome,
+    latest_promotion_outcome,
+  );
   return withChanges(current, {
     command: overwrite
       ? keepIfEqual(current.command, withRetriedCommandId(record.command, current.command))
       : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
     executionSequence: getExecutionSequence(record) ?? current.executionSequence,
-    state: movesBack && !overwrite ? current.state : record.state,
+    state: isOlderState && !overwrite ? current.state : record.state,
     userMessageId: record.user_message_id,
     assistantMessageId: record.assistant_message_id,
     interruptReserved: record.interrupt_reserved,
@@ -163,16 +168,14 @@ function mergeIntoEntry(
     deliveredToCommandId: record.delivered_to_command_id ?? null,
     canceledBy: record.canceled_by ?? null,
     snapshot: overwrite ? snapshot : (snapshot ?? current.snapshot),
-    turnStartedAt:
-      record.turn_started_at === undefined ? current.turnStartedAt : record.turn_started_at,
-    turnElapsedMs:
-      record.turn_elapsed_ms === undefined ? current.turnElapsedMs : record.turn_elapsed_ms,
+    turnStartedAt: turn_started_at,
+    turnElapsedMs: turn_elapsed_ms,
     submissionError: null,
     submissionFailure: null,
     submissionFailedAt: null,
-    optimisticQueued: waits && current.optimisticQueued,
-    latestPromotionOutcome: outcome,
-    ...clearFinishedQueueMutation(current, waits, outcome),
+    optimisticQueued: isQueued && current.optimisticQueued,
+    latestPromotionOutcome,
+    ...clearFinishedQueueMutation(current, isQueued, latestPromotionOutcome),
   });
 }
 

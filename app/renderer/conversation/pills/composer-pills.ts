@@ -49,8 +49,9 @@ function fitSelectedText(
   comment: string,
   otherPills: readonly ContextPill[],
 ): SelectedTextPill | null {
-  const frame = frameSelectedTextComment(comment, '').length;
-  const { text, truncated } = fitContextPillText(pill.text, measureContextPills(otherPills), frame);
+  const commentSize = frameSelectedTextComment(comment, '').length;
+  const usedSize = measureContextPills(otherPills);
+  const { text, truncated } = fitContextPillText(pill.text, usedSize, commentSize);
   if (!text) return null;
   return {
     ...pill,

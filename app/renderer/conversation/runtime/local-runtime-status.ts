@@ -69,9 +69,10 @@ export function deriveLocalRuntimeStatus(
   }
   const hasWorked = wasReady || backend.runtimeLastReadyAt || phase === 'reconnecting';
   let status: LocalRuntimeStatus['status'] = hasWorked ? 'reconnecting' : 'starting';
-  // Only the user can resolve these problems. All others are resolved automatically.
-  const isRefused = !common.retryable || common.reasonCode === 'account_disabled';
-  if (phase === 'auth_required' || (phase === 'unavailable' && isRefused)) status = 'disconnected';
+  const isPermanent = !common.retryable || common.reasonCode === 'account_disabled';
+  // In these cases, the user has to do something. All other problems are resolved automatically.
+  const needsUser = phase === 'auth_required' || (phase === 'unavailable' && isPermanent);
+  if (needsUser) status = 'disconnected';
   return {
     ...common,
     status,
@@ -88,20 +89,26 @@ export function applyRuntimeEvent(
   sessionId: string | null,
   event: RuntimeEvent,
 ): LocalRuntimeStatus {
-  const withSession = (status: LocalRuntimeStatus['status']) => (sessionId ? status : 'starting');
+  // Without a session, the runtime hasn't started yet.
+  const startingUnlessInSession = (status: LocalRuntimeStatus['status']) =>
+    sessionId ? status : 'starting';
   switch (event.type) {
     case 'lost':
       return {
         ...current,
         // A runtime that was never ready can't be reconnecting, so it is still starting.
-        status: current.status === 'starting' ? 'starting' : withSession('reconnecting'),
+        status:
+          current.status === 'starting' ? 'starting' : startingUnlessInSession('reconnecting'),
         phase: 'reconnecting',
         canAttemptSend: false,
         error: null,
         retryable: true,
       };
     case 'status-unknown':
-      return { ...initialLocalRuntimeStatus(sessionId), status: withSession('disconnected') };
+      return {
+        ...initialLocalRuntimeStatus(sessionId),
+        status: startingUnlessInSession('disconnected'),
+      };
     case 'no-bridge':
       return {
         ...initialLocalRuntimeStatus(sessionId),

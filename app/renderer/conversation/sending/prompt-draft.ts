@@ -52,19 +52,18 @@ export function createPromptDraft(
 ): PromptDraft {
   const files = (includeComposerAttachments && inputs.attachments?.list()) || [];
   const attachments = files.filter(({ status }) => status === 'ready');
-  const repeated = repeats?.metadata;
-  const pills = contextItems ?? parseContextPills(repeated?.context_pills) ?? [];
-  const { actor_origin, request_turn_id } = repeated ?? {};
+  const earlierNames = repeats && getAttachmentNames(repeats);
+  const { context_pills: earlierPills, actor_origin, request_turn_id } = repeats?.metadata ?? {};
+  const pills = contextItems ?? parseContextPills(earlierPills) ?? [];
   return {
     commandId: clientMessageId ?? createCommandId(),
     content: getContent(text, pills),
     createdAt: new Date().toISOString(),
     startedAt: performance.now(),
     attachments,
-    attachmentFilenames:
-      (repeats && getAttachmentNames(repeats)) ?? listAttachmentReferences(attachments),
+    attachmentFilenames: earlierNames ?? listAttachmentReferences(attachments),
     pills,
-    contextPayloads: repeated?.context_pills ?? pills.map(serializeContextPill),
+    contextPayloads: earlierPills ?? pills.map(serializeContextPill),
     ...(actor_origin && { origin: { actor_origin, request_turn_id } }),
   };
 }

@@ -16,22 +16,22 @@ const TIMEOUT_MS = 60_000;
  */
 export function waitForSendGate(gate: SendGate, timeoutMs = TIMEOUT_MS): Promise<void> {
   const getDelayReason = () => getSendDelayReason(gate.getSnapshot());
+  if (!getDelayReason()) return Promise.resolve();
   return new Promise((resolve, reject) => {
-    if (!getDelayReason()) return resolve();
-    const handleTimeout = () => {
-      if (waitsForRuntime(gate.getSnapshot())) {
-        timer = setTimeout(handleTimeout, timeoutMs);
-        return;
-      }
-      stop();
-      reject(new RuntimeAdmissionError(getDelayReason() ?? ''));
+    let timer: ReturnType<typeof setTimeout>;
+    const startTimeout = () => {
+      timer = setTimeout(() => {
+        if (waitsForRuntime(gate.getSnapshot())) return startTimeout();
+        unsubscribe();
+        reject(new RuntimeAdmissionError(getDelayReason() ?? ''));
+      }, timeoutMs);
     };
-    let timer = setTimeout(handleTimeout, timeoutMs);
-    const stop = gate.subscribe(() => {
+    const unsubscribe = gate.subscribe(() => {
       if (getDelayReason()) return;
       clearTimeout(timer);
-      stop();
+      unsubscribe();
       resolve();
     });
+    startTimeout();
   });
 }

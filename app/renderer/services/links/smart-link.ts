@@ -77,6 +77,31 @@ function gitHubLabel(segments: readonly string[], hash: string): string {
   return pageLabel ?? segments.join('/');
 }
 
+/** Returns the label of a document in a well-known online service, or null for any other page. */
+function onlineDocumentLabel(host: string, segments: readonly string[]): string | null {
+  if (host === GOOGLE_DOCS_HOST) return GOOGLE_DOCUMENTS[segments[0] ?? ''] ?? null;
+  // The address of a Figma file contains its name, as in `/design/ID/My-file`.
+  if (FIGMA_HOSTS.includes(host)) return segments[2]?.replaceAll('-', ' ') ?? 'Figma file';
+  return null;
+}
+
+function classifyWebAddress(url: URL): SmartLink {
+  const host = url.hostname;
+  const segments = url.pathname.split('/').filter(Boolean).map(safeDecodeURIComponent);
+  if (host === GITHUB_HOST && segments.length >= 2) {
+    return { kind: 'github', label: gitHubLabel(segments, url.hash) };
+  }
+  if (isLoopbackPreviewHost(host)) {
+    const path = safeDecodeURIComponent(url.pathname);
+    return { kind: 'preview', label: path === '/' ? 'Preview' : `Preview · ${path}` };
+  }
+  const documentLabel = onlineDocumentLabel(host, segments);
+  if (documentLabel !== null) return { kind: 'document', label: documentLabel };
+  const lastSegment = segments.at(-1);
+  if (lastSegment && FILE_NAME.test(lastSegment)) return { kind: 'file', label: lastSegment };
+  return { kind: 'web', label: url.host + (lastSegment ? ` · ${lastSegment}` : '') };
+}
+
 /** Determines the kind and label of a link. Returns null for unsupported URL schemes. */
 export function classifySmartLink(link: string): SmartLink | null {
   if (linkTargetKind(link)) return localLink(link);
@@ -88,26 +113,7 @@ export function classifySmartLink(link: string): SmartLink | null {
     return { kind: 'phone', label: safeDecodeURIComponent(link.slice('tel:'.length)) };
   }
   const url = URL.canParse(link) ? new URL(link) : null;
-  if (!url || !['http:', 'https:'].includes(url.protocol)) return null;
-
-  const segments = url.pathname.split('/').filter(Boolean).map(safeDecodeURIComponent);
-  const lastSegment = segments.at(-1);
-  const host = url.hostname;
-  if (host === GITHUB_HOST && segments.length >= 2) {
-    return { kind: 'github', label: gitHubLabel(segments, url.hash) };
-  }
-  if (isLoopbackPreviewHost(host)) {
-    const path = safeDecodeURIComponent(url.pathname);
-    return { kind: 'preview', label: path === '/' ? 'Preview' : `Preview · ${path}` };
-  }
-  const googleDocument =
-    host === GOOGLE_DOCS_HOST ? GOOGLE_DOCUMENTS[segments[0] ?? ''] : undefined;
-  if (googleDocument) return { kind: 'document', label: googleDocument };
-  if (FIGMA_HOSTS.includes(host)) {
-    return { kind: 'document', label: segments[2]?.replaceAll('-', ' ') ?? 'Figma file' };
-  }
-  if (lastSegment && FILE_NAME.test(lastSegment)) return { kind: 'file', label: lastSegment };
-  return { kind: 'web', label: url.host + (lastSegment ? ` · ${lastSegment}` : '') };
+  return url && ['http:', 'https:'].includes(url.protocol) ? classifyWebAddress(url) : null;
 }
 
 /** Returns whether the text of a link is only its address, so that it can be replaced by a better label. */
