@@ -1,3 +1,4 @@
+import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import type { AssistantTranscriptRow, TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../../conversation/sending/submission-inputs';
 import { latestActivityLabel } from '../../transcript/messages/create-turn-view';
@@ -29,6 +30,12 @@ function findLastAnswer(rows: readonly TranscriptRow[]): AssistantTranscriptRow 
   return lastRow?.type === 'ai' ? lastRow : undefined;
 }
 
+function describeCurrentStep(blocks: readonly TimelineBlock[]): string {
+  const description =
+    ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true);
+  return description.trim();
+}
+
 function getState(isRunning: boolean, failure: string, isCanceled: boolean): TurnStatus['state'] {
   if (isRunning) return 'running';
   if (failure) return 'failed';
@@ -38,19 +45,17 @@ function getState(isRunning: boolean, failure: string, isCanceled: boolean): Tur
 /** Summarizes the last turn for a user who can't see the transcript. */
 export function getTurnStatus(facts: TurnStatusFacts): TurnStatus {
   const { rows, isRunning, isStopping, pendingTurn } = facts;
+  // While a new turn is being prepared, the last answer belongs to an earlier one.
   const answer = pendingTurn ? undefined : findLastAnswer(rows);
   const failure = answer?.assistantError?.message?.trim() ?? '';
-  const lastPrompt = rows.findLast(({ type }) => type === 'user')?.content ?? '';
-  const goal = toSingleLine(pendingTurn?.goal ?? lastPrompt);
-  let activity = '';
-  if (isRunning) {
-    const blocks = answer?.timelineBlocks ?? [];
-    activity = ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true);
-  }
+  const answerText = answer?.answerText?.text || answer?.content || '';
+  const lastPrompt = rows.findLast(({ type }) => type === 'user');
+  const goal = toSingleLine(pendingTurn?.goal ?? lastPrompt?.content ?? '');
+  const currentStep = isRunning ? describeCurrentStep(answer?.timelineBlocks ?? []) : '';
   return {
     state: getState(isRunning, failure, answer?.status === 'canceled'),
-    activity: isStopping ? 'Stopping…' : activity.trim() || goal || 'Working…',
-    answer: (answer?.answerText?.text || answer?.content || '').trim(),
+    activity: isStopping ? 'Stopping…' : currentStep || goal || 'Working…',
+    answer: answerText.trim(),
     failure: isRunning ? '' : failure,
     startedAt: pendingTurn?.startedAt ?? answer?.startedAt ?? null,
     completedAt: answer?.completedAt ?? null,

@@ -31,8 +31,8 @@ function writeListItem(
   const [first, second] = content;
   // Whether a list item begins with another block, such as a nested list. That block then follows the marker on the
   // same line.
-  const isWordless = !first?.content?.length && second && second.type !== 'paragraph';
-  const lines = writeBlocks(isWordless ? content.slice(1) : content, renderChildren);
+  const beginsWithOtherBlock = !first?.content?.length && second && second.type !== 'paragraph';
+  const lines = writeBlocks(beginsWithOtherBlock ? content.slice(1) : content, renderChildren);
   const number = (meta?.parentAttrs?.start ?? 1) + index;
   const marker = parentType === 'orderedList' ? `${number}. ` : '- ';
   return marker + lines.replace(/\n(?=[^\n])/g, `\n${' '.repeat(marker.length)}`);

@@ -32,14 +32,13 @@ export function getProjectSurfaceStatus({
   isProjectPending,
 }: SurfaceStatusInputs): ProjectSurface['status'] {
   if (hasKnownLocation) return 'project';
+  if (!conversationId || conversation?.project_id === null) return 'projectless';
   const isWaitingForHost =
     conversation?.access_role === 'collaborator' &&
-    conversation.project_id !== null &&
     conversation.host_runtime?.status !== 'connected';
-  if (!conversationId || conversation?.project_id === null || isWaitingForHost) {
-    return 'projectless';
-  }
-  return conversation?.project_id && !isProjectPending ? 'unresolved' : 'loading';
+  if (isWaitingForHost) return 'projectless';
+  const isProjectLoaded = Boolean(conversation?.project_id) && !isProjectPending;
+  return isProjectLoaded ? 'unresolved' : 'loading';
 }
 
 export interface ActiveProjectSurface {
