@@ -53,29 +53,36 @@ function withPaidModels(
   };
 }
 
+function paysWithCredits(
+  { summary, billingEnabled, walletSpendMode }: CreditFacts,
+  walletPreference: boolean | null | undefined,
+): boolean {
+  const isUserChoice = walletSpendMode === 'user_choice';
+  const choice = isUserChoice ? (walletPreference ?? summary?.wallet_preference) : null;
+  return billingEnabled && (choice ?? summary?.wallet_enabled) === true;
+}
+
 /** Determines which models are available to the user through their own providers and through credits. */
 export function getCreditAccess(
-  { status, summary, billingEnabled, walletSpendMode }: CreditFacts,
+  facts: CreditFacts,
   /** Whether the user wants to pay with credits. Null if they haven't decided. */
   walletPreference: boolean | null | undefined,
   ownProviders: ProviderAvailability,
 ): CreditAccess {
+  const { status, summary } = facts;
+  const isWalletOn = paysWithCredits(facts, walletPreference);
   const confirmedCredits = status === 'ready' && summary?.stale === false ? summary : null;
-  let paysWithCredits = summary?.wallet_enabled;
-  if (walletSpendMode === 'user_choice') {
-    paysWithCredits = walletPreference ?? summary?.wallet_preference ?? paysWithCredits;
-  }
-  const isWalletOn = billingEnabled && paysWithCredits === true;
-  const hasCredits =
-    isWalletOn && confirmedCredits?.wallet_enabled === true && confirmedCredits.available_usd > 0;
-
-  const creditModels = hasCredits
-    ? (confirmedCredits.credit_models ?? confirmedCredits.allowed_models)
-    : [];
   const includedModels = summary?.included_usage?.has_capacity
     ? (summary.included_models ?? [])
     : [];
-  const paidModels = new Set(confirmedCredits ? [...creditModels, ...includedModels] : []);
+
+  const paidModels = new Set<string>();
+  if (confirmedCredits) {
+    const { wallet_enabled, available_usd, credit_models, allowed_models } = confirmedCredits;
+    const hasCredits = isWalletOn && wallet_enabled && available_usd > 0;
+    const creditModels = hasCredits ? (credit_models ?? allowed_models) : [];
+    for (const model of [...creditModels, ...includedModels]) paidModels.add(model);
+  }
   return {
     isWalletOn,
     isBalanceConfirmed: confirmedCredits !== null,

@@ -47,6 +47,7 @@ export function updateLatestTurn(
 ): LatestUserTurn | null {
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
+    // A chat without a prompt doesn't replace the prompt of the previous chat.
     if (!previousOfChat) return previous;
     // While a prompt is being prepared, the rows don't contain it yet.
     return isPreparing ? withConversation(previousOfChat, chat) : null;

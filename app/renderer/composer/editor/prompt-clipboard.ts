@@ -116,11 +116,12 @@ function describePastedText(
   copiedContent: Slice | null,
 ): PastedContent {
   const text = normalizeLineBreaks(pastedText);
+  const isAfterText = $from.parentOffset > 0;
+  const isBeforeText = $to.parentOffset < $to.parent.content.size;
   const isSingleLine = /^[^\n]*\n*$/.test(text);
-  const hasTextBehind = $to.parentOffset < $to.parent.content.size;
-  const joinsLine =
-    ($from.parentOffset > 0 && isSingleLine) ||
-    (hasTextBehind && !copiedContent && !text.includes('\n'));
+  const joinsTextBefore = isAfterText && isSingleLine;
+  const joinsTextBehind = isBeforeText && !copiedContent && !text.includes('\n');
+  const joinsLine = joinsTextBefore || joinsTextBehind;
   // Removes the line break at the end, which spreadsheets add to a copied cell.
   const isCell = joinsLine && !copiedContent && !$from.parent.type.spec.code;
   return { text: isCell ? text.replace(/\n+$/, '') : text, copiedContent, joinsLine };

@@ -159,19 +159,16 @@ function applyCheckpoint(
   state: ConversationActorState,
   projection: ActorProjection,
 ): ConversationActorState {
-  const { conversation_id, kind, control, commands } = projection;
-  if (kind === 'frame' || isOtherConversation(state, conversation_id)) return state;
-  const isWhole = kind === 'checkpoint';
-  const isRecovery = isWhole && state.degraded !== null;
-  if (control.revision < getCurrentRevision(state) && !isRecovery) return state;
+  const { conversation_id: conversationId, kind, control, commands } = projection;
+  if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
+  const isCheckpoint = kind === 'checkpoint';
+  const resolvesConflict = isCheckpoint && state.degraded !== null;
+  const isOutdated = control.revision < getCurrentRevision(state);
+  if (isOutdated && !resolvesConflict) return state;
 
   const merged = withChanges(
     mergeCommandRecords(trimHistoryGap(state, projection), commands, true),
-    {
-      conversationId: conversation_id,
-      control,
-      degraded: isWhole ? null : state.degraded,
-    },
+    { conversationId, control, degraded: isCheckpoint ? null : state.degraded },
   );
   if (merged.degraded !== null) return merged;
   return {

@@ -143,15 +143,17 @@ function openWithOwnAnswer(
   const { conversationId, messageId } = active;
   const heldBack = removeId(state.heldBack, messageId);
   const isShown = isSame(state.preview, active);
-  const text = opening.wasReset ? undefined : opening.texts.get(messageId);
-  const isComplete = isShown || !opening.wasReset;
-  const [otherMessageId] = heldBack;
-  const otherMessage = otherMessageId ? { conversationId, messageId: otherMessageId } : null;
+  if (opening.wasReset && !isShown) {
+    // Hides the answer, because its beginning may be missing.
+    return { preview: state.preview, suppressed: active, heldBack, opening: null };
+  }
+  const text = opening.texts.get(messageId);
+  const [hiddenMessageId] = heldBack;
   return {
-    opening: null,
+    preview: text && !isShown ? { ...active, content: text } : state.preview,
+    suppressed: hiddenMessageId ? { conversationId, messageId: hiddenMessageId } : state.suppressed,
     heldBack,
-    preview: !isShown && text ? { ...active, content: text } : state.preview,
-    suppressed: isComplete ? (otherMessage ?? state.suppressed) : active,
+    opening: null,
   };
 }
 
@@ -166,9 +168,10 @@ function openWithOtherAnswer(
 ): AnswerPreviewState {
   const { heldBack, suppressed } = state;
   const isShown = active !== null && isSame(state.preview, active);
+  const isPromptWaiting = opening.commandIds.length > 0;
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
-  if (opening.commandIds.length > 0 && hasStreamedText) {
-    // Ignores the streamed text, which belongs to an earlier turn. The user's prompt is still waiting.
+  if (isPromptWaiting && hasStreamedText) {
+    // The streamed text belongs to the running turn. Hides it, and continues to wait for the answer to the user's prompt.
     if (!active) return state;
     return {
       ...state,
@@ -176,7 +179,8 @@ function openWithOtherAnswer(
       suppressed: isShown ? suppressed : active,
     };
   }
-  if (heldBack.some((id) => id !== active?.messageId)) return state;
+  const hasTextOfOtherAnswer = heldBack.some((id) => id !== active?.messageId);
+  if (hasTextOfOtherAnswer) return state;
   const isComplete = active === null || (isShown && heldBack.length === 0);
   return { ...state, opening: null, suppressed: isComplete ? suppressed : active };
 }
@@ -191,6 +195,7 @@ function applyOpeningProjection(
   const activeId = control.active_command_id;
   const activeRecord = commands.find(({ command }) => command.command_id === activeId);
   const messageId = activeRecord?.assistant_message_id;
+  // Waits for a projection that contains the running command.
   if (activeId && !messageId) return state;
 
   const active = messageId ? { conversationId, messageId } : null;
