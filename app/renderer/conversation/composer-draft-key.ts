@@ -22,7 +22,9 @@ export interface ComposerDraftKey {
   latest(): string;
 }
 
-/** Returns the key under which a chat stores its draft, files and context items. Calls `onKeyChange` if the key changes. */
+/**
+ * Returns the key under which a chat stores its draft, files and context items. Calls `onKeyChange` if the key changes.
+ */
 export function useComposerDraftKey(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,
   onKeyChange: (from: string, to: string) => void,

@@ -171,7 +171,8 @@ function openWithOtherAnswer(
   const isPromptWaiting = opening.commandIds.length > 0;
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
   if (isPromptWaiting && hasStreamedText) {
-    // The streamed text belongs to the running turn. Hides it, and continues to wait for the answer to the user's prompt.
+    // Hides the streamed text, which belongs to the running turn, and continues to wait for the answer to the user's
+    // prompt.
     if (!active) return state;
     return {
       ...state,
