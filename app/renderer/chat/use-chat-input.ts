@@ -129,8 +129,10 @@ export function useChatInput(inputs: ChatInputInputs) {
         const { modelSelection, handleModelChange } = parts.model;
         const { providers } = parts.reach;
         parts.auto.selectManual();
-        const isNews = parts.arePreferencesResolved && !isSameModel(selection, modelSelection);
-        if (!(await handleModelChange(selection)) || !isNews) return;
+        const isOtherModel =
+          parts.arePreferencesResolved && !isSameModel(selection, modelSelection);
+        const isChanged = await handleModelChange(selection);
+        if (!isChanged || !isOtherModel) return;
         modelChanged(modelLabel(selection, providers), modelProviderOf(selection, providers));
       },
       onPermissionModeChange: (mode) =>

@@ -162,7 +162,8 @@ export function useComposer(props: ChatInputProps) {
       },
       stopDictation: () => void transcribe(),
       async sendDictation() {
-        if (await transcribe()) submission.submit();
+        const hasTranscribed = await transcribe();
+        if (hasTranscribed) submission.submit();
       },
     };
   }, [field, hasText, read, write, leave, latest, submitting]);

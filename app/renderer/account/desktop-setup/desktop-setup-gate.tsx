@@ -35,15 +35,24 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
-  const rejectIfAny = async (count: Promise<number>) => {
-    if ((await count) > 0) throw new Error('The account has projects or chats.');
+  const rejectIfAny = (count: number) => {
+    if (count > 0) throw new Error('The account has projects or chats.');
   };
-  const projects = cloudApi.listProjects().then(({ length }) => length);
-  const conversations = cloudApi.listConversations({ limit: 1 }).then(({ total }) => total);
-  return Promise.all([rejectIfAny(projects), rejectIfAny(conversations)]).then(
-    () => false,
-    () => true,
-  );
+  const checkProjects = async () => {
+    const projects = await cloudApi.listProjects();
+    rejectIfAny(projects.length);
+  };
+  const checkConversations = async () => {
+    const { total } = await cloudApi.listConversations({ limit: 1 });
+    rejectIfAny(total);
+  };
+  try {
+    await Promise.all([checkProjects(), checkConversations()]);
+    return false;
+  } catch {
+    // The account has content, or the service can't be reached.
+    return true;
+  }
 }
 
 function Gate({ children }: { children: ReactNode }) {

@@ -146,6 +146,15 @@ function createPastedSlice(
   return parseMarkdown(schema, mayBeginBlock ? text : escapeMarkdownLineStart(text));
 }
 
+/** Returns where the text ends that the last step of a transaction has inserted. */
+function getInsertedEnd({ mapping }: Transaction): number | null {
+  let end: number | null = null;
+  mapping.maps.at(-1)?.forEach((_oldStart, _oldEnd, _newStart, newEnd) => {
+    end = newEnd;
+  });
+  return end;
+}
+
 function insertPastedContent(state: EditorState, pasted: PastedContent): Transaction {
   const { selection, schema } = state;
   const { text, copiedContent } = pasted;
@@ -162,12 +171,9 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
   }
 
   const transaction = state.tr.replaceSelection(slice);
-  let end = selection.to;
-  transaction.mapping.maps.at(-1)?.forEach((_from, _to, _start, newEnd) => {
-    end = newEnd;
-  });
+  const end = transaction.doc.resolve(getInsertedEnd(transaction) ?? selection.to);
   // Places the cursor at the end of the pasted text. The library would move it to the line below a pasted list.
-  return transaction.setSelection(Selection.near(transaction.doc.resolve(end), -1));
+  return transaction.setSelection(Selection.near(end, -1));
 }
 
 function createPasteTransaction(editor: Editor, pasted: PastedContent): Transaction {

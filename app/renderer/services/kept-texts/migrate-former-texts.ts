@@ -81,6 +81,8 @@ export async function migrateFormerTexts(accountId: string, target: UnsentTexts)
     moveText('recall', conversationId, readStoredText(storage, key));
     movedEntries.push([key, null]);
   }
-  if (movedEntries.length === 0 || !(await target.save())) return;
+  if (movedEntries.length === 0) return;
+  const isSaved = await target.save();
+  if (!isSaved) return;
   for (const [key, text] of movedEntries) writeStoredText(storage, key, text);
 }

@@ -60,9 +60,9 @@ export function resolveProjectSurface(facts: SurfaceFacts): ProjectSurface {
     };
   }
   if (status === 'loading') {
-    return previous?.projectPath || previous?.remoteConversationId
-      ? { ...previous, status, ...VISIBLE_WITHOUT_ACTIONS }
-      : { conversationId, scopeKey, status, ...HIDDEN };
+    const wasVisible = previous?.projectPath || previous?.remoteConversationId;
+    if (!wasVisible) return { conversationId, scopeKey, status, ...HIDDEN };
+    return { ...previous, status, ...VISIBLE_WITHOUT_ACTIONS };
   }
   return {
     conversationId,

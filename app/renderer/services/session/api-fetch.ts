@@ -72,7 +72,10 @@ async function fetchWithAuth(
   const isSameAccount = accountId() ? createFence(accountId) : () => true;
 
   let token = authSession.getAccessToken();
-  if (!authSession.isAccessTokenFresh()) token = (await authSession.refresh()) ?? token;
+  if (!authSession.isAccessTokenFresh()) {
+    const newToken = await authSession.refresh();
+    token = newToken ?? token;
+  }
   if (!isSameAccount()) throw new Error('The account changed during this request. Try again.');
   if (!token) {
     const unavailable = getRenewalError();

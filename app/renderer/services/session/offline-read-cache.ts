@@ -217,7 +217,8 @@ export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
   const writeVerified = async (key: string, value: unknown) => {
     const text = JSON.stringify(value);
     await cache.write(key, text);
-    if ((await cache.read(key)) !== text) throw new Error(COPY_FAILED);
+    const writtenText = await cache.read(key);
+    if (writtenText !== text) throw new Error(COPY_FAILED);
   };
   const saveList = async () => {
     assertUnchanged();

@@ -78,7 +78,8 @@ export async function bootstrapAuthSession(): Promise<AuthUser | null> {
   const fresh = takeHashAccessToken();
   if (fresh) return beginSession(fresh.accessToken, fresh.expiresIn);
   try {
-    return (await authSession.refresh()) ? await loadUser() : null;
+    const token = await authSession.refresh();
+    return token ? await loadUser() : null;
   } catch (error) {
     return markSessionUnknown('[auth] silent session recovery unavailable', error);
   }

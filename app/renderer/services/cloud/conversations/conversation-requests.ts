@@ -48,7 +48,10 @@ const getPath = (id: string) => apiPath`/chat/conversations/${id}`;
 /** Returns a chat's status, or null if it doesn't exist or the user has no access to it. */
 async function findStatus(id: string): Promise<ConversationStatus | null> {
   const response = await apiFetch(getPath(id));
-  if (response.ok) return ((await response.json()) as Conversation).status;
+  if (response.ok) {
+    const conversation: Conversation = await response.json();
+    return conversation.status;
+  }
   if (response.status === 403 || response.status === 404) return null;
   return errorWithStatus('Failed to reconcile conversation access')(response);
 }
