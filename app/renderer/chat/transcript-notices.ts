@@ -53,7 +53,8 @@ export function insertNotices(
   showsLatestRows = true,
 ): TranscriptRow[] {
   const isCompaction = ({ notice }: TranscriptNotice) => notice.kind === 'context-compacted';
-  if (notices.length === 0 || (rows.length === 0 && !notices.some(isCompaction))) return rows;
+  if (notices.length === 0) return rows;
+  if (rows.length === 0 && !notices.some(isCompaction)) return rows;
 
   const rowIds = new Set(rows.map(({ rowId }) => rowId));
   const firstRows: NoticeTranscriptRow[] = [];
@@ -62,10 +63,13 @@ export function insertNotices(
   for (const notice of notices) {
     const noticeRow = createNoticeRow(notice);
     const precedingId = notice.afterRowIds.findLast((id) => rowIds.has(id));
-    if (notice.afterRowIds.length === 0) firstRows.push(noticeRow);
-    else if (precedingId) {
+    if (notice.afterRowIds.length === 0) {
+      firstRows.push(noticeRow);
+    } else if (precedingId) {
       rowsAfter.set(precedingId, [...(rowsAfter.get(precedingId) ?? []), noticeRow]);
-    } else if (showsLatestRows && isCompaction(notice)) lastRows.push(noticeRow);
+    } else if (showsLatestRows && isCompaction(notice)) {
+      lastRows.push(noticeRow);
+    }
   }
   const otherRows = rows.flatMap((row) => [row, ...(rowsAfter.get(row.rowId) ?? [])]);
   return [...firstRows, ...otherRows, ...lastRows];

@@ -14,16 +14,10 @@ const KEY = 'running-chats';
 export function useRunningChats(ids: readonly string[]): Running {
   const client = useQueryClient();
   useEffect(() => {
-    const updateChat = ({
-      conversationId,
-      running,
-    }: {
-      conversationId: string;
-      running: boolean;
-    }) =>
+    const updateChat = (change: { conversationId: string; running: boolean }) =>
       client.setQueriesData<Running>({ queryKey: [KEY] }, (known) => ({
         ...known,
-        [conversationId]: running,
+        [change.conversationId]: change.running,
       }));
     userRealtimeChannel.on('conversationActivityChanged', updateChat);
     return () => void userRealtimeChannel.off('conversationActivityChanged', updateChat);
@@ -32,7 +26,8 @@ export function useRunningChats(ids: readonly string[]): Running {
     queryKey: [KEY, ...ids],
     queryFn: async (): Promise<Running> => {
       const statuses = await cloudApi.getActorStatuses([...ids]);
-      return Object.fromEntries(Object.entries(statuses).map(([id, { running }]) => [id, running]));
+      const entries = Object.entries(statuses).map(([id, { running }]) => [id, running]);
+      return Object.fromEntries(entries);
     },
     enabled: ids.length > 0,
     retry: false,

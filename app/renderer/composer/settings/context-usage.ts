@@ -32,7 +32,7 @@ export const UNKNOWN_USAGE: ContextUsage = {
 
 /**
  * Applies an update from a running turn, unless it is older than the current state. If the update contains no estimate,
- * the previous one is kept.
+ * or only reports that messages were summarized, the previous estimate is kept.
  */
 export function applyContextUsageUpdate(
   currentUsage: ContextUsage,
@@ -44,9 +44,12 @@ export function applyContextUsageUpdate(
   if (isOutdated) return currentUsage;
 
   const compacted = update.compacted === true;
-  const newEstimate = isRecord(update.estimate) ? update.estimate : currentUsage.estimate;
+  const newEstimate = isRecord(update.estimate) ? update.estimate : null;
+  const estimate = compacted
+    ? (currentUsage.estimate ?? newEstimate)
+    : (newEstimate ?? currentUsage.estimate);
   return {
-    estimate: compacted ? (currentUsage.estimate ?? newEstimate) : newEstimate,
+    estimate,
     compacted,
     turnRevision: revision ?? currentRevision,
     compactionNoticePending: currentUsage.compactionNoticePending || compacted,

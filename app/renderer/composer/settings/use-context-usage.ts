@@ -31,8 +31,8 @@ export function useContextUsage({
   };
 
   /** Returns false if the request has failed. */
-  const tryToRead = useEffectEvent(
-    async () => !modelSelection || (await reader.refresh(modelSelection)),
+  const tryToRead = useEffectEvent(async () =>
+    modelSelection ? reader.refresh(modelSelection) : true,
   );
   const modelKey = modelSelection && modelSelectionKey(modelSelection);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another model can have another context window

@@ -89,25 +89,23 @@ export function applyRuntimeEvent(
   sessionId: string | null,
   event: RuntimeEvent,
 ): LocalRuntimeStatus {
-  // Without a session, the runtime hasn't started yet.
-  const startingUnlessInSession = (status: LocalRuntimeStatus['status']) =>
-    sessionId ? status : 'starting';
   switch (event.type) {
-    case 'lost':
+    case 'lost': {
+      // A runtime that was never ready can't be reconnecting, so it is still starting.
+      const isStarting = !sessionId || current.status === 'starting';
       return {
         ...current,
-        // A runtime that was never ready can't be reconnecting, so it is still starting.
-        status:
-          current.status === 'starting' ? 'starting' : startingUnlessInSession('reconnecting'),
+        status: isStarting ? 'starting' : 'reconnecting',
         phase: 'reconnecting',
         canAttemptSend: false,
         error: null,
         retryable: true,
       };
+    }
     case 'status-unknown':
       return {
         ...initialLocalRuntimeStatus(sessionId),
-        status: startingUnlessInSession('disconnected'),
+        status: sessionId ? 'disconnected' : 'starting',
       };
     case 'no-bridge':
       return {

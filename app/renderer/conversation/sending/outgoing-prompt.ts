@@ -115,16 +115,18 @@ function restoreQuotes(
 
 /** Merges drafts that were stored separately while a new chat was being created. */
 function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
+  const joinTexts = (first: string, second: string | null) =>
+    [first, second].filter(Boolean).join('\n\n');
+  const joinLists = (first: string, second: string | null) =>
+    JSON.stringify([...JSON.parse(first), ...JSON.parse(second ?? '[]')]);
+
   for (const kind of ['draft', 'files', 'quotes'] as const) {
+    const join = kind === 'draft' ? joinTexts : joinLists;
     for (const [separateKey, separateText] of unsentTexts.list(kind)) {
       const sharedKey = getSharedDraftKey(separateKey);
       if (sharedKey === separateKey) continue;
       const sharedText = unsentTexts.read(kind, sharedKey);
-      const mergedText =
-        kind === 'draft'
-          ? [separateText, sharedText].filter(Boolean).join('\n\n')
-          : JSON.stringify([...JSON.parse(separateText), ...JSON.parse(sharedText ?? '[]')]);
-      unsentTexts.write(kind, sharedKey, mergedText);
+      unsentTexts.write(kind, sharedKey, join(separateText, sharedText));
       unsentTexts.write(kind, separateKey, null);
     }
   }

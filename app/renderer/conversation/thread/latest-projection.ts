@@ -52,21 +52,22 @@ export function createLatestProjectionReader(conversationId: string, abortSignal
   let latestRead: LatestRead | null = null;
 
   return (isFresh: boolean): Promise<ActorProjection> => {
-    const previous = latestRead;
-    if (previous) {
-      const willBeFresh = previous.isFresh && !previous.hasStarted;
-      if (!isFresh || willBeFresh) return previous.projection;
+    let read: LatestRead;
+    if (latestRead) {
+      const willBeFresh = latestRead.isFresh && !latestRead.hasStarted;
+      if (!isFresh || willBeFresh) return latestRead.projection;
+      // Waits until the previous read has ended, even if it fails.
+      const start = () => {
+        read.hasStarted = true;
+        return requestProjection();
+      };
+      const projection = latestRead.projection.then(start, start);
+      read = { projection, isFresh, hasStarted: false };
+    } else {
+      read = { projection: requestProjection(), isFresh, hasStarted: true };
     }
-    const start = () => {
-      read.hasStarted = true;
-      return requestProjection();
-    };
-    const read: LatestRead = {
-      projection: previous ? previous.projection.then(start, start) : requestProjection(),
-      isFresh,
-      hasStarted: previous === null,
-    };
     latestRead = read;
+
     const forget = () => {
       if (latestRead === read) latestRead = null;
     };
