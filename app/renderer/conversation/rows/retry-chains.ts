@@ -3,7 +3,7 @@ import type { ActorCommandEntry } from '../actor/actor-state';
 /**
  * Groups the retries of each prompt. The transcript shows a retried prompt once, with the result of its last attempt.
  */
-export interface RetryChains {
+interface RetryChains {
   attemptsByRoot: ReadonlyMap<string, ActorCommandEntry[]>;
   /** The IDs of retries that get no row of their own. */
   folded: ReadonlySet<string>;
