@@ -156,7 +156,9 @@ export function useChatInput(inputs: ChatInputInputs) {
     isThinking: composer.isThinking,
     // An empty chat has a heading that asks what to build, so the placeholder doesn't repeat the question.
     ...(composer.showChatLanding &&
-      attachments.attachments.length === 0 && { placeholderText: 'Describe it in your own words' }),
+      attachments.attachments.length === 0 && {
+        placeholderText: 'Describe your idea in your own words',
+      }),
     showStopButton: composer.showStopButton,
     isStopping: composer.isStopping,
     sessionId,

@@ -22,7 +22,7 @@ function describeGrant(
   if (grantScope === 'once' || !pattern) return undefined;
   // Compares only the end, because the pattern can contain the tool's name before the command.
   return command && pattern.endsWith(command)
-    ? 'Only this command'
+    ? 'Applies only to this command'
     : showInvisibleCharacters(pattern);
 }
 

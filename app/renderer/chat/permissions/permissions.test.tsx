@@ -84,7 +84,7 @@ describe('the permission card', () => {
     const said = { description: 'Run', target: 'pr comment 1 --body-file -' };
     const { container } = draw({ command, ...said, choices: [lasting] });
     expect(container.textContent?.match(/pr comment/g)).toHaveLength(1);
-    expect(container.textContent).toContain('Only this command');
+    expect(container.textContent).toContain('Applies only to this command');
   });
 
   it('shows who asks, what will change, and what each answer allows', () => {

@@ -59,7 +59,7 @@ async function saveApiKeys(keys: ApiKeys, knownValidations: Validations = {}): P
   }
   // Doesn't store the keys if another user has signed in during the validation, because they would belong to that user.
   if (!isSameAccount()) {
-    throw new Error('The account changed while the keys were being checked. Try again.');
+    throw new Error('The signed-in account changed while the keys were being checked. Try again.');
   }
   await save(keys, validations);
 }

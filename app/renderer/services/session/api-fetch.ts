@@ -76,7 +76,9 @@ async function fetchWithAuth(
     const newToken = await authSession.refresh();
     token = newToken ?? token;
   }
-  if (!isSameAccount()) throw new Error('The account changed during this request. Try again.');
+  if (!isSameAccount()) {
+    throw new Error('The signed-in account changed during this request. Try again.');
+  }
   if (!token) {
     const unavailable = getRenewalError();
     if (unavailable) throw unavailable;
