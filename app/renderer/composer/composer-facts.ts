@@ -24,7 +24,7 @@ export interface ComposerConditions {
   isSteerReady: boolean;
 }
 
-/** What the user can do in the composer, derived from its situation. */
+/** What the user can do in the composer at the moment. */
 export interface ComposerStatus extends ComposerConditions {
   /** Why the text field is disabled; undefined if it isn't. */
   lockedReason: string | undefined;

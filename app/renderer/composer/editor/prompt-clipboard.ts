@@ -146,7 +146,7 @@ function createPastedSlice(
   return parseMarkdown(schema, mayBeginBlock ? text : escapeMarkdownLineStart(text));
 }
 
-/** Returns where the text ends that the last step of a transaction has inserted. */
+/** Returns the end of the text that a transaction's last step has inserted, or null if it has inserted none. */
 function getInsertedEnd({ mapping }: Transaction): number | null {
   let end: number | null = null;
   mapping.maps.at(-1)?.forEach((_oldStart, _oldEnd, _newStart, newEnd) => {
