@@ -92,10 +92,7 @@ export function useComposer(props: ChatInputProps) {
       // has replaced the text field in the meantime.
       if (message) leave(prependRecalledMessage(read(), before, message));
     };
-    const show = (entry: string | null, caret: 'start' | 'end') => {
-      if (entry !== null) write(entry, caret);
-      return entry !== null;
-    };
+
     const transcribe = async () => {
       const transcript = await latest().recorder.stopAndTranscribe();
       if (transcript) write(appendTranscript(read(), transcript));
@@ -144,11 +141,14 @@ export function useComposer(props: ChatInputProps) {
           },
           known,
         );
-        const isLeft =
-          action === null ||
-          (action === 'older' && !show(history.older(read()), 'start')) ||
-          (action === 'newer' && !show(history.newer(), 'end'));
-        if (isLeft) return;
+        if (action === null) return;
+        if (action === 'older' || action === 'newer') {
+          const isOlder = action === 'older';
+          const entry = isOlder ? history.older(read()) : history.newer();
+          // Lets the key move the cursor if there is no further entry.
+          if (entry === null) return;
+          write(entry, isOlder ? 'start' : 'end');
+        }
         press.preventDefault();
         if (action === 'nothing' && known.hasContent && known.sendRefusal) {
           toast(known.sendRefusal, { id: REFUSAL_TOAST_ID });

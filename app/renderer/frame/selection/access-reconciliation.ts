@@ -143,8 +143,9 @@ export function createAccessChangeHandlers({
     });
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
-    // Shows no message for a change that the user made in this window. The cloud service reports these changes, too.
-    const wasDoneByUser = wasLeftHere || leftProjects.delete(id) || wasDeletedInThisWindow(id);
+    // The cloud service also reports the changes that the user made in this window. They need no message.
+    const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
+    const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
     owner.applyChange((selection) => clearLostProject(selection, id));
   };
@@ -155,13 +156,14 @@ export function createAccessChangeHandlers({
     const { project } = owner.current;
     const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
+    // If the user has left the project in this window, there is no need to ask the service.
     const [keepsProject, keepsConversation] = await Promise.all([
-      isSelected &&
-        (wasLeftHere ? false : checkAccess(cloudApi.hasProjectAccess(projectId), 'project')),
-      conversationId !== null &&
-        (wasLeftHere
-          ? false
-          : checkAccess(cloudApi.hasConversationAccess(conversationId), 'conversation')),
+      isSelected && !wasLeftHere
+        ? checkAccess(cloudApi.hasProjectAccess(projectId), 'project')
+        : false,
+      conversationId !== null && !wasLeftHere
+        ? checkAccess(cloudApi.hasConversationAccess(conversationId), 'conversation')
+        : false,
     ]);
     if (isSelected && keepsProject === false) leaveProject(project, wasLeftHere);
     const isStillOpen = conversationId !== null && openChatOf(projectId) === conversationId;
@@ -216,15 +218,18 @@ export function createAccessChangeHandlers({
       closeBrowserTabs(conversationId);
       const chat = readCachedConversation(client, conversationId);
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !wasDeletedInThisWindow(conversationId))
+      if (isOpen && !wasDeletedInThisWindow(conversationId)) {
         showLossNotice(conversationId, describeLostChat(chat));
-      // If the user is the host, they have deleted the chat themselves on another computer, so its draft isn't needed
-      // anymore.
-      if ((chat?.access_role ?? accessRole) === 'host')
+      }
+      const isHost = (chat?.access_role ?? accessRole) === 'host';
+      if (isHost) {
+        // The user has deleted the chat on another computer, so its draft isn't needed anymore.
         getUnsentTexts().deleteTextsOfChat(conversationId);
-      // If the user is a collaborator, the host has deleted the chat, because collaborators can't lose access to a
-      // single chat of a project. The draft is kept for them.
-      else moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
+      } else {
+        // The host has deleted the chat, because collaborators can't lose access to a single chat of a project. Keeps
+        // the collaborator's draft.
+        moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
+      }
       closeLostChat(conversationId);
     },
 
@@ -294,10 +299,12 @@ export function createAccessChangeHandlers({
       }
       if (!conversationId || keepsConversation !== false) return;
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !isProjectLost && !wasDeletedInThisWindow(conversationId))
-        showLossNotice(conversationId, describeLostChat(chat));
-      if (isOpen && !isProjectLost && chat?.access_role !== 'host')
-        moveDraftToNewChat(conversationId, chat?.project_id);
+      if (isOpen && !isProjectLost) {
+        if (!wasDeletedInThisWindow(conversationId)) {
+          showLossNotice(conversationId, describeLostChat(chat));
+        }
+        if (chat?.access_role !== 'host') moveDraftToNewChat(conversationId, chat?.project_id);
+      }
       closeLostChat(conversationId);
     },
   };
