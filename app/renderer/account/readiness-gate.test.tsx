@@ -152,7 +152,7 @@ describe('the application', () => {
     await vi.waitFor(() => expect(sent.map(({ method }) => method)).toContain('PUT'));
   });
 
-  it('follows links that arrived before the page was loaded, and later ones', async () => {
+  it('follows links from other programs, even if they arrived before the page was loaded', async () => {
     const taken = vi.fn((_link?: unknown) => null);
     bridge.answer(authChannels.consumePendingInviteLink, (token) => (token ? taken(token) : 'a/b'));
     bridge.answer(authChannels.consumePendingPromptLink, taken);

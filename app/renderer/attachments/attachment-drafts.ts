@@ -113,8 +113,8 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   /**
-   * Returns the file as the user has chosen it. If it has since changed on disk, the browser can't read it anymore, and
-   * the stored copy is returned.
+   * Returns the file as the user has chosen it, or the stored copy if the file has since changed on disk, because the
+   * browser can't read it anymore in this case.
    */
   private async readOriginalFile(localId: string, file: File): Promise<File> {
     if (await isReadable(file)) return file;
@@ -124,8 +124,8 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   /**
-   * Adds a file that was in the composer when the window was closed. Its content is read in the background, and the
-   * prompt can't be sent before that.
+   * Adds a file that was in the composer when the window was closed. Reads its content in the background. Until then,
+   * the prompt can't be sent.
    */
   private restoreChosenFile(
     place: string,

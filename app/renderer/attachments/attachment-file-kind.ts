@@ -34,11 +34,8 @@ export function attachmentFileKind(
     ({ mimeType: start, name }) => (start && type.startsWith(start)) || name.test(filename),
   );
   if (rule) return { icon: rule.icon, variant: rule.variant };
-  const variant =
-    type === 'application/pdf'
-      ? 'pdf'
-      : type.startsWith('image/')
-        ? 'image'
-        : fileKindFromPath(filename);
+  let variant = fileKindFromPath(filename);
+  if (type === 'application/pdf') variant = 'pdf';
+  else if (type.startsWith('image/')) variant = 'image';
   return { icon: fileKindIcons[variant], variant };
 }

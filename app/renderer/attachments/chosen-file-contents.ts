@@ -19,7 +19,8 @@ export class ChosenFileContents {
   /** Returns the content of a file, or null if its copy is missing or incomplete. */
   async read(id: string, size: number): Promise<ArrayBuffer | null> {
     try {
-      const handle = await (await this.folder()).getFileHandle(id);
+      const folder = await this.folder();
+      const handle = await folder.getFileHandle(id);
       const file = await handle.getFile();
       return file.size === size ? await file.arrayBuffer() : null;
     } catch {

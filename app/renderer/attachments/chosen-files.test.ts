@@ -24,7 +24,7 @@ it('after a restart, restores pasted texts, and asks the user to choose files ag
   await vi.waitFor(() =>
     expect(after.list('new')[0]).toMatchObject({
       status: 'error',
-      error: 'Choose notes.pdf again.',
+      error: 'notes.pdf is no longer available. Attach it again.',
     }),
   );
   expect(await pasted?._file?.text()).toBe('A long letter');

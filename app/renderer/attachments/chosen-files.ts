@@ -31,7 +31,7 @@ interface HeldFile {
 export function getUploadedFile({ item, conversationId, isNamed }: HeldFile): UploadedFile | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
   const { attachment_id, status } = record;
-  // Pasted texts and screenshots are uploaded again after a restart, so their uploads aren't stored.
+  // The uploads of pasted texts and screenshots aren't stored, because these files are uploaded again after a restart.
   if (_source || !conversationId || !attachment_id || status !== 'ready') return null;
   const attachment = { ...record, attachment_id, status: processingStatus };
   return { conversationId, attachment, isNamed };

@@ -42,7 +42,7 @@ const readsOfList = () => service.lines().filter((line) => line.endsWith('/attac
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 describe('the files of a conversation', () => {
-  it('include a new upload until two later requests return a list without it', async () => {
+  it('include a new upload until two later lists from the service don’t contain it', async () => {
     const files = new ConversationAttachments('c');
     const stop = files.read();
     files.remember([sent]);

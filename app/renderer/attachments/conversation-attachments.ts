@@ -15,7 +15,9 @@ const MAX_CACHED_CONTENTS = 8;
 /** A new upload that the cloud service's list may not contain yet. */
 interface Unconfirmed {
   record: AttachmentRecord;
-  /** How many requests for the list were sent before the upload. Their responses can't contain the new file. */
+  /**
+   * The number of requests for the list that were sent before the upload. Their responses can't contain the new file.
+   */
   readsBefore: number;
   misses: number;
 }

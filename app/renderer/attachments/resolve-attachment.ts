@@ -21,14 +21,14 @@ export function resolveAttachment(
   { state, records }: AttachmentListing,
   reference: string,
 ): AttachmentResolution {
-  const [attachment, another] = findAttachments(records, reference);
-  if (another) return { status: 'unavailable', displayName: reference, reason: 'ambiguous' };
+  const [attachment, anotherMatch] = findAttachments(records, reference);
+  if (anotherMatch) return { status: 'unavailable', displayName: reference, reason: 'ambiguous' };
   if (attachment) return { status: 'resolved', attachment, displayName: attachment.filename };
-  const nameOr = (stead: string) => (looksLikeAttachmentId(reference) ? stead : reference);
-  if (state === 'loading') return { status: 'loading', displayName: nameOr('Attachment') };
+  const filename = looksLikeAttachmentId(reference) ? null : reference;
+  if (state === 'loading') return { status: 'loading', displayName: filename ?? 'Attachment' };
   return {
     status: 'unavailable',
-    displayName: nameOr('Attachment unavailable'),
+    displayName: filename ?? 'Attachment unavailable',
     reason: state === 'error' ? 'metadata_error' : 'missing',
   };
 }

@@ -24,8 +24,10 @@ export function normalizeUploadStatus(
     const warning = message || 'File could only be partially processed';
     return { status: 'ready', error: null, warning };
   }
-  const unknown = status
-    ? `File is not ready (${status})`
-    : 'File processing status was not returned';
-  return { status: 'error', error: message || (FAILURES[status ?? ''] ?? unknown), warning: null };
+  if (!status) {
+    const error = message || 'File processing status was not returned';
+    return { status: 'error', error, warning: null };
+  }
+  const defaultMessage = FAILURES[status] ?? `File is not ready (${status})`;
+  return { status: 'error', error: message || defaultMessage, warning: null };
 }

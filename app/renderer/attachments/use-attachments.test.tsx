@@ -104,7 +104,7 @@ const uploadTo = (
   source?: ComposerAttachment['_source'],
 ) => act(async () => files.held().upload('c1', new File(['x'], name), source));
 
-it('after a restart, deletes unsent uploads of pasted texts, which are uploaded again, but keeps other files', async () => {
+it('after a restart, deletes the unsent uploads of pasted texts, but keeps those of other files', async () => {
   const { deleted } = playStore();
   const files = openFiles();
   await uploadTo(files, 'waiting.txt');

@@ -9,13 +9,13 @@ import { useAccountDraft } from '../services/cloud/account-query-client';
 import { AttachmentDrafts, type RestoredAttachment } from './attachment-drafts';
 import type { ComposerAttachment } from './composer-attachment';
 
-function attachmentOperations(drafts: AttachmentDrafts, place: ComposerDraftKey) {
-  const { key } = place;
+function attachmentOperations(drafts: AttachmentDrafts, draftKey: ComposerDraftKey) {
+  const { key } = draftKey;
   const submission: NonNullable<SubmissionInputs['attachments']> = {
     list: () => drafts.list(key),
     prepare: (conversationId, items) => drafts.prepare(conversationId, items),
     markSubmitted: (items) => drafts.markSubmitted(items),
-    rollBack: (items) => drafts.rollBack(place.latest(), items),
+    rollBack: (items) => drafts.rollBack(draftKey.latest(), items),
     clear: (items) => drafts.clear(items),
   };
   const stage = (file: File, isReady = false, source?: ComposerAttachment['_source']) =>

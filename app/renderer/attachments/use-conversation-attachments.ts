@@ -86,8 +86,8 @@ function attachmentActions(attachments: ConversationAttachments, platform: Platf
 export interface ConversationAttachmentsInputs {
   conversationId: string | null;
   /**
-   * All references to files in the visible messages, joined to one string. When it changes, the list of files is loaded
-   * again.
+   * All references to files in the visible messages, joined to one string. When this string changes, the list of files
+   * is loaded again.
    */
   namedFiles: string;
   /** Returns whether a file with this name is part of a prompt that is being sent. */

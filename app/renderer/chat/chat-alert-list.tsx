@@ -10,13 +10,14 @@ const STATUS_DELAY_MS = 2000;
 function ChatAlertItem({ alert }: { alert: ChatAlert }) {
   const [isDismissed, setDismissed] = useState(false);
   const { tone } = alert;
-  const [isDue, setDue] = useState(alert.id !== 'runtime-status' || tone !== 'info');
+  const isUrgent = alert.id !== 'runtime-status' || tone !== 'info';
+  const [mayShow, setMayShow] = useState(isUrgent);
   useEffect(() => {
-    if (isDue) return;
-    const wait = setTimeout(() => setDue(true), STATUS_DELAY_MS);
-    return () => clearTimeout(wait);
-  }, [isDue]);
-  if (isDismissed || !isDue) return null;
+    if (mayShow) return;
+    const timer = setTimeout(() => setMayShow(true), STATUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, [mayShow]);
+  if (isDismissed || !mayShow) return null;
   if (alert.id === 'model-change') {
     const { modelLabel = alert.message, provider } = alert;
     return <ModelChangeNotice label={modelLabel} provider={provider} />;

@@ -86,7 +86,7 @@ function createPauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert
   if (isArchived) {
     return {
       id: 'chat-archived',
-      message: 'This chat is archived. Queued messages continue when you send a new one.',
+      message: 'This chat is archived. Its queued messages will run after you send a new one.',
       tone: 'info',
       dismissible: false,
       loading: false,

@@ -40,6 +40,12 @@ const describeAttachment = (attachment: ComposerAttachment): AttachmentProblem =
   message: attachmentProcessingNotice(attachment)?.message ?? '',
 });
 
+const hasFailed = ({ status, processingStatus, error }: ComposerAttachment) =>
+  status === 'error' && !isUnsupportedFileType({ status: processingStatus, error });
+
+const isPartlyProcessed = ({ status, processingStatus }: ComposerAttachment) =>
+  status === 'ready' && processingStatus === 'partial';
+
 function createAlerts(
   { session, composer, notice, stopNotice, composing }: ChatControlsProps,
   gitBar: ReturnType<typeof useGitBar>,
@@ -62,17 +68,8 @@ function createAlerts(
     stopProgress: stopNotice,
     modelChange: composer.showChatLanding ? latestModelChange : null,
     ...offers,
-    failedAttachments: attachments
-      .filter(
-        ({ status, processingStatus, error }) =>
-          status === 'error' && !isUnsupportedFileType({ status: processingStatus, error }),
-      )
-      .map(describeAttachment),
-    partialAttachments: attachments
-      .filter(
-        ({ status, processingStatus }) => status === 'ready' && processingStatus === 'partial',
-      )
-      .map(describeAttachment),
+    failedAttachments: attachments.filter(hasFailed).map(describeAttachment),
+    partialAttachments: attachments.filter(isPartlyProcessed).map(describeAttachment),
     onRetryAttachment: (localId) => void composing.handleRetryAttachment(localId),
     codingAgentError: parts.agent.codingAgentError,
   });

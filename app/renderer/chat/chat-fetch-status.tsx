@@ -17,10 +17,13 @@ function subscribeToConnection(listener: () => void): () => void {
   };
 }
 
-/** The times at which the visible status rows have begun to wait. */
+/** The times at which the visible loading messages appeared. */
 const waits = new Set<number>();
 
-/** Returns how long the user has already been waiting, including the time of a status row that this one replaces. */
+/**
+ * Returns how long the user has already been waiting. This includes the time of an earlier loading message that this
+ * one replaces.
+ */
 function usePreviousWait(): number {
   const [wait] = useState(() => {
     const now = performance.now();

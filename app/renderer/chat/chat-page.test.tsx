@@ -148,7 +148,7 @@ it("creates no chat in another person's project while that person's computer is 
   );
   render(drawn({ conversationId: null, activeProject: project, providersLoaded: true }));
   const field = await screen.findByRole<HTMLTextAreaElement>('textbox');
-  await screen.findAllByText(/host of this project is offline/);
+  await screen.findAllByText(/computer that runs this project’s chats is offline/);
   await userEvent.type(field, 'Hello{Enter}');
   expect(field.value).toContain('Hello');
   expect(sent.some(({ path }) => path === '/chat/conversations')).toBe(false);
@@ -182,7 +182,7 @@ it.each([
   await waitFor(() => expect(document.activeElement).toBe(field));
 });
 
-it('keeps the composer visible if the user is writing when the agent asks a question', async () => {
+it('keeps the composer visible if the user is writing when an agent requests a permission', async () => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])

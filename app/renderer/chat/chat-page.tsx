@@ -60,11 +60,11 @@ function ChatLinks({
 
 interface StreamingRowProps extends ChatMessageRowProps {
   thread: ChatSession['thread']['threadStore'];
-  /** The status text for steps that wait for a permission. If it is null, they keep their own text. */
+  /** The status text for steps that wait for a permission. If it is null, these steps keep their own status text. */
   question: string | null;
 }
 
-/** Shows a message. While it is growing, only this component is rendered again, not the whole page. */
+/** Shows a message. While the message is growing, only this component is rendered again, not the whole page. */
 function StreamingRow({ thread, message, question, ...answer }: StreamingRowProps) {
   const state = useLatestConversationState(thread, message.type === 'ai' && message.isStreaming);
   const newest = withLatestAnswerText(message, state);
@@ -151,8 +151,8 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     assistantMessageId: activeAssistantMessageId,
   };
   const openPreview = useOpenPreview(page, session);
-  // Hides the text "waiting for permission" once the user has answered, even if the agent hasn't received the answer
-  // yet.
+  // Hides the text "waiting for permission" as soon as the user has answered, even if the agent hasn't received the
+  // answer yet.
   const question = session.chat.isPermissionAnswered
     ? ''
     : getRemotePermissionStatus(thread.conversation);

@@ -75,7 +75,7 @@ it.each<[string, CreditFacts, free: object, paid: object]>([
   expect(getModelAccess(select('paid'), reach, own)).toMatchObject(paid);
 });
 
-it('does not use credits if the user has chosen not to pay with them', () => {
+it('does not pay with credits if the user has chosen not to', () => {
   const credits = { ...wallet(bought), walletSpendMode: 'user_choice' };
   expect(getCreditAccess(credits, false, own).isWalletOn).toBe(false);
   expect(getCreditAccess(credits, null, own).isWalletOn).toBe(true);

@@ -25,55 +25,69 @@ export interface CreditAccess {
   providers: ProviderAvailability;
 }
 
-const PAYERS = ['anthropic', 'openai', 'openrouter'] as const;
-
+/** Marks the models that the cloud service pays for as available, and their providers as well. */
 function withPaidModels(
   ownProviders: ProviderAvailability,
-  paid: ReadonlySet<string>,
+  paidModels: ReadonlySet<string>,
 ): ProviderAvailability {
-  if (paid.size === 0) return ownProviders;
-  const isPaid = ({ model_id }: CatalogModel) => paid.has(model_id);
-  const raised = ownProviders.model_catalog
+  if (paidModels.size === 0) return ownProviders;
+  const isPaid = ({ model_id }: CatalogModel) => paidModels.has(model_id);
+  const paidProviders = ownProviders.model_catalog
     .filter(isPaid)
     .map(({ provider, personal_credential_provider }) => personal_credential_provider ?? provider);
-  const flags = PAYERS.map((name) => [name, ownProviders[name] || raised.includes(name)]);
+  const isAvailable = (provider: 'anthropic' | 'openai' | 'openrouter') =>
+    ownProviders[provider] || paidProviders.includes(provider);
+
+  const modelCatalog = ownProviders.model_catalog.map((entry) => {
+    if (isPaid(entry)) return { ...entry, available: true, unavailable_reason: null };
+    // Determines the availability of all other models one by one, because their provider may only be available for paid
+    // models.
+    return { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) };
+  });
   return {
     ...ownProviders,
-    ...Object.fromEntries(flags),
-    model_catalog: ownProviders.model_catalog.map((entry) =>
-      isPaid(entry)
-        ? { ...entry, available: true, unavailable_reason: null }
-        : // The provider is now marked as available, so its other models need a mark of their own.
-          { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) },
-    ),
+    anthropic: isAvailable('anthropic'),
+    openai: isAvailable('openai'),
+    openrouter: isAvailable('openrouter'),
+    model_catalog: modelCatalog,
   };
+}
+
+function paysWithCredits(
+  { summary, billingEnabled, walletSpendMode }: CreditFacts,
+  walletPreference: boolean | null | undefined,
+): boolean {
+  const isUserChoice = walletSpendMode === 'user_choice';
+  const choice = isUserChoice ? (walletPreference ?? summary?.wallet_preference) : null;
+  return billingEnabled && (choice ?? summary?.wallet_enabled) === true;
 }
 
 /** Determines which models are available to the user through their own providers and through credits. */
 export function getCreditAccess(
-  { status, summary, billingEnabled, walletSpendMode }: CreditFacts,
+  facts: CreditFacts,
   /** Whether the user wants to pay with credits. Null if they haven't decided. */
   walletPreference: boolean | null | undefined,
   ownProviders: ProviderAvailability,
 ): CreditAccess {
+  const { status, summary } = facts;
+  const isWalletOn = paysWithCredits(facts, walletPreference);
   const confirmedCredits = status === 'ready' && summary?.stale === false ? summary : null;
-  const chosen =
-    walletSpendMode === 'user_choice'
-      ? (walletPreference ?? summary?.wallet_preference ?? summary?.wallet_enabled)
-      : summary?.wallet_enabled;
-  const isWalletOn = billingEnabled && chosen === true;
-  const hasCredits =
-    isWalletOn && confirmedCredits?.wallet_enabled === true && confirmedCredits.available_usd > 0;
-  const included = summary?.included_usage?.has_capacity ? (summary.included_models ?? []) : [];
-  const paidModels = new Set([
-    ...(hasCredits ? (confirmedCredits.credit_models ?? confirmedCredits.allowed_models) : []),
-    ...(confirmedCredits ? included : []),
-  ]);
+  const includedModels = summary?.included_usage?.has_capacity
+    ? (summary.included_models ?? [])
+    : [];
+
+  const paidModels = new Set<string>();
+  if (confirmedCredits) {
+    const { wallet_enabled, available_usd, credit_models, allowed_models } = confirmedCredits;
+    const hasCredits = isWalletOn && wallet_enabled && available_usd > 0;
+    const creditModels = hasCredits ? (credit_models ?? allowed_models) : [];
+    for (const model of [...creditModels, ...includedModels]) paidModels.add(model);
+  }
   return {
     isWalletOn,
     isBalanceConfirmed: confirmedCredits !== null,
     paidModels,
-    formerlyIncluded: new Set(confirmedCredits ? [] : included),
+    formerlyIncluded: new Set(confirmedCredits ? [] : includedModels),
     providers: withPaidModels(ownProviders, paidModels),
   };
 }
@@ -94,18 +108,20 @@ export function getModelAccess(
 ): ModelAccess {
   const { providers, isBalanceConfirmed } = credits;
   const { model_catalog, anthropic, openai, google } = providers;
-  const isOwn = isModelUsable(selection, ownProviders, true);
-  const isPaidFor = !isOwn && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
-  const wasIncluded = !isOwn && credits.formerlyIncluded.has(selection.model_id);
+  const isCatalogKnown = model_catalog.length > 0;
   const canChat = (entry: CatalogModel) =>
     entry.capabilities?.includes('chat') === true &&
     isModelUsable(entry.model_selection, providers);
+  const hasChatModel = isCatalogKnown ? model_catalog.some(canChat) : anthropic || openai || google;
+
+  const needsCredits = !isModelUsable(selection, ownProviders, true);
+  const isPaidFor =
+    needsCredits && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
+  const wasIncluded = needsCredits && credits.formerlyIncluded.has(selection.model_id);
   return {
-    isModelUnavailable: model_catalog.length > 0 && !isModelUsable(selection, providers, true),
-    isBalanceUnconfirmed: wasIncluded || (!isOwn && credits.isWalletOn && !isBalanceConfirmed),
-    hasUsableModel:
-      isPaidFor ||
-      wasIncluded ||
-      (model_catalog.length > 0 ? model_catalog.some(canChat) : anthropic || openai || google),
+    isModelUnavailable: isCatalogKnown && !isModelUsable(selection, providers, true),
+    isBalanceUnconfirmed:
+      wasIncluded || (needsCredits && credits.isWalletOn && !isBalanceConfirmed),
+    hasUsableModel: isPaidFor || wasIncluded || hasChatModel,
   };
 }

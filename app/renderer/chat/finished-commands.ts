@@ -15,8 +15,8 @@ export class FinishedCommands {
   readonly #running = new Set<string>();
   readonly #told = new Set<string>();
   /**
-   * The position of the oldest command when the chat was opened. Finished commands before this position aren't
-   * reported, because they are older history.
+   * The position of the oldest command that was loaded when the chat was opened. Commands before this position are
+   * older history, so they aren't reported as finished.
    */
   #first = Number.POSITIVE_INFINITY;
 

@@ -22,7 +22,7 @@ export const getLatestPrompt = (rows: readonly TranscriptRow[]): string | null =
 const ifSameChat = (known: LatestUserTurn | null, chat: Chat) =>
   known?.chatSessionKey === chat.chatSessionKey ? known : null;
 
-/** Keeps naming the chat after its first prompt when more prompts follow. */
+/** Uses the title of the chat's first prompt, even after further prompts. */
 const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): LatestUserTurn => ({
   ...turn,
   title: ifSameChat(known, turn)?.title ?? turn.title,
@@ -35,6 +35,9 @@ export const createPreparingTurn = (
 ): LatestUserTurn =>
   withFirstTitle({ ...chat, commandId, ...getTitleAndText(goal.trim()) }, previous);
 
+const withConversation = (turn: LatestUserTurn, { conversationId }: Chat): LatestUserTurn =>
+  turn.conversationId === conversationId ? turn : { ...turn, conversationId };
+
 /** Returns the latest prompt to publish after the rows of the chat have changed. */
 export function updateLatestTurn(
   previous: LatestUserTurn | null,
@@ -42,13 +45,16 @@ export function updateLatestTurn(
   prompt: string | null,
   isPreparing: boolean,
 ): LatestUserTurn | null {
-  const own = ifSameChat(previous, chat);
-  const turn = prompt === null ? null : getTitleAndText(prompt);
-  const isSame = own && (turn ? own.text === turn.text : isPreparing);
-  if (isSame) {
-    const { conversationId } = chat;
-    return own.conversationId === conversationId ? own : { ...own, conversationId };
+  const previousOfChat = ifSameChat(previous, chat);
+  if (prompt === null) {
+    // A chat without a prompt doesn't replace the prompt of the previous chat.
+    if (!previousOfChat) return previous;
+    // While a prompt is being prepared, the rows don't contain it yet.
+    return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
-  if (turn) return withFirstTitle({ ...chat, ...turn }, previous);
-  return own ? null : previous;
+  const turn = getTitleAndText(prompt);
+  if (previousOfChat && previousOfChat.text === turn.text) {
+    return withConversation(previousOfChat, chat);
+  }
+  return withFirstTitle({ ...chat, ...turn }, previous);
 }

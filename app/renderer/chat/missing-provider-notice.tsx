@@ -19,10 +19,10 @@ export function MissingProviderNotice({
   focusComposer(): void;
 }) {
   const { isNeededFirst, isShown, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
-  const isHere = isNeededFirst && isBeforeFirstPrompt && !isForHost;
-  useHideSidebarNudge(isHere || isForHost);
+  const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
+  useHideSidebarNudge(isShownInChat || isForHost);
   // Moves the focus to the composer after the suggestion was closed, either here or in the sidebar.
-  useFocusComposerAfterCardCloses(isHere || isShown, focusComposer);
-  if (!isHere) return null;
+  useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);
+  if (!isShownInChat) return null;
   return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;
 }

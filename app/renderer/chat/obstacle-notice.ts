@@ -32,7 +32,9 @@ function createWakeButton({
   return createButton(label, (isWaking || cloudLifecycleTransitioning) && running, wakeAgent);
 }
 
-/** Functions that create the button for an obstacle. They return null if the action can't help at the moment. */
+/**
+ * Functions that create the button for removing an obstacle. They return null if the button can't help at the moment.
+ */
 const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null> = {
   wake: ({ place }) => (place.runtimeActions.includes('wake') ? createWakeButton(place) : null),
   retry_workspace: ({ place }) =>
@@ -79,17 +81,15 @@ export function createObstacleNotice(
 ): Omit<ChatAlert, 'id'> | null {
   const obstacle = obstacles.find(({ tone }) => tone !== undefined);
   if (!obstacle?.tone) return null;
-  const { says, tone, isPassing = false, wayOn } = obstacle;
-  const action = wayOn && BUTTONS[wayOn](remedies);
+  const { says: message, tone, isPassing = false, wayOn: remedy } = obstacle;
+  const action = remedy && BUTTONS[remedy](remedies);
+  const moveHere = remedy === 'refresh_host' ? remedies.moveHere : null;
   return {
-    message: says,
+    message,
     tone,
     dismissible: false,
     loading: isPassing,
     ...(action && { action }),
-    ...(wayOn === 'refresh_host' &&
-      remedies.moveHere && {
-        secondaryAction: { ...remedies.moveHere, label: 'Use this computer' },
-      }),
+    ...(moveHere && { secondaryAction: { ...moveHere, label: 'Use this computer' } }),
   };
 }

@@ -35,7 +35,8 @@ export function createRecalledMessageStore(viewerId: string, conversationId: str
     read: current.getSnapshot,
     async save(message: QueuedMessageView): Promise<void> {
       write(message);
-      if (await drafts.save()) return;
+      const isSaved = await drafts.save();
+      if (isSaved) return;
       write(null);
       throw new Error(NOT_SAVED);
     },

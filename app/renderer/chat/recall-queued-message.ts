@@ -73,7 +73,9 @@ export async function checkQueuedRecallAttachments(
 /** Removes the message from the queue. Returns whether that has succeeded. */
 async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
   const { record, showError } = inputs;
-  if (record.read()) {
+  const wasInterrupted = record.read() !== null;
+  if (wasInterrupted) {
+    // An earlier attempt may already have removed the message, or the message may have started running since then.
     const state = await inputs.getQueuedCommandState(message);
     if (state === 'canceled') return true;
     if (state === null) {
@@ -93,36 +95,49 @@ async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs)
   return outcome === 'canceled';
 }
 
+/** Returns the context items of the composer, preceded by those of the queued message. */
+function mergePills(message: QueuedMessageView, composer: RecallingComposer): ContextPill[] {
+  const currentPills = composer.pills();
+  const currentIds = currentPills.map(({ id }) => id);
+  const recalledPills = message.submittedContextPills.filter(({ id }) => !currentIds.includes(id));
+  return [...recalledPills, ...currentPills];
+}
+
+/** Throws an error if the composer has no room for the queued message, or changes while this is being checked. */
+async function checkComposer(
+  message: QueuedMessageView,
+  files: RestoredAttachments,
+  { conversationId, composer }: RecallInputs,
+): Promise<void> {
+  const currentPills = composer.pills();
+  const reservedPills = composer.reservedPills();
+  const allPills = [...mergePills(message, composer), ...reservedPills];
+  await checkQueuedRecallAttachments(conversationId, files, composer.attachments, allPills);
+  if (composer.pills() !== currentPills || composer.reservedPills() !== reservedPills) {
+    throw new Error('Selected context changed. Press Up again to retry recall.');
+  }
+}
+
 /** Moves the user's latest queued message back into the composer. Resolves to its text, or null if there is none. */
 export async function recallQueuedMessage(inputs: RecallInputs): Promise<string | null> {
   const { conversationId, record, composer } = inputs;
-  const interrupted = record.read();
-  const message = interrupted ?? inputs.newestQueued;
+  const interruptedMessage = record.read();
+  const message = interruptedMessage ?? inputs.newestQueued;
   if (!message) return null;
   const files = await loadQueuedAttachments(conversationId, message.attachmentFilenames);
+  await checkComposer(message, files, inputs);
+  if (inputs.isGone()) return null;
+  const isRemoved = await removeFromQueue(message, inputs);
+  if (!isRemoved) return null;
 
-  const merged = () => {
-    const currentPills = composer.pills();
-    const isHeld = ({ id }: ContextPill) => currentPills.some((pill) => pill.id === id);
-    return [...message.submittedContextPills.filter((pill) => !isHeld(pill)), ...currentPills];
-  };
-  const check = async () => {
-    const [own, reserved] = [composer.pills(), composer.reservedPills()];
-    const pills = [...merged(), ...reserved];
-    await checkQueuedRecallAttachments(conversationId, files, composer.attachments, pills);
-    if (composer.pills() !== own || composer.reservedPills() !== reserved) {
-      throw new Error('Selected context changed. Press Up again to retry recall.');
-    }
-  };
-  await check();
-  if (inputs.isGone() || !(await removeFromQueue(message, inputs))) return null;
-  await check();
+  // Checks again, because the user may have added something to the composer in the meantime.
+  await checkComposer(message, files, inputs);
   // Keeps the saved message if the chat was closed. It is restored when the user opens the chat again.
   if (inputs.isGone()) return null;
   composer.restoreAttachments(conversationId, files);
-  if (message.submittedContextPills.length > 0) composer.setPills(merged());
+  if (message.submittedContextPills.length > 0) composer.setPills(mergePills(message, composer));
   record.clear();
   // Hides the error of the interrupted attempt.
-  if (interrupted) inputs.showError(null);
+  if (interruptedMessage) inputs.showError(null);
   return message.content;
 }

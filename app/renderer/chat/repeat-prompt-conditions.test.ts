@@ -76,7 +76,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
       chat: { handleRetryMessage },
       pendingTurn: null,
       runtime: {},
-      // When the user chooses "Auto", the previously selected model stays in `modelSelection`.
+      // After the user has chosen "Auto", `modelSelection` still contains the previously selected model.
       parts: { model: { modelSelection: rehearsal }, auto: { option: { active: true } } },
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;

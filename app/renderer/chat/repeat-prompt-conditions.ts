@@ -17,8 +17,8 @@ interface RepeatFacts {
 }
 
 /**
- * Returns whether no AI has read the last prompt, because the rehearsal model, a simulation without an AI, has
- * answered it.
+ * Returns whether no AI has read the last prompt. This is the case if the rehearsal model has answered it, which is a
+ * simulation without an AI.
  */
 export const isUnreadByAi = ({ selection, providers, prompt }: RepeatFacts): boolean =>
   prompt !== null && isFallbackToRehearsalModel(selection, providers);

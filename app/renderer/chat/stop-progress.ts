@@ -20,29 +20,33 @@ function newestCommand(commands: Iterable<ActorCommandEntry>): ActorCommandEntry
   return newest;
 }
 
+function getStopMessage(isReconciling: boolean, hasNextMessage: boolean): string {
+  if (isReconciling) {
+    return hasNextMessage
+      ? 'Turn stopped. Syncing cancellation before starting your next message.'
+      : 'Turn stopped. Syncing cancellation.';
+  }
+  return hasNextMessage
+    ? 'Still confirming that this turn’s tools have stopped. Your next message will start after cleanup.'
+    : 'Still confirming that this turn’s tools have stopped.';
+}
+
 export function stopProgress(
   { conversationId, commandsById, control }: ConversationActorState,
   isActorStopping: boolean,
 ): StopProgress {
   const newest = newestCommand(commandsById.values());
-  const { stop_phase: phase, stop_recovery_message: recovery } = newest?.snapshot?.metadata ?? {};
-  const isStopping = isActorStopping || phase === 'stopping' || phase === 'cleanup_pending';
-  const isReconciling = phase === 'reconciling';
-  const isAwaited = (control?.pending_command_ids.length ?? 0) > 0;
+  const { stop_phase, stop_recovery_message } = newest?.snapshot?.metadata ?? {};
+  const isStopping =
+    isActorStopping || stop_phase === 'stopping' || stop_phase === 'cleanup_pending';
+  const isReconciling = stop_phase === 'reconciling';
   const commandId = newest?.command.command_id ?? control?.active_command_id;
-  const messages = isReconciling
-    ? [
-        'Turn stopped. Syncing cancellation.',
-        'Turn stopped. Syncing cancellation before starting your next message.',
-      ]
-    : [
-        'Still confirming that this turn’s tools have stopped.',
-        'Still confirming that this turn’s tools have stopped. Your next message will start after cleanup.',
-      ];
+  const hasNextMessage = (control?.pending_command_ids.length ?? 0) > 0;
+  const receivedMessage = typeof stop_recovery_message === 'string' ? stop_recovery_message : '';
   return {
     isStopping,
     key: isStopping || isReconciling ? `${conversationId}:${commandId}` : null,
-    message: (typeof recovery === 'string' && recovery) || String(messages[Number(isAwaited)]),
+    message: receivedMessage || getStopMessage(isReconciling, hasNextMessage),
   };
 }
 

@@ -8,28 +8,28 @@ import {
 /** The maximum number of stored prompts. The oldest ones are removed first. */
 const MAX_PROMPTS = 50;
 
-/** Creates a stored list of prompt IDs. It is kept after a restart. */
+/** Creates a list of prompt IDs that is kept after a restart. */
 function createPromptMarks(key: string) {
-  const list = (): string[] =>
-    parseStoredList(readStoredText(getWindowStorage('localStorage'), key)).filter(
-      (id) => typeof id === 'string',
-    );
-  const others = (commandId: string) => list().filter((id) => id !== commandId);
-  const store = (ids: string[]) =>
-    writeStoredText(
-      getWindowStorage('localStorage'),
-      key,
-      ids.length > 0 ? JSON.stringify(ids.slice(-MAX_PROMPTS)) : null,
-    );
+  const storage = () => getWindowStorage('localStorage');
+  const readIds = (): string[] =>
+    parseStoredList(readStoredText(storage(), key)).filter((id) => typeof id === 'string');
+  const readIdsExcept = (commandId: string) => readIds().filter((id) => id !== commandId);
+  const writeIds = (ids: string[]) => {
+    const text = ids.length > 0 ? JSON.stringify(ids.slice(-MAX_PROMPTS)) : null;
+    return writeStoredText(storage(), key, text);
+  };
   return {
-    list,
-    has: (commandId: string) => list().includes(commandId),
-    add: (commandId: string) => store([...others(commandId), commandId]),
-    delete: (commandId: string) => store(others(commandId)),
+    list: readIds,
+    has: (commandId: string) => readIds().includes(commandId),
+    add: (commandId: string) => writeIds([...readIdsExcept(commandId), commandId]),
+    delete: (commandId: string) => writeIds(readIdsExcept(commandId)),
   };
 }
 
-/** Prompts that no AI has read. They are kept, because the user may connect an AI provider days later. */
+/**
+ * Prompts that no AI has read. Their IDs are kept after a restart, because the user may connect an AI provider days
+ * later.
+ */
 export const promptsUnreadByAi = createPromptMarks('vostrel.unheard-prompts');
 
 /** The user's prompts that were in the queue when the chat was last open. */

@@ -53,22 +53,24 @@ export function insertNotices(
   showsLatestRows = true,
 ): TranscriptRow[] {
   const isCompaction = ({ notice }: TranscriptNotice) => notice.kind === 'context-compacted';
-  if (notices.length === 0 || (rows.length === 0 && !notices.some(isCompaction))) return rows;
+  if (notices.length === 0) return rows;
+  if (rows.length === 0 && !notices.some(isCompaction)) return rows;
+
   const rowIds = new Set(rows.map(({ rowId }) => rowId));
-  const first = notices.filter(({ afterRowIds }) => afterRowIds.length === 0);
-  const places = new Map(
-    notices.map((notice) => [notice, notice.afterRowIds.findLast((id) => rowIds.has(id))]),
-  );
-  const lost = notices.filter(
-    (notice) =>
-      showsLatestRows && !first.includes(notice) && !places.get(notice) && isCompaction(notice),
-  );
-  return [
-    ...first.map(createNoticeRow),
-    ...rows.flatMap((row) => [
-      row,
-      ...notices.filter((notice) => places.get(notice) === row.rowId).map(createNoticeRow),
-    ]),
-    ...lost.map(createNoticeRow),
-  ];
+  const firstRows: NoticeTranscriptRow[] = [];
+  const rowsAfter = new Map<string, NoticeTranscriptRow[]>();
+  const lastRows: NoticeTranscriptRow[] = [];
+  for (const notice of notices) {
+    const noticeRow = createNoticeRow(notice);
+    const precedingId = notice.afterRowIds.findLast((id) => rowIds.has(id));
+    if (notice.afterRowIds.length === 0) {
+      firstRows.push(noticeRow);
+    } else if (precedingId) {
+      rowsAfter.set(precedingId, [...(rowsAfter.get(precedingId) ?? []), noticeRow]);
+    } else if (showsLatestRows && isCompaction(notice)) {
+      lastRows.push(noticeRow);
+    }
+  }
+  const otherRows = rows.flatMap((row) => [row, ...(rowsAfter.get(row.rowId) ?? [])]);
+  return [...firstRows, ...otherRows, ...lastRows];
 }

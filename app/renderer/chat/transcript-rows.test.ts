@@ -41,7 +41,7 @@ const answer = (id: string, facts = {}) =>
   }) as TranscriptRow;
 const idsOf = (rows: readonly TranscriptRow[]) => rows.map(({ rowId }) => rowId);
 
-it('shows only messages with content, and includes a prompt before it is part of the conversation', () => {
+it('shows all messages with content, including a prompt that is still being prepared', () => {
   const rows = getVisibleRows({
     messages: [
       prompt('p1'),
@@ -121,7 +121,7 @@ it('provides the latest prompt of the open chat only, and keeps it when the chat
   expect(updateLatestTurn(other, chat, 'Next', false)).toMatchObject({ ...chat, text: 'Next' });
 });
 
-it('reports each finished command once, and whether it ran while the chat was open', () => {
+it('reports each finished command once, and says whether it ran while the chat was open', () => {
   const finished = new FinishedCommands();
   type State = 'processing' | 'processed';
   const take = (state: State, readLater: Record<string, State> = {}) => {

@@ -18,22 +18,14 @@ const UNFINISHED: readonly unknown[] = [null, 'pending', 'streaming'];
 /** Returns whether messages of the running turn are still being loaded and the transcript shows no growing answer. */
 export function isAwaitingMessages(facts: TurnFacts): boolean {
   const { stoppableCommandId, activeAssistantMessageId, access } = facts;
-  const isAnswering = () =>
-    facts.rows.some(
-      (row) =>
-        row.type === 'ai' &&
-        row.completedAt === null &&
-        UNFINISHED.includes(row.status) &&
-        (row.turnId === stoppableCommandId ||
-          (row.messageId !== null && row.messageId === activeAssistantMessageId)),
-    );
-  return (
-    facts.hasConversation &&
-    facts.isSyncing &&
-    !facts.isLoading &&
-    !access.turnHostUnavailable &&
-    !access.turnConnectionInterrupted &&
-    stoppableCommandId !== null &&
-    !isAnswering()
-  );
+  const isGrowingAnswer = (row: TranscriptRow) => {
+    if (row.type !== 'ai' || row.completedAt !== null) return false;
+    const isActiveMessage = row.messageId !== null && row.messageId === activeAssistantMessageId;
+    const isOfRunningTurn = row.turnId === stoppableCommandId || isActiveMessage;
+    return isOfRunningTurn && UNFINISHED.includes(row.status);
+  };
+  const isLoadingMessages = facts.hasConversation && facts.isSyncing && !facts.isLoading;
+  const isConnected = !access.turnHostUnavailable && !access.turnConnectionInterrupted;
+  const isTurnRunning = stoppableCommandId !== null;
+  return isLoadingMessages && isConnected && isTurnRunning && !facts.rows.some(isGrowingAnswer);
 }

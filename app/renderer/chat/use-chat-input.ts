@@ -129,8 +129,10 @@ export function useChatInput(inputs: ChatInputInputs) {
         const { modelSelection, handleModelChange } = parts.model;
         const { providers } = parts.reach;
         parts.auto.selectManual();
-        const isNews = parts.arePreferencesResolved && !isSameModel(selection, modelSelection);
-        if (!(await handleModelChange(selection)) || !isNews) return;
+        const isOtherModel =
+          parts.arePreferencesResolved && !isSameModel(selection, modelSelection);
+        const isChanged = await handleModelChange(selection);
+        if (!isChanged || !isOtherModel) return;
         modelChanged(modelLabel(selection, providers), modelProviderOf(selection, providers));
       },
       onPermissionModeChange: (mode) =>
@@ -143,7 +145,7 @@ export function useChatInput(inputs: ChatInputInputs) {
   const isNewOnHost = page.conversationId === null && runsOnHostComputer(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
   const isRehearsing = isRehearsalModel(model.modelSelection, reach.providers);
-  // Props that don't change while an answer grows. This keeps the composer from being rendered again each time.
+  // These props don't change while an answer grows, so that the composer isn't rendered again for each piece of text.
   const input: ChatInputProps = {
     ...handlers,
     // Prompts with annotations can't be sent during a turn, because their screenshots must be uploaded first.
@@ -154,7 +156,9 @@ export function useChatInput(inputs: ChatInputInputs) {
     isThinking: composer.isThinking,
     // An empty chat has a heading that asks what to build, so the placeholder doesn't repeat the question.
     ...(composer.showChatLanding &&
-      attachments.attachments.length === 0 && { placeholderText: 'Describe it in your own words' }),
+      attachments.attachments.length === 0 && {
+        placeholderText: 'Describe your idea in your own words',
+      }),
     showStopButton: composer.showStopButton,
     isStopping: composer.isStopping,
     sessionId,

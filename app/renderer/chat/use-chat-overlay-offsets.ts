@@ -35,21 +35,22 @@ let latest = createStyle(calculateOverlayOffsets(USUAL_HEIGHT, []));
 const QUESTION = '.permission-request-card';
 
 /**
- * Returns a function to call whenever the controls change. After a permission request was answered, it keeps the
- * request's space free while the agent is working. Without that, the text would jump with every request.
+ * Returns a function to call whenever the controls change. It keeps the space of an answered permission request free
+ * while the agent is working. Otherwise, the text would jump with every request.
  */
 function createSpaceKeeper(thread: HTMLElement | null) {
-  let hasQuestion = false;
-  let clearanceBefore = 0;
+  let previousHadRequest = false;
+  let previousClearance = 0;
   /** The combined height of the transcript and the controls while the permission request was visible. */
   let heightWithRequest: number | null = null;
-  return (clearance: number, asks: boolean, isWorking: boolean) => {
+  return (clearance: number, hasRequest: boolean, isWorking: boolean) => {
     if (!thread) return;
+    const wasAnswered = previousHadRequest && !hasRequest;
     if (!isWorking) heightWithRequest = null;
-    else if (hasQuestion && !asks) heightWithRequest = getHeight(thread) + clearanceBefore;
+    else if (wasAnswered) heightWithRequest = getHeight(thread) + previousClearance;
     thread.style.minHeight = heightWithRequest === null ? '' : `${heightWithRequest - clearance}px`;
-    hasQuestion = asks;
-    clearanceBefore = clearance;
+    previousHadRequest = hasRequest;
+    previousClearance = clearance;
   };
 }
 
@@ -69,7 +70,7 @@ export function useChatOverlayOffsets(
     const element = controls.current;
     const block = conversation.current;
     if (!element || !block) return;
-    // Also sets the height for the side panel, because the controls cover it in full screen.
+    // Also sets the height on the side panel, because the controls cover the panel while it fills the window.
     const panel = block.nextElementSibling as HTMLElement | null;
     let overlays: Element[] = [];
     let hasQuestion = false;
@@ -98,8 +99,7 @@ export function useChatOverlayOffsets(
         foundOverlays.length === overlays.length &&
         foundOverlays.every((overlay, i) => overlay === overlays[i]);
       if (isSame) return;
-      // Reserves the space without waiting for the observer, because the permission request would cover the text for
-      // a moment.
+      // Reserves the space at once. Until the observer runs, the permission request would cover the text.
       hasQuestion = asks;
       overlays = foundOverlays;
       stopObserving();
@@ -117,8 +117,7 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      // Waits one frame before releasing the corner, because another chat may reserve it. Otherwise, notifications
-      // would jump.
+      // Releases the corner one frame later, because another chat may reserve it. Otherwise, notifications would jump.
       requestAnimationFrame(() => keepMessagesAbove(element, 0));
     };
   }, [controls, conversation, getIsWorking]);

@@ -46,7 +46,8 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
-  // Hides the error when the project was linked to another folder, because it may have been about the old folder.
+  // Hides the error when another folder is linked to the project, because the error may have been about the previous
+  // folder.
   const folder = activeProject?.path;
   const [knownFolder, setKnownFolder] = useState(folder);
   if (knownFolder !== folder) {
@@ -110,8 +111,8 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     isActorBusy: thread.isActorBusy,
   });
 
-  // Between two turns, there is a moment in which no turn is running. A chat with queued prompts still counts as
-  // active then.
+  // Between two turns, there is a moment in which no turn is running. During this time, a chat with queued prompts
+  // still counts as active.
   const isNextDue = thread.actorControl?.phase === 'idle' && thread.queuedMessages.length > 0;
   const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null || isNextDue;
 

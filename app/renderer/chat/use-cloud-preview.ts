@@ -11,20 +11,20 @@ export function useCloudPreviewRefresh(
   { messages, activeAssistantMessageId }: Pick<ChatThread, 'messages' | 'activeAssistantMessageId'>,
   { usesCloudRuntime, runtimeHandoff }: ConversationRuntimeAccess,
 ): (() => Promise<string | null>) | undefined {
-  const find = usesCloudRuntime ? runtimeHandoff.refreshPreview : undefined;
-  const followedId = useRef<string | null>(null);
-  const foundRun = useRef<string | null>(null);
+  const refreshPreview = usesCloudRuntime ? runtimeHandoff.refreshPreview : undefined;
+  const lastMessageId = useRef<string | null>(null);
+  const lastStartCallId = useRef<string | null>(null);
   useEffect(() => {
     // Keeps the ID after the turn has ended, because the turn's last update may arrive later.
-    followedId.current = activeAssistantMessageId ?? followedId.current;
-    if (!find || !followedId.current) return;
+    lastMessageId.current = activeAssistantMessageId ?? lastMessageId.current;
+    if (!refreshPreview || !lastMessageId.current) return;
     const answer = messages.find(
-      (row) => row.type === 'ai' && row.messageId === followedId.current,
+      (row) => row.type === 'ai' && row.messageId === lastMessageId.current,
     );
-    const run = findPreviewStartCall(answer)?.tool_call_id ?? null;
-    if (!run || run === foundRun.current) return;
-    foundRun.current = run;
-    void find();
-  }, [find, messages, activeAssistantMessageId]);
-  return find;
+    const startCallId = findPreviewStartCall(answer)?.tool_call_id;
+    if (!startCallId || startCallId === lastStartCallId.current) return;
+    lastStartCallId.current = startCallId;
+    void refreshPreview();
+  }, [refreshPreview, messages, activeAssistantMessageId]);
+  return refreshPreview;
 }

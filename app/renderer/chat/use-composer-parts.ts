@@ -76,11 +76,18 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     return getCreditAccess(facts, walletPreference, availableProviders);
   }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
-  const { apartKey, madeId, keepApart, rejoin } =
+  const { separateKey, createdConversationId, keepApart, rejoin } =
     useSeparateDraftsForNewChat(activeConversationIdRef);
-  const ofChat = { conversationId: conversationId ?? madeId, activeConversationIdRef };
-  const draft = useComposerDraft({ ...ofChat, projectId: inputs.projectId, apartKey });
-  const chat = { ...ofChat, scopeKey: apartKey ?? draft.composerScopeKey };
+  const conversationFacts = {
+    conversationId: conversationId ?? createdConversationId,
+    activeConversationIdRef,
+  };
+  const draft = useComposerDraft({
+    ...conversationFacts,
+    projectId: inputs.projectId,
+    separateKey,
+  });
+  const chat = { ...conversationFacts, scopeKey: separateKey ?? draft.composerScopeKey };
   const attachments = useAttachments(chat);
   const files = useConversationAttachments({
     conversationId,
@@ -131,7 +138,7 @@ export function useComposerParts(inputs: ComposerPartsInputs) {
     pills: pills.submission,
   } satisfies SubmissionInputs;
   const access = getModelAccess(model.modelSelection, reach, inputs.availableProviders);
-  // False if the chat could not be loaded. Its model is unknown then, so no warning about it is shown.
+  // False if the chat could not be loaded. In this case, its model is unknown, so no warning about it is shown.
   const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {
     arePreferencesResolved: hasResolved,

@@ -22,7 +22,7 @@ const answer = (...calls: [id: string, status: string, name?: string, summary?: 
     ],
   }) as unknown as TranscriptRow;
 
-it('reports each new tool call once, and none from before the chat was opened', () => {
+it('reports each tool call once, but ignores those from before the chat was opened', () => {
   const heard = vi.fn();
   const { rerender } = renderHook(
     ({ chat, isLoaded, rows }) => useDeploymentEnvironmentToolWatcher(chat, isLoaded, rows, heard),

@@ -30,19 +30,23 @@ export function useDeploymentEnvironmentToolWatcher(
   rows: readonly TranscriptRow[],
   onToolUsed: (tool: DeploymentTool) => void,
 ): void {
-  const latest = useLatest(onToolUsed);
-  const reportedCalls = useRef<{ conversationId: string | null; ids: Set<string> | null }>({
+  const latestOnToolUsed = useLatest(onToolUsed);
+  /** `callIds` is null until the chat has been loaded. Calls that are found at that time aren't reported. */
+  const known = useRef<{ conversationId: string | null; callIds: Set<string> | null }>({
     conversationId,
-    ids: null,
+    callIds: null,
   });
   useEffect(() => {
-    if (reportedCalls.current.conversationId !== conversationId) {
-      reportedCalls.current = { conversationId, ids: null };
+    if (known.current.conversationId !== conversationId) {
+      known.current = { conversationId, callIds: null };
     }
     if (!isLoaded) return;
-    const { ids } = reportedCalls.current;
+    const previousIds = known.current.callIds;
     const calls = callsOfLastTurn(rows);
-    reportedCalls.current.ids = new Set([...(ids ?? []), ...calls.map(({ id }) => id)]);
-    for (const { id, tool } of calls) if (ids && !ids.has(id)) latest()(tool);
-  }, [conversationId, isLoaded, rows, latest]);
+    known.current.callIds = new Set([...(previousIds ?? []), ...calls.map(({ id }) => id)]);
+    if (!previousIds) return;
+    for (const { id, tool } of calls) {
+      if (!previousIds.has(id)) latestOnToolUsed()(tool);
+    }
+  }, [conversationId, isLoaded, rows, latestOnToolUsed]);
 }

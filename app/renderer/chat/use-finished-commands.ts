@@ -13,14 +13,14 @@ export function useFinishedCommands(
   commandsById: ConversationActorState['commandsById'],
   onFinished: (finished: readonly FinishedCommand[]) => void,
 ): void {
-  const latest = useLatest(onFinished);
-  const held = useRef({ conversationId, commands: new FinishedCommands() });
+  const latestOnFinished = useLatest(onFinished);
+  const known = useRef({ conversationId, commands: new FinishedCommands() });
   useEffect(() => {
-    if (held.current.conversationId !== conversationId) {
-      held.current = { conversationId, commands: new FinishedCommands() };
+    if (known.current.conversationId !== conversationId) {
+      known.current = { conversationId, commands: new FinishedCommands() };
     }
     for (const [id, { state }] of commandsById) recordTurnCommandState(id, state);
-    const finished = held.current.commands.take(commandsById.values());
-    if (finished.length > 0) latest()(finished);
-  }, [conversationId, commandsById, latest]);
+    const newlyFinished = known.current.commands.take(commandsById.values());
+    if (newlyFinished.length > 0) latestOnFinished()(newlyFinished);
+  }, [conversationId, commandsById, latestOnFinished]);
 }

@@ -5,7 +5,7 @@ import { createSnapshotStore } from '../services/snapshot-store';
 import type { LatestUserTurn } from './chat-page-props';
 import { useLatestUserTurn } from './use-latest-user-turn';
 
-it('treats a prompt as pending until the chat reports that it is working on it', () => {
+it('treats a prompt as pending until the chat reports that an agent is working on it', () => {
   const inputs = (state: ActorCommandState | null, isActorBusy: boolean) => ({
     channel: createSnapshotStore<LatestUserTurn | null>(null),
     chat: { conversationId: 'c', chatSessionKey: 'c', projectId: null },

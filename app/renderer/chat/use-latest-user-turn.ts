@@ -28,7 +28,7 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const [preparation] = useState(() => createSnapshotStore<TurnPreparation | null>(null));
   const prepared = useDeferredSnapshot(preparation);
   const command = prepared && commandsById.get(prepared.commandId);
-  // A confirmed command still counts as pending until the chat reports that an agent is working.
+  // A command that the service has confirmed still counts as pending until the chat reports that an agent is working.
   const isPending =
     !command ||
     command.state === 'submitting' ||

@@ -21,7 +21,7 @@ export function useRestoreRemovedPromptsOffer(
   }, [waiting]);
 
   // `canceledBy` is missing if the prompt was removed because the chat has moved to another host. `queuedPrompts` may
-  // also contain prompts of other users on this computer.
+  // also contain prompts of other people who use this computer.
   const canceled = [...commandsById.values()]
     .filter(
       ({ command, state, executionSequence, canceledBy }) =>

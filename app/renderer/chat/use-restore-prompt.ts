@@ -1,7 +1,6 @@
 import { useCallback } from 'react';
 import { loadQueuedAttachments } from '../attachments/load-queued-attachments';
 import { getAttachmentNames } from '../conversation/actor/actor-command';
-import type { ContextPill } from '../conversation/pills/context-pill';
 import { parseContextPills } from '../conversation/pills/parse-context-pills';
 import { useLatest } from '../kit/use-latest';
 import type { ActorCommand } from '../services/cloud/actors/actor-records';
@@ -24,9 +23,9 @@ export function useRestorePrompt(inputs: PutBackInputs): (command: ActorCommand)
       const { draft, pills, attachments } = parts;
       draft.restoreDraft(null, content);
       pills.setContextPills((current) => {
-        const isHeld = ({ id }: ContextPill) => current.some((pill) => pill.id === id);
-        const restoredPills = parseContextPills(metadata.context_pills) ?? [];
-        return [...restoredPills.filter((pill) => !isHeld(pill)), ...current];
+        const currentIds = current.map(({ id }) => id);
+        const promptPills = parseContextPills(metadata.context_pills) ?? [];
+        return [...promptPills.filter(({ id }) => !currentIds.includes(id)), ...current];
       });
       const attachedIds = attachments.attachments.map(({ attachment_id }) => attachment_id);
       const missing = getAttachmentNames(command)?.filter((id) => !attachedIds.includes(id)) ?? [];

@@ -89,8 +89,10 @@ export function useTranscriptRowActions(
       onOpenWireframe: fileViewer.openWireframe,
       ...(openFile && {
         async onOpenFile(path, hash) {
-          if (await openIfFolder(path)) return;
-          if (!fileViewer.openFile(path, hash)) await openFile(path);
+          const isFolder = await openIfFolder(path);
+          if (isFolder) return;
+          const isShownInViewer = fileViewer.openFile(path, hash);
+          if (!isShownInViewer) await openFile(path);
         },
         onOpenDocument(path, hash) {
           if (!fileViewer.openDocument(path, hash)) void openFile(path);

@@ -7,12 +7,12 @@ import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admissio
 import { createSnapshotStore } from '../services/snapshot-store';
 
 const MODELS_TIMEOUT_MS = 20_000;
-const NO_MODELS = 'Your models could not be loaded. Check your connection and try again.';
+const NO_MODELS = 'The list of models could not be loaded. Check your connection and try again.';
 
 /** Delays the prompts of a chat page until they can be sent. */
 export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {
   const [sendGate] = useState(() => createSnapshotStore<SendConditions>({}));
-  // Sends waiting prompts at once when the page is closed, because their conditions are no longer updated after that.
+  // Sends waiting prompts when the page is closed, because nothing would tell them afterwards that they can be sent.
   useEffect(() => () => sendGate.publish({}), [sendGate]);
   const modelsArrival = useConditionPromise(areModelsKnown);
   return {

@@ -23,8 +23,12 @@ it.each([
     const { result, unmount } = renderHook(
       () => {
         const apart = useSeparateDraftsForNewChat(activeConversationIdRef);
-        const scopeKey = apart.apartKey ?? SHARED;
-        const chat = { scopeKey, conversationId: apart.madeId, activeConversationIdRef };
+        const scopeKey = apart.separateKey ?? SHARED;
+        const chat = {
+          scopeKey,
+          conversationId: apart.createdConversationId,
+          activeConversationIdRef,
+        };
         return { ...apart, ...useContextPills(chat) };
       },
       {

@@ -10,11 +10,11 @@ import {
 } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 
-interface DraftPlace {
+interface SeparateDrafts {
   /** The key of the separate drafts, which exist while the first prompt of a new chat is being sent. Null otherwise. */
-  apartKey: string | null;
+  separateKey: string | null;
   /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
-  madeId: string | null;
+  createdConversationId: string | null;
 }
 
 /**
@@ -25,27 +25,31 @@ export function useSeparateDraftsForNewChat(activeConversationIdRef: RefObject<s
   const texts = useAccountDraft(DraftStore);
   const files = useAccountDraft(AttachmentDrafts);
   const quotes = useAccountDraft(ContextPillDrafts);
-  const [place] = useState(() => createSnapshotStore<DraftPlace>({ apartKey: null, madeId: null }));
+  const [state] = useState(() =>
+    createSnapshotStore<SeparateDrafts>({ separateKey: null, createdConversationId: null }),
+  );
   const operations = useMemo(
     () => ({
       keepApart(scopeKey: string, commandId: string) {
-        if (place.getSnapshot().apartKey) return;
-        const apartKey = getDraftKeyWhileSending(scopeKey, commandId);
-        for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, apartKey);
-        place.publish({ apartKey, madeId: null });
+        if (state.getSnapshot().separateKey) return;
+        const separateKey = getDraftKeyWhileSending(scopeKey, commandId);
+        for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, separateKey);
+        state.publish({ separateKey, createdConversationId: null });
       },
       rejoin() {
-        const { apartKey } = place.getSnapshot();
-        if (!apartKey) return;
-        const madeId = activeConversationIdRef.current;
-        const sharedKey = getSharedDraftKey(apartKey);
-        place.publish({ apartKey: null, madeId });
-        for (const drafts of [files, quotes]) drafts.move(apartKey, madeId ?? sharedKey);
-        if (madeId) texts.move(apartKey, composerDraftScopeKey(null, madeId));
-        else texts.moveBack(apartKey, sharedKey);
+        const { separateKey } = state.getSnapshot();
+        if (!separateKey) return;
+        const createdConversationId = activeConversationIdRef.current;
+        const sharedKey = getSharedDraftKey(separateKey);
+        state.publish({ separateKey: null, createdConversationId });
+        for (const drafts of [files, quotes])
+          drafts.move(separateKey, createdConversationId ?? sharedKey);
+        if (createdConversationId)
+          texts.move(separateKey, composerDraftScopeKey(null, createdConversationId));
+        else texts.moveBack(separateKey, sharedKey);
       },
     }),
-    [texts, files, quotes, place, activeConversationIdRef],
+    [texts, files, quotes, state, activeConversationIdRef],
   );
-  return { ...useSyncExternalStore(place.subscribe, place.getSnapshot), ...operations };
+  return { ...useSyncExternalStore(state.subscribe, state.getSnapshot), ...operations };
 }

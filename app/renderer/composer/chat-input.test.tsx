@@ -34,7 +34,7 @@ function composer(props: Partial<ChatInputProps> = {}) {
   return { onSubmit, onDraftChange, change: (more: typeof props) => rerender(input(more)) };
 }
 
-it('shows the draft that the page passes in, and loses no typed text when the page passes in an older draft', () => {
+it('shows the draft from the page, but keeps newer text that the user has typed', () => {
   const { onDraftChange, change } = composer({ initialDraft: 'old' });
   type('older');
   expect(onDraftChange).toHaveBeenLastCalledWith('older');
@@ -93,7 +93,7 @@ it('sends the prompt if “Send” is clicked right after the first letter was t
   expect(onSubmit).toHaveBeenCalledOnce();
 });
 
-it('sends a prompt that is waiting when the user leaves the chat, and keeps the text typed after it as the draft', async () => {
+it('sends a waiting prompt when the user leaves the chat, and keeps the text after it as the draft', async () => {
   const accept: (() => void)[] = [];
   const onSubmit = vi.fn(() => new Promise<void>((resolve) => accept.push(resolve)));
   const { onDraftChange, change } = composer({ onSubmit });

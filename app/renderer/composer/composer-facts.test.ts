@@ -129,7 +129,7 @@ it.each([
   },
 );
 
-it('explains why no more files can be attached, and why no recording can be started', () => {
+it('explains why files can’t be attached, and why a recording can’t be started', () => {
   const full = factsOf({ attachments: Array.from({ length: 20 }, () => file('ready')) });
   expect(getAttachButtonLabel(full)).toEqual({
     title: 'Maximum 20 attachments',
@@ -142,7 +142,7 @@ it('explains why no more files can be attached, and why no recording can be star
   const recorder = { isSupported: true, isStarting: false, isTranscribing: false };
   expect(getVoiceButtonLabel(factsOf({}), recorder).disabledReason).toBeUndefined();
   expect(getVoiceButtonLabel(factsOf(locked), recorder).disabledReason).toBe(
-    'Answer the agent’s question first.',
+    'Answer the agent’s question before you send a message.',
   );
   expect(getVoiceButtonLabel(factsOf({}), { ...recorder, isTranscribing: true })).toEqual({
     title: 'Transcribing…',

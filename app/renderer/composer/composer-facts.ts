@@ -24,7 +24,7 @@ export interface ComposerConditions {
   isSteerReady: boolean;
 }
 
-/** What the user can do in the composer, derived from its situation. */
+/** What the user can do in the composer at the moment. */
 export interface ComposerStatus extends ComposerConditions {
   /** Why the text field is disabled; undefined if it isn't. */
   lockedReason: string | undefined;
@@ -35,7 +35,7 @@ export interface ComposerStatus extends ComposerConditions {
   hasReadyAttachments: boolean;
   freeSlots: number;
   hasContent: boolean;
-  /** Whether the prompt can be sent. Doesn't consider whether the previous prompt is still being submitted. */
+  /** Whether the prompt can be sent once the previous prompt has been accepted. */
   isReadyToSend: boolean;
   /** Why the prompt can't be sent; undefined if it can. */
   sendRefusal: string | undefined;
@@ -55,15 +55,16 @@ const isScreenshotUploading = (pill: ContextPill) =>
 
 export function getComposerStatus(conditions: ComposerConditions): ComposerStatus {
   const { attachments, contextPills, chat, isSubmitting, isTurnRunning } = conditions;
-  const areAttachmentsBusy =
-    attachments.some(({ status }) => status !== 'ready') ||
-    contextPills.some(isScreenshotUploading);
-  const hasReadyAttachments =
-    attachments.length > 0 && attachments.every(({ status }) => status === 'ready');
+  const areAllReady = attachments.every(({ status }) => status === 'ready');
+  const areAttachmentsBusy = !areAllReady || contextPills.some(isScreenshotUploading);
+  const hasReadyAttachments = attachments.length > 0 && areAllReady;
   const hasContent =
     conditions.hasText || hasReadyAttachments || hasSubstantiveContextPill(contextPills);
-  const canSend = getSendBlockReason({ ...chat, areAttachmentsBusy }) === undefined;
   const lockedReason = getTypingBlockReason(chat);
+  const canSend = getSendBlockReason({ ...chat, areAttachmentsBusy }) === undefined;
+
+  const acceptsSteering = isTurnRunning && conditions.takesSteers && conditions.isSteerReady;
+  const hasPageAnnotation = contextPills.some(({ kind }) => kind === 'browser_annotation');
   return {
     ...conditions,
     lockedReason,
@@ -80,13 +81,7 @@ export function getComposerStatus(conditions: ComposerConditions): ComposerStatu
       areAttachmentsBusy,
       isEmpty: !hasContent,
     }),
-    canSteer:
-      isTurnRunning &&
-      conditions.takesSteers &&
-      conditions.isSteerReady &&
-      canSend &&
-      !hasReadyAttachments &&
-      contextPills.every(({ kind }) => kind !== 'browser_annotation'),
+    canSteer: acceptsSteering && canSend && !hasReadyAttachments && !hasPageAnnotation,
     steerAttachmentHint: isTurnRunning && hasReadyAttachments ? ATTACHMENTS_WAIT : undefined,
   };
 }

@@ -1,7 +1,10 @@
 import type { ComposerStatus } from './composer-facts';
 import type { CaretPlace } from './editor/prompt-field';
 
-/** The action of a key press. Null leaves the key to the editor; "nothing" ignores it and keeps it from the editor. */
+/**
+ * What happens when a key is pressed. With null, the editor handles the key. With "nothing", the key has no effect at
+ * all.
+ */
 export type KeyAction = 'send' | 'steer' | 'nothing' | 'recall' | 'older' | 'newer' | null;
 
 export interface PromptKey
@@ -13,28 +16,23 @@ export interface PromptKey
   canRecall: boolean;
 }
 
+function getEnterAction(press: PromptKey, facts: ComposerStatus): KeyAction {
+  if (press.shiftKey) return null;
+  const hasModifier = press.metaKey || press.ctrlKey;
+  if (hasModifier && facts.canSteer && facts.hasText) return 'steer';
+  // Lets the editor handle Enter in an empty list item or quotation, where the key ends the list or quotation.
+  if (!hasModifier && !facts.hasContent && press.caret.isInBlock) return null;
+  return facts.isReadyToSend ? 'send' : 'nothing';
+}
+
 export function getKeyAction(press: PromptKey, facts: ComposerStatus): KeyAction {
-  const { key, shiftKey, metaKey, ctrlKey, altKey, caret, isBrowsing } = press;
+  const { key, caret, isBrowsing } = press;
+  if (key === 'Enter') return getEnterAction(press, facts);
+  const hasModifier = press.shiftKey || press.metaKey || press.ctrlKey || press.altKey;
   // In a list or code, arrow keys move the caret, except while the user browses earlier prompts.
-  const isLeftToEditor =
-    shiftKey || metaKey || ctrlKey || altKey || (caret.isInBlock && !isBrowsing);
-  switch (key) {
-    case 'Enter':
-      if (shiftKey) return null;
-      if (metaKey || ctrlKey) {
-        if (facts.canSteer && facts.hasText) return 'steer';
-      } else if (!facts.hasContent && caret.isInBlock) {
-        // Lets the editor handle Enter in an empty list item or quotation, where the key ends the list or quotation.
-        return null;
-      }
-      return facts.isReadyToSend ? 'send' : 'nothing';
-    case 'ArrowUp':
-      if (isLeftToEditor || !caret.atStart) return null;
-      return press.canRecall && !isBrowsing && !facts.hasText ? 'recall' : 'older';
-    case 'ArrowDown':
-      if (isLeftToEditor || !caret.atEnd) return null;
-      return 'newer';
-    default:
-      return null;
+  if (hasModifier || (caret.isInBlock && !isBrowsing)) return null;
+  if (key === 'ArrowUp' && caret.atStart) {
+    return press.canRecall && !isBrowsing && !facts.hasText ? 'recall' : 'older';
   }
+  return key === 'ArrowDown' && caret.atEnd ? 'newer' : null;
 }

@@ -23,16 +23,17 @@ export function createInputHistory(): InputHistory {
         entries = listSentTexts();
         savedDraft = draft;
       }
-      const target = (index === NOT_BROWSING ? entries.length : index) - 1;
-      const entry = entries[target];
-      if (entry === undefined) return null;
-      index = target;
-      return entry;
+      const currentIndex = index === NOT_BROWSING ? entries.length : index;
+      const olderEntry = entries[currentIndex - 1];
+      if (olderEntry === undefined) return null;
+      index = currentIndex - 1;
+      return olderEntry;
     },
     newer() {
       if (index === NOT_BROWSING) return null;
-      index = index + 1 < entries.length ? index + 1 : NOT_BROWSING;
-      return index === NOT_BROWSING ? savedDraft : (entries[index] ?? null);
+      const newerEntry = entries[index + 1];
+      index = newerEntry === undefined ? NOT_BROWSING : index + 1;
+      return newerEntry ?? savedDraft;
     },
     sent(scopeKey, text) {
       index = NOT_BROWSING;

@@ -85,7 +85,7 @@ export function createPromptSubmission(composer: PromptSubmissionInputs): Prompt
     for (const { mode, text, clickMonotonicMs } of waiting) {
       const { canSteer } = composer.facts(text);
       const prompt = { mode: canSteer ? mode : 'send', text, clickMonotonicMs } as const;
-      // If the user has edited a waiting prompt in the meantime, it stays in the draft.
+      // A waiting prompt that the user has edited in the meantime stays in the draft.
       if (!rest.startsWith(text) || !canSend(prompt)) break;
       prompts.push(prompt);
       rest = rest.slice(text.length).trimStart();

@@ -88,14 +88,11 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // The message is no longer in the queue, so it has to be stored in the draft, even if a question from the agent
+      // Stores the message in the draft, because it is no longer in the queue. Works even if a question from the agent
       // has replaced the text field in the meantime.
       if (message) leave(prependRecalledMessage(read(), before, message));
     };
-    const show = (entry: string | null, caret: 'start' | 'end') => {
-      if (entry !== null) write(entry, caret);
-      return entry !== null;
-    };
+
     const transcribe = async () => {
       const transcript = await latest().recorder.stopAndTranscribe();
       if (transcript) write(appendTranscript(read(), transcript));
@@ -144,11 +141,14 @@ export function useComposer(props: ChatInputProps) {
           },
           known,
         );
-        const isLeft =
-          action === null ||
-          (action === 'older' && !show(history.older(read()), 'start')) ||
-          (action === 'newer' && !show(history.newer(), 'end'));
-        if (isLeft) return;
+        if (action === null) return;
+        if (action === 'older' || action === 'newer') {
+          const isOlder = action === 'older';
+          const entry = isOlder ? history.older(read()) : history.newer();
+          // Lets the key move the cursor if there is no further entry.
+          if (entry === null) return;
+          write(entry, isOlder ? 'start' : 'end');
+        }
         press.preventDefault();
         if (action === 'nothing' && known.hasContent && known.sendRefusal) {
           toast(known.sendRefusal, { id: REFUSAL_TOAST_ID });
@@ -162,7 +162,8 @@ export function useComposer(props: ChatInputProps) {
       },
       stopDictation: () => void transcribe(),
       async sendDictation() {
-        if (await transcribe()) submission.submit();
+        const hasTranscribed = await transcribe();
+        if (hasTranscribed) submission.submit();
       },
     };
   }, [field, hasText, read, write, leave, latest, submitting]);
@@ -176,7 +177,7 @@ export function useComposer(props: ChatInputProps) {
   useEffect(() => {
     if (!recorder.isRecording) return;
     return () => {
-      // Focuses the text field if the button that ended the recording had the focus, because this button is gone.
+      // Focuses the text field if the focus was lost together with the button that ended the recording.
       if (document.activeElement === document.body) focusSoon();
     };
   }, [recorder.isRecording, focusSoon]);

@@ -39,11 +39,11 @@ export interface ChatController {
    * the agent during that turn.
    */
   handleRetryMessage(turnId: string): Promise<void>;
-  /** Removes a prompt from the chat that could not be sent, and returns its command. */
+  /** Removes an unsent prompt from the chat, and returns its command. */
   dismissPrompt(commandId: string): ActorCommand | null;
   /**
-   * Sends an edited prompt with the files and context items of the original one. Rejects if it can't be sent. Errors
-   * after that appear in the transcript.
+   * Sends an edited prompt with the files and context items of the original one. Rejects if the prompt can't be sent.
+   * Later errors appear in the transcript.
    */
   handleResubmitMessage(text: string, editedCommandId?: string | null): Promise<void>;
   sendEnvResumptionMessage(

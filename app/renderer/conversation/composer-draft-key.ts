@@ -16,13 +16,15 @@ export interface ComposerDraftKey {
   /** The key under which the drafts of this chat are stored. */
   key: string;
   /**
-   * Returns the current key, which changes when a new chat gets its conversation. Call this after a prompt could not
-   * be sent.
+   * Returns the current key, which changes when a new chat gets its conversation. Use this key to restore a prompt that
+   * could not be sent.
    */
   latest(): string;
 }
 
-/** Returns the key under which a chat stores its draft, files and context items. Calls `onKeyChange` if the key changes. */
+/**
+ * Returns the key under which a chat stores its draft, files and context items. Calls `onKeyChange` if the key changes.
+ */
 export function useComposerDraftKey(
   { scopeKey, conversationId, activeConversationIdRef }: ComposerChat,
   onKeyChange: (from: string, to: string) => void,

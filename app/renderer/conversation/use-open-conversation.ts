@@ -12,16 +12,19 @@ export interface OpenConversation {
   presence(conversationId: string | null): Presence;
 }
 
+/** Tracks the conversation of a chat page. `conversationId` is the one in the page's address. */
 export function useOpenConversation(
   accountId: string,
   conversationId: string | null,
 ): OpenConversation {
+  // The page sets both when it creates a conversation, which happens before its address contains the ID.
   const activeConversationIdRef = useRef(conversationId);
   const locallyCreatedConversationIdRef = useRef<string | null>(null);
   useLayoutEffect(() => {
     activeConversationIdRef.current = conversationId;
     locallyCreatedConversationIdRef.current = null;
   }, [conversationId]);
+
   const shownConversationId = () => activeConversationIdRef.current ?? conversationId;
   return {
     activeConversationIdRef,

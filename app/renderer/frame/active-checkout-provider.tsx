@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { GitContextRefreshProvider } from '../changes/git-context/git-context-provider';
 import { useConversationMetadata } from '../conversation/records/use-conversation-metadata';
+import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ProjectSurface } from '../services/placement/project-surface';
 
 interface OpenCheckoutProps {
@@ -18,27 +19,29 @@ export function ActiveCheckoutProvider({
   children,
 }: OpenCheckoutProps) {
   const { conversation, setConversation } = useConversationMetadata(conversationId);
+
+  /** Updates only the changed fields, because the rest of the response may be outdated. */
+  const applyUpdate = ({ id, metadata, host_runtime: newHost }: Conversation) => {
+    if (!conversation || id !== conversation.id) return;
+    if (JSON.stringify(metadata) === JSON.stringify(conversation.metadata)) return;
+    setConversation((current) => {
+      if (!current) return current;
+      const { host_runtime: host } = current;
+      // Updates the chat's folder, because the agent's first change creates a worktree.
+      const host_runtime =
+        host && newHost ? { ...host, workspace_path: newHost.workspace_path } : host;
+      return { ...current, metadata, host_runtime };
+    });
+    onConversationUpdated();
+  };
+
   return (
     <GitContextRefreshProvider
       enabled={projectSurface.canUseProjectSurfaceActions}
       conversation={conversation}
       projectPath={projectSurface.projectPath ?? null}
       remoteConversationId={projectSurface.remoteConversationId ?? null}
-      onConversationUpdated={({ id, metadata, host_runtime: newHostRuntime }) => {
-        if (id !== conversation?.id) return;
-        if (JSON.stringify(metadata) === JSON.stringify(conversation.metadata)) return;
-        // Updates only the changed fields, because the rest of the response may be outdated.
-        setConversation((current) => {
-          const host = current?.host_runtime;
-          // Updates the chat's folder, because the agent's first change creates a worktree.
-          const host_runtime =
-            host && newHostRuntime
-              ? { ...host, workspace_path: newHostRuntime.workspace_path }
-              : host;
-          return current && { ...current, metadata, host_runtime };
-        });
-        onConversationUpdated();
-      }}
+      onConversationUpdated={applyUpdate}
     >
       {children}
     </GitContextRefreshProvider>

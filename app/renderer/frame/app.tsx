@@ -29,7 +29,7 @@ import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
 import { useDictationAvailability } from './use-voice-input-offer';
 
-/** The window of a signed-in user. Holds the current selection, and passes each screen its properties. */
+/** The window of a signed-in user. Stores what is currently selected, and passes each screen its properties. */
 export function App() {
   const client = useQueryClient();
   useEffect(() => subscribeCatalogChannel(client), [client]);

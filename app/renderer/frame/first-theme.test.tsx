@@ -21,7 +21,7 @@ it.each([
   ['system', true],
   ['system', false],
 ] as const)(
-  'with the theme mode %s and a dark system theme: %s, starts with the theme that the loaded page uses',
+  'starts with the right theme for the mode %s (dark system theme: %s)',
   async (mode, isDark) => {
     vi.stubGlobal('matchMedia', () => ({
       matches: isDark,

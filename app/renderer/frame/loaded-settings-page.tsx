@@ -11,26 +11,24 @@ async function loadPage(): Promise<Page> {
 }
 
 /**
- * Loads the settings page in advance, so that the window isn't empty when it is first opened. Ignores errors, which
- * appear when the user opens the page.
+ * Loads the settings page in advance, because the window would be empty for a moment when the user opens the page.
+ * Ignores errors, which appear when the user opens the page.
  */
 export const preloadSettingsPage = () => void loadPage().catch(() => {});
 
 /**
- * The settings page, loaded when it is first opened if it wasn't preloaded. Doesn't use `lazy`, because React would
- * delay the loaded page by 300 ms.
+ * The settings page. If it wasn't preloaded, it is loaded when it is first opened. Doesn't use `lazy`, because React
+ * would delay the loaded page by 300 ms.
  */
 export function LazySettingsPage(props: SettingsPageProps) {
-  const [Loaded, setLoaded] = useState(() => page);
+  const [LoadedPage, setLoadedPage] = useState(() => page);
+  const [error, setError] = useState<unknown>(null);
   useEffect(() => {
-    if (Loaded) return;
-    loadPage().then(
-      (loaded) => setLoaded(() => loaded),
-      (error) =>
-        setLoaded(() => {
-          throw error;
-        }),
-    );
-  }, [Loaded]);
-  return Loaded ? <Loaded {...props} /> : <main className="sheet" />;
+    if (LoadedPage) return;
+    // Wraps the component in a function, because React would call the component itself to get the new state.
+    loadPage().then((component) => setLoadedPage(() => component), setError);
+  }, [LoadedPage]);
+  // Throws the error during rendering, so that the window shows its error page.
+  if (error) throw error;
+  return LoadedPage ? <LoadedPage {...props} /> : <main className="sheet" />;
 }

@@ -43,8 +43,8 @@ interface PageSwitcherProps {
 
 /**
  * Shows a page for each session. The old page stays visible while React renders the next one in small steps, so that
- * the window keeps responding. An invisible text field over the old page receives what the user types meanwhile, and
- * passes it to the next page. If rendering takes longer, the placeholder covers the old page.
+ * the window keeps responding. In the meantime, an invisible text field over the old page receives what the user types,
+ * and passes it to the next page. If rendering takes longer, the placeholder covers the old page.
  */
 export function PageSwitcher({
   session,
@@ -97,7 +97,8 @@ export function PageSwitcher({
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    // Stores the text if no page has taken it. A new page with a message field has already taken it at this point.
+    // Stores the typed text if the new page has no message field. A page with such a field has already inserted the
+    // text at this point.
     keepTyped();
     awaited.current = { session, keepText };
     keyboard.current = null;

@@ -40,7 +40,7 @@ export function useChatProps({
   if (workspace.hasNowhereToChat) return null;
   return {
     ...given,
-    ...chat.told,
+    ...chat.reports,
     ...kickoff,
     chatSessionKey: sessionKey,
     conversationId,

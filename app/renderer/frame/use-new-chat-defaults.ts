@@ -2,7 +2,7 @@ import { useUserPreferences } from '../account/preferences/user-preferences';
 import { useLatest } from '../kit/use-latest';
 import type { NewChatDefaults } from '../projects/setup-chat';
 
-/** Returns the account's default settings for chats that are created without the composer. */
+/** Returns a function that provides the account's default settings for chats that aren't created in the composer. */
 export function useNewChatDefaults(): () => NewChatDefaults {
   const latest = useLatest(useUserPreferences().preferences);
   return () => ({

@@ -7,7 +7,7 @@ it("doesn't show a chat as busy because the previously opened chat was busy", ()
   const at = (sessionKey: string) =>
     ({ selection: { sessionKey, conversationId: sessionKey }, conversation: null }) as Workspace;
   const { result, rerender } = renderHook(useOpenChatState, { initialProps: at('one') });
-  act(() => result.current.told.onBusyChange(true));
+  act(() => result.current.reports.onBusyChange(true));
   expect(result.current.busy.getSnapshot()).toBe(true);
   rerender(at('two'));
   expect(result.current.busy.getSnapshot()).toBe(false);

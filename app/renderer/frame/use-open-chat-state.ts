@@ -37,7 +37,7 @@ export function useOpenChatState({ selection, conversation }: Workspace) {
     }, [latestUserTurnChannel, conversationId]),
     title: getChatTitle(selection, conversation, latestTurn),
     optimisticChat: optimisticChat(selection, conversation, latestTurn),
-    told: {
+    reports: {
       latestUserTurnChannel,
       onBusyChange: useCallback(
         (isBusy: boolean) => busySession.publish(isBusy ? sessionKey : null),

@@ -32,22 +32,22 @@ function useDebouncedQuery(query: string): string {
 export function useRemovedChatAndProjectIds(): ReadonlySet<string | null> {
   const [removedIds, setRemovedIds] = useState<ReadonlySet<string | null>>(new Set());
   useEffect(() => {
-    const note = (id: string, action: string) =>
-      setRemovedIds((known) => {
-        const changed = new Set(known);
-        if (action === 'revoked') changed.add(id);
-        else changed.delete(id);
-        return changed;
+    const updateIds = (id: string, action: string) =>
+      setRemovedIds((currentIds) => {
+        const newIds = new Set(currentIds);
+        if (action === 'revoked') newIds.add(id);
+        else newIds.delete(id);
+        return newIds;
       });
-    const noteChat = (change: { conversationId: string; action: string }) =>
-      note(change.conversationId, change.action);
-    const noteProject = (change: { projectId: string; action: string }) =>
-      note(change.projectId, change.action);
-    userRealtimeChannel.on('conversationAccessChanged', noteChat);
-    userRealtimeChannel.on('projectAccessChanged', noteProject);
+    const onChatAccessChanged = (change: { conversationId: string; action: string }) =>
+      updateIds(change.conversationId, change.action);
+    const onProjectAccessChanged = (change: { projectId: string; action: string }) =>
+      updateIds(change.projectId, change.action);
+    userRealtimeChannel.on('conversationAccessChanged', onChatAccessChanged);
+    userRealtimeChannel.on('projectAccessChanged', onProjectAccessChanged);
     return () => {
-      userRealtimeChannel.off('conversationAccessChanged', noteChat);
-      userRealtimeChannel.off('projectAccessChanged', noteProject);
+      userRealtimeChannel.off('conversationAccessChanged', onChatAccessChanged);
+      userRealtimeChannel.off('projectAccessChanged', onProjectAccessChanged);
     };
   }, []);
   return removedIds;
@@ -56,13 +56,14 @@ export function useRemovedChatAndProjectIds(): ReadonlySet<string | null> {
 /** Finds the chats that contain the typed text. Without any text, returns the most recent ones. */
 export function useChatSearch(typed: string) {
   const query = normalizeCharacters(typed).trim();
-  const settled = useDebouncedQuery(query);
+  const debouncedQuery = useDebouncedQuery(query);
+  const isTyping = debouncedQuery !== query;
   const isLongEnough = query.length >= SHORTEST_QUERY;
   const hits = useQuery({
     ...FRESH,
-    queryKey: ['chat-search', settled],
-    queryFn: ({ signal }) => cloudApi.searchConversations({ query: settled }, signal),
-    enabled: isLongEnough && settled === query,
+    queryKey: ['chat-search', debouncedQuery],
+    queryFn: ({ signal }) => cloudApi.searchConversations({ query: debouncedQuery }, signal),
+    enabled: isLongEnough && !isTyping,
   });
   const recents = useQuery({
     ...FRESH,
@@ -70,12 +71,14 @@ export function useChatSearch(typed: string) {
     queryFn: () => cloudApi.listConversations({ limit: MOST_RECENT }),
     enabled: query === '',
   });
-  const active = query ? hits : recents;
-  const isFound = isLongEnough && settled === query;
+
+  const activeQuery = query ? hits : recents;
+  const areHitsCurrent = isLongEnough && !isTyping;
+  const { error } = activeQuery;
   return {
-    hits: (isFound && hits.data?.results) || [],
+    hits: (areHitsCurrent && hits.data?.results) || [],
     recents: recents.data?.conversations.filter((chat) => !isSubagentConversation(chat)) ?? [],
-    isLoading: active.isFetching || (isLongEnough && settled !== query),
-    error: active.error && getFailureMessage(active.error, 'Conversation search is unavailable.'),
+    isLoading: activeQuery.isFetching || (isLongEnough && isTyping),
+    error: error && getFailureMessage(error, 'Conversation search is unavailable.'),
   };
 }

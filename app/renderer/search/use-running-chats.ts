@@ -14,19 +14,20 @@ const KEY = 'running-chats';
 export function useRunningChats(ids: readonly string[]): Running {
   const client = useQueryClient();
   useEffect(() => {
-    const note = ({ conversationId, running }: { conversationId: string; running: boolean }) =>
+    const updateChat = (change: { conversationId: string; running: boolean }) =>
       client.setQueriesData<Running>({ queryKey: [KEY] }, (known) => ({
         ...known,
-        [conversationId]: running,
+        [change.conversationId]: change.running,
       }));
-    userRealtimeChannel.on('conversationActivityChanged', note);
-    return () => void userRealtimeChannel.off('conversationActivityChanged', note);
+    userRealtimeChannel.on('conversationActivityChanged', updateChat);
+    return () => void userRealtimeChannel.off('conversationActivityChanged', updateChat);
   }, [client]);
   const { data } = useQuery({
     queryKey: [KEY, ...ids],
     queryFn: async (): Promise<Running> => {
       const statuses = await cloudApi.getActorStatuses([...ids]);
-      return Object.fromEntries(Object.entries(statuses).map(([id, { running }]) => [id, running]));
+      const entries = Object.entries(statuses).map(([id, { running }]) => [id, running]);
+      return Object.fromEntries(entries);
     },
     enabled: ids.length > 0,
     retry: false,

@@ -47,15 +47,19 @@ export function scheduleUndoableAction(
 ): Action {
   const account = currentAccountUserId();
   let isPending = true;
-  const stopPending = () => {
-    const wasPending = isPending;
+  const endPending = () => {
     isPending = false;
     stopListening?.();
-    return wasPending;
   };
-  const undo = () => (stopPending() ? onUndo?.() : undefined);
+  const undo = () => {
+    if (!isPending) return;
+    endPending();
+    return onUndo?.();
+  };
   const complete = async () => {
-    if (!stopPending() || currentAccountUserId() !== account) return;
+    if (!isPending) return;
+    endPending();
+    if (currentAccountUserId() !== account) return;
     try {
       await action();
     } catch (error) {

@@ -2,9 +2,9 @@
 const UNLOAD_EVENTS = ['beforeunload', 'pagehide'] as const;
 
 /**
- * Calls a function when the window is about to close, or the page to reload. Before closing, the application waits
- * briefly for the returned promise; before a reload, it doesn't. May call the function more than once, and also if the
- * page stays open after all. Returns a function that unregisters the callback.
+ * Calls a function before the window closes or the page reloads. The application waits briefly for the returned promise
+ * before it closes the window, but not before a reload. The function may be called several times, and also if the page
+ * stays open after all. Returns a function that unregisters the callback.
  */
 export function onBeforePageUnload(callback: () => unknown): () => void {
   const stop = window.DesktopBridge?.onBeforeClose(callback);

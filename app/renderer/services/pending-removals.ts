@@ -12,8 +12,8 @@ export const useIsBeingRemoved = (id: string): boolean =>
   useSyncExternalStore(removedIds.subscribe, () => removedIds.getSnapshot().has(id));
 
 /**
- * Removes chats or projects after a few seconds, during which the user can undo this. `useIsBeingRemoved` returns true for
- * them until they are removed or the user has undone it.
+ * Removes chats or projects after a few seconds, during which the user can undo this. In the meantime,
+ * `useIsBeingRemoved` returns true for them.
  */
 export function scheduleRemoval(
   ids: readonly string[],

@@ -2,8 +2,8 @@ import { useCallback, useSyncExternalStore } from 'react';
 import type { SnapshotStore } from './snapshot-store';
 
 /**
- * Returns the value of a store. Renders the component a moment after the value has changed, because other state usually
- * changes at the same time, and the component would render twice. If the value changes to `immediateValue`, renders the
+ * Returns the value of a store. Renders the component a moment after a change, because other state usually changes at
+ * the same time, and the component would be rendered twice. If the value changes to `immediateValue`, renders the
  * component at once.
  */
 export function useDeferredSnapshot<Value>(

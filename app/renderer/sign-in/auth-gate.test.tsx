@@ -90,7 +90,7 @@ describe('AuthGate', () => {
     await act(() => vi.advanceTimersByTimeAsync(1));
     expect(screen.getByRole('heading', { name: 'Can’t reach the cloud service' })).toBeDefined();
     await tell({ ...away, isKeyStoreAway: true });
-    screen.getByRole('heading', { name: 'Can’t open your saved sign-in' });
+    screen.getByRole('heading', { name: 'Can’t read your saved sign-in' });
 
     let answer = (_snapshot: DesktopSessionSnapshot) => {};
     const answered = new Promise<DesktopSessionSnapshot>((resolve) => {

@@ -43,7 +43,7 @@ function StatusLine({ error, notice, isUnavailable }: StatusLineProps) {
       <ErrorBanner
         className="error-banner--soft"
         title="Could not reach the auth backend"
-        description="Check your network or the configuration of this desktop build, then try again."
+        description="Check your connection, then try again."
       />
     );
   }

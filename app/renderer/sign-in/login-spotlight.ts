@@ -22,21 +22,17 @@ export function calculateNextSpotlightFrame(
   { position, velocity }: Motion,
   target: Point,
 ): Motion & { isAtRest: boolean } {
-  const move = (axis: keyof Point) => {
-    const speed = (velocity[axis] + (target[axis] - position[axis]) * GAIN) * DAMPING;
-    return { speed, place: position[axis] + speed };
-  };
-  const [x, y] = [move('x'), move('y')];
-  const distance = Math.abs(target.x - x.place) + Math.abs(target.y - y.place);
-  const speed = Math.abs(x.speed) + Math.abs(y.speed);
+  const accelerate = (axis: keyof Point) =>
+    (velocity[axis] + (target[axis] - position[axis]) * GAIN) * DAMPING;
+  const newVelocity = { x: accelerate('x'), y: accelerate('y') };
+  const newPosition = { x: position.x + newVelocity.x, y: position.y + newVelocity.y };
+
+  const distance = Math.abs(target.x - newPosition.x) + Math.abs(target.y - newPosition.y);
+  const speed = Math.abs(newVelocity.x) + Math.abs(newVelocity.y);
   if (distance < REST_THRESHOLD && speed < REST_THRESHOLD) {
     return { position: target, velocity: { x: 0, y: 0 }, isAtRest: true };
   }
-  return {
-    position: { x: x.place, y: y.place },
-    velocity: { x: x.speed, y: y.speed },
-    isAtRest: false,
-  };
+  return { position: newPosition, velocity: newVelocity, isAtRest: false };
 }
 
 const clampFraction = (fraction: number) => Math.min(Math.max(fraction, 0), 1);

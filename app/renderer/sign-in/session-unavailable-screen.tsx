@@ -9,7 +9,7 @@ const SERVICE_AWAY = {
   description: 'Check the service or your connection, then retry.',
 };
 const KEY_STORE_AWAY = {
-  title: 'Can’t open your saved sign-in',
+  title: 'Can’t read your saved sign-in',
   description: 'This computer’s keychain is locked or does not respond. Unlock it, then retry.',
 };
 

@@ -70,7 +70,7 @@ export interface HostedPage {
   url: string;
 }
 
-const toBillingError = errorWithCode('Billing is unavailable.');
+const toBillingError = errorWithCode('Billing is not available right now. Try again later.');
 
 export const billingApi = {
   summary: (refresh = false, signal?: AbortSignal) =>

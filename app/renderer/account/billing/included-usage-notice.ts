@@ -26,7 +26,8 @@ export function includedUsageNotice({
       message: `${INCLUDED} Refresh usage to check your remaining allowance and restore access.`,
     };
   }
-  if (Math.max(usage.daily_used_percent ?? 0, usage.weekly_used_percent ?? 0) >= 100) {
+  const usedPercent = Math.max(usage.daily_used_percent ?? 0, usage.weekly_used_percent ?? 0);
+  if (usedPercent >= 100) {
     return {
       title: 'Included allowance reached',
       message:

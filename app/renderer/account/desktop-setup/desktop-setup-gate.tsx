@@ -35,15 +35,24 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
-  const rejectIfAny = async (count: Promise<number>) => {
-    if ((await count) > 0) throw new Error('The account has projects or chats.');
+  const rejectIfAny = (count: number) => {
+    if (count > 0) throw new Error('The account has projects or chats.');
   };
-  const projects = cloudApi.listProjects().then(({ length }) => length);
-  const conversations = cloudApi.listConversations({ limit: 1 }).then(({ total }) => total);
-  return Promise.all([rejectIfAny(projects), rejectIfAny(conversations)]).then(
-    () => false,
-    () => true,
-  );
+  const checkProjects = async () => {
+    const projects = await cloudApi.listProjects();
+    rejectIfAny(projects.length);
+  };
+  const checkConversations = async () => {
+    const { total } = await cloudApi.listConversations({ limit: 1 });
+    rejectIfAny(total);
+  };
+  try {
+    await Promise.all([checkProjects(), checkConversations()]);
+    return false;
+  } catch {
+    // The account has content, or the service can't be reached.
+    return true;
+  }
 }
 
 function Gate({ children }: { children: ReactNode }) {
@@ -53,17 +62,18 @@ function Gate({ children }: { children: ReactNode }) {
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 
-  const isAsking = status !== null && !isReady && isOpen === null;
+  // While this computer is being prepared, the application is only shown to users who already have projects or chats.
+  const mustCheckContent = status !== null && !isReady && isOpen === null;
   useEffect(() => {
-    if (!isAsking) return;
+    if (!mustCheckContent) return;
     let isCurrent = true;
-    void mayHaveContent().then((answer) => {
-      if (isCurrent) setIsOpen(answer);
+    void mayHaveContent().then((hasContent) => {
+      if (isCurrent) setIsOpen(hasContent);
     });
     return () => {
       isCurrent = false;
     };
-  }, [isAsking]);
+  }, [mustCheckContent]);
 
   if (!status) return <AppLoader />;
   if (isOpen)

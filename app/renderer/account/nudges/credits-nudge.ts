@@ -17,30 +17,33 @@ export interface CreditsNudgeState {
 const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
 const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
+/** Returns the text that is stored for the current session only. It shows later that the session hasn't ended yet. */
+function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
+  if (status === 'eligible') return 'eligible';
+  return status === 'snoozed' ? String(dismissals) : null;
+}
+
 /** Reads the stored state. A suggestion that was snoozed is shown again after the next start of the application. */
 export function readCreditsNudgeState(userId: string | null): CreditsNudgeState | null {
   if (!userId) return null;
-  const stored = parseStoredRecord(
-    readStoredText(getWindowStorage('localStorage'), getStorageKey(userId)),
-  );
-  const status = STATUSES.find((known) => known === stored?.status);
-  const dismissals = stored?.dismissals;
-  if (!status || !Number.isInteger(dismissals)) return null;
-  const count = dismissals as number;
-  const mark = readStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId));
-  const isFromThisSession =
-    { eligible: 'eligible', snoozed: String(count) }[status as string] === mark;
-  const keepsStatus =
+  const storedText = readStoredText(getWindowStorage('localStorage'), getStorageKey(userId));
+  const record = parseStoredRecord(storedText);
+  const status = STATUSES.find((known) => known === record?.status);
+  if (!status || !Number.isInteger(record?.dismissals)) return null;
+  const dismissals = record?.dismissals as number;
+
+  const isPermanent =
     status === 'shown' ||
     status === 'dismissed' ||
-    isFromThisSession ||
-    (status === 'snoozed' && count > MAX_SNOOZES);
-  return { status: keepsStatus ? status : 'shown', dismissals: count };
+    (status === 'snoozed' && dismissals > MAX_SNOOZES);
+  const sessionMark = readStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId));
+  const isFromThisSession = getSessionMark({ status, dismissals }) === sessionMark;
+  return { status: isPermanent || isFromThisSession ? status : 'shown', dismissals };
 }
 
 export function writeCreditsNudgeState(userId: string, state: CreditsNudgeState): void {
   writeStoredText(getWindowStorage('localStorage'), getStorageKey(userId), JSON.stringify(state));
-  const mark = { eligible: 'eligible', snoozed: String(state.dismissals) }[state.status as string];
+  const mark = getSessionMark(state);
   if (mark) writeStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId), mark);
 }
 

@@ -16,7 +16,9 @@ export function ProviderKeyField() {
   const errorId = useId();
   const provider = guessKeyProvider(key);
   const isLocked = busy !== null || key.trim() === '' || provider === null;
-  const problem = provider ? error?.message : 'Connect OpenRouter in Settings.';
+  const problem = provider
+    ? error?.message
+    : 'This is an OpenRouter key. Connect OpenRouter in Settings instead.';
   return (
     <form
       className="provider-key-field"

@@ -127,7 +127,7 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     showAiCreditsNudge:
       isWorkspaceEmpty !== null &&
       !isOnHostDesktop &&
-      !provider.isLeftToChat &&
+      !provider.isHiddenInSidebar &&
       (provider.isShown || (provider.isNeededFirst && isWorkspaceEmpty)),
     onDismissAiCreditsNudge: provider.dismiss,
   };

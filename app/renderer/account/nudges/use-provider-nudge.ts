@@ -18,14 +18,14 @@ const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new M
  * The number of open chats for which the sidebar must hide the suggestion. Such a chat either shows the suggestion
  * itself or uses the AI of its host.
  */
-const chatsWithOwnNudge = createSnapshotStore(0);
+const hidingChatCount = createSnapshotStore(0);
 
 /** Hides the suggestion in the sidebar while `isHidden` is true. */
 export function useHideSidebarNudge(isHidden: boolean): void {
   useLayoutEffect(() => {
     if (!isHidden) return;
-    chatsWithOwnNudge.publish((count) => count + 1);
-    return () => chatsWithOwnNudge.publish((count) => count - 1);
+    hidingChatCount.publish((count) => count + 1);
+    return () => hidingChatCount.publish((count) => count - 1);
   }, [isHidden]);
 }
 
@@ -37,16 +37,16 @@ function useNudgeState(userId: string) {
     writeCreditsNudgeState(userId, next);
     states.publish((current) => new Map(current).set(userId, next));
   };
-  return { state, take: update };
+  return { state, update };
 }
 
 /** Returns whether to suggest connecting an AI provider, and functions that change this. */
 export function useProviderNudge(userId: string) {
   const { readiness } = useProviderConfig();
   const { data: billing, isPending } = useBillingSummary();
-  const { state, take } = useNudgeState(userId);
-  const isLeftToChat =
-    useSyncExternalStore(chatsWithOwnNudge.subscribe, chatsWithOwnNudge.getSnapshot) > 0;
+  const { state, update } = useNudgeState(userId);
+  const isHiddenInSidebar =
+    useSyncExternalStore(hidingChatCount.subscribe, hidingChatCount.getSnapshot) > 0;
 
   const { claude, codex } = readiness?.machine ?? {};
   const isAiMissing =
@@ -66,10 +66,10 @@ export function useProviderNudge(userId: string) {
      */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
     isShown: canAddAi && state?.status === 'shown',
-    isLeftToChat,
+    isHiddenInSidebar,
     state,
-    take,
-    dismiss: () => take(nextCreditsNudgeState(state ?? { status: 'eligible', dismissals: 0 })),
+    update,
+    dismiss: () => update(nextCreditsNudgeState(state ?? { status: 'eligible', dismissals: 0 })),
   };
 }
 
@@ -80,11 +80,11 @@ interface Progress {
 
 /** Delays the suggestion for a new account until its first conversation has begun. */
 export function useShowNudgeAfterFirstChat(
-  { state, take }: Pick<ReturnType<typeof useProviderNudge>, 'state' | 'take'>,
+  { state, update }: Pick<ReturnType<typeof useProviderNudge>, 'state' | 'update'>,
   { isWorkspaceEmpty, isConversationBusy }: Progress,
 ): void {
   useEffect(() => {
-    if (!state && isWorkspaceEmpty) take({ status: 'eligible', dismissals: 0 });
-    if (state?.status === 'eligible' && isConversationBusy) take({ ...state, status: 'shown' });
+    if (!state && isWorkspaceEmpty) update({ status: 'eligible', dismissals: 0 });
+    if (state?.status === 'eligible' && isConversationBusy) update({ ...state, status: 'shown' });
   });
 }

@@ -141,7 +141,7 @@ it.each([true, false])(
   },
 );
 
-it('marks the preferences as a stored copy while the cloud service is unavailable', async () => {
+it('says that the preferences are a saved copy while the cloud service is unavailable', async () => {
   answers = [
     () => reply(answerOf('ship'), 200, { 'X-Vostrel-Offline': '1' }),
     () => answerOf('ship'),

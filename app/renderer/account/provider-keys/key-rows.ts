@@ -62,7 +62,8 @@ export function createKeyRowView(
   const saved = entry?.configured ? (entry.validation_status ?? 'unverified') : null;
   const hasDraft = drafts[provider].trim() !== '';
   const operation = saved && !hasDraft ? 'remove' : 'save';
-  const verb = { remove: 'Remove', save: saved ? 'Save replacement' : 'Save' }[operation];
+  let verb = saved ? 'Save replacement' : 'Save';
+  if (operation === 'remove') verb = 'Remove';
   return {
     saved,
     placeholder: saved ? '••••••••  (leave blank to keep existing)' : placeholder,

@@ -1,14 +1,14 @@
 import { showInvisibleCharacters } from '../../../../base/common/invisible-characters';
 
 /**
- * Matches a line of a diff without a carriage return at its end. Ignores the last line of a file if it has no line
- * ending.
+ * Matches a line of a diff that doesn't end with a carriage return. Ignores the last line of a file if it has no line
+ * break.
  */
 const UNIX_LINE = /^[ +-](?:[^\n]*[^\r\n])?\n(?!\\)/m;
 
 /**
- * Makes invisible characters in a diff visible. Carriage returns are only shown if some lines have none, because that
- * is a change of line endings.
+ * Makes invisible characters in a diff visible. Shows carriage returns only if some lines don't have them, because the
+ * change then mixes two kinds of line endings.
  */
 export function showInvisiblePatchCharacters(patch: string): string {
   const lines = patch.slice(patch.indexOf('\n@@') + 1);

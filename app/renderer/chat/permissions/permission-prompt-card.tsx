@@ -22,7 +22,7 @@ function describeGrant(
   if (grantScope === 'once' || !pattern) return undefined;
   // Compares only the end, because the pattern can contain the tool's name before the command.
   return command && pattern.endsWith(command)
-    ? 'Only this command'
+    ? 'Applies only to this command'
     : showInvisibleCharacters(pattern);
 }
 
@@ -72,7 +72,7 @@ export function PermissionPromptCard({
       </PermissionRequestCard>
     );
   }
-  // Whether the command begins with the text of the description. The description is left out then.
+  // Whether the command begins with the text of the description. If so, the description is left out.
   const isRepeated = target !== '' && command.startsWith(target);
   const explanation = reason || (isRepeated ? '' : `${description} ${target}`.trim());
   return (

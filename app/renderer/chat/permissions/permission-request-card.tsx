@@ -91,7 +91,8 @@ export function PermissionRequestCard({
         <p className="permission-request-card__asker">
           <code className="permission-request-card__name">{askedBy}</code> asked for this, or took
           part in it. The action would run on your computer.
-          {actions.some(({ note }) => note) && ' Your permission only applies to this person.'}
+          {actions.some(({ note }) => note) &&
+            ' A permanent permission applies only to this person’s requests.'}
         </p>
       )}
       {delegatedTitle && (

@@ -68,7 +68,7 @@ describe('the permission card', () => {
       <PermissionPromptCard prompt={question('q', facts)} onSelect={vi.fn()} onDeny={vi.fn()} />,
     );
 
-  it('numbers the lines of the command, and always has a button to deny it', () => {
+  it('numbers the lines of the command, and lets the user deny it', () => {
     const { container } = draw({ command: 'cd shop\n\nnpm test\n' });
     const lines = [...container.querySelectorAll('.permission-request-card__line')];
     expect(lines.map((line) => line.textContent)).toEqual(['1cd shop', '2 ', '3npm test']);
@@ -84,7 +84,7 @@ describe('the permission card', () => {
     const said = { description: 'Run', target: 'pr comment 1 --body-file -' };
     const { container } = draw({ command, ...said, choices: [lasting] });
     expect(container.textContent?.match(/pr comment/g)).toHaveLength(1);
-    expect(container.textContent).toContain('Only this command');
+    expect(container.textContent).toContain('Applies only to this command');
   });
 
   it('shows who asks, what will change, and what each answer allows', () => {

@@ -19,17 +19,17 @@ import './turn-status-row.css';
 const ACTIVITY_PACE = { everyMs: 1200, fadeMs: 140 };
 
 function Elapsed({ state, startedAt, completedAt }: TurnStatus) {
-  const isOver = state !== 'running';
-  const elapsed = useElapsedMilliseconds(
-    isOver && !completedAt ? null : startedAt,
-    isOver ? completedAt : null,
+  const hasEnded = state !== 'running';
+  const elapsedMs = useElapsedMilliseconds(
+    hasEnded && !completedAt ? null : startedAt,
+    hasEnded ? completedAt : null,
   );
-  const took = elapsed === null ? '' : formatElapsed(elapsed);
+  const duration = elapsedMs === null ? '' : formatElapsed(elapsedMs);
   const texts = {
-    running: `Working for ${took || '0s'}`,
-    canceled: took ? `Canceled after ${took}` : 'Canceled',
-    failed: took ? `Failed after ${took}` : 'Failed',
-    completed: took ? `Finished in ${took}` : 'Finished',
+    running: `Working for ${duration || '0s'}`,
+    canceled: duration ? `Canceled after ${duration}` : 'Canceled',
+    failed: duration ? `Failed after ${duration}` : 'Failed',
+    completed: duration ? `Finished in ${duration}` : 'Finished',
   };
   return <span className="turn-status-row__elapsed tabular-figures">{texts[state]}</span>;
 }

@@ -1,3 +1,4 @@
+import type { TimelineBlock } from '../../conversation/rows/timeline-block';
 import type { AssistantTranscriptRow, TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { TurnPreparation } from '../../conversation/sending/submission-inputs';
 import { latestActivityLabel } from '../../transcript/messages/create-turn-view';
@@ -29,24 +30,34 @@ function findLastAnswer(rows: readonly TranscriptRow[]): AssistantTranscriptRow 
   return lastRow?.type === 'ai' ? lastRow : undefined;
 }
 
+function describeCurrentStep(blocks: readonly TimelineBlock[]): string {
+  const description =
+    ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true);
+  return description.trim();
+}
+
+function getState(isRunning: boolean, failure: string, isCanceled: boolean): TurnStatus['state'] {
+  if (isRunning) return 'running';
+  if (failure) return 'failed';
+  return isCanceled ? 'canceled' : 'completed';
+}
+
 /** Summarizes the last turn for a user who can't see the transcript. */
 export function getTurnStatus(facts: TurnStatusFacts): TurnStatus {
   const { rows, isRunning, isStopping, pendingTurn } = facts;
-  const row = pendingTurn ? undefined : findLastAnswer(rows);
-  const failure = row?.assistantError?.message?.trim() ?? '';
-  const prompt = rows.findLast(({ type }) => type === 'user')?.content ?? '';
-  const goal = toSingleLine(pendingTurn?.goal ?? prompt);
-  const blocks = row?.timelineBlocks ?? [];
-  const label = isRunning
-    ? ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true)
-    : '';
-  const ending = row?.status === 'canceled' ? 'canceled' : 'completed';
+  // While a new turn is being prepared, the last answer belongs to an earlier one.
+  const answer = pendingTurn ? undefined : findLastAnswer(rows);
+  const failure = answer?.assistantError?.message?.trim() ?? '';
+  const answerText = answer?.answerText?.text || answer?.content || '';
+  const lastPrompt = rows.findLast(({ type }) => type === 'user');
+  const goal = toSingleLine(pendingTurn?.goal ?? lastPrompt?.content ?? '');
+  const currentStep = isRunning ? describeCurrentStep(answer?.timelineBlocks ?? []) : '';
   return {
-    state: isRunning ? 'running' : failure ? 'failed' : ending,
-    activity: isStopping ? 'Stopping…' : label.trim() || goal || 'Working…',
-    answer: (row?.answerText?.text || row?.content || '').trim(),
+    state: getState(isRunning, failure, answer?.status === 'canceled'),
+    activity: isStopping ? 'Stopping…' : currentStep || goal || 'Working…',
+    answer: answerText.trim(),
     failure: isRunning ? '' : failure,
-    startedAt: pendingTurn?.startedAt ?? row?.startedAt ?? null,
-    completedAt: row?.completedAt ?? null,
+    startedAt: pendingTurn?.startedAt ?? answer?.startedAt ?? null,
+    completedAt: answer?.completedAt ?? null,
   };
 }

@@ -14,29 +14,28 @@ interface Pace {
 export function useThrottledValue<Value>(value: Value, { everyMs, fadeMs = 0 }: Pace) {
   const [shown, setShown] = useState(value);
   const [isFading, setIsFading] = useState(false);
-  const newest = useRef(value);
+  const latestValue = useRef(value);
   const changedAt = useRef(Number.NEGATIVE_INFINITY);
-  newest.current = value;
-
-  const isBehind = !Object.is(value, shown);
+  latestValue.current = value;
+  const isOutdated = !Object.is(value, shown);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must start a new pause whenever `shown` changes
   useEffect(() => {
-    if (!isBehind) return;
-    let timer = setTimeout(
-      () => {
-        setIsFading(fadeMs > 0);
-        timer = setTimeout(() => {
-          changedAt.current = performance.now();
-          setShown(newest.current);
-          setIsFading(false);
-        }, fadeMs);
-      },
-      Math.max(0, changedAt.current + everyMs - performance.now()),
-    );
+    if (!isOutdated) return;
+    const showLatest = () => {
+      changedAt.current = performance.now();
+      setShown(latestValue.current);
+      setIsFading(false);
+    };
+    const fadeOut = () => {
+      setIsFading(fadeMs > 0);
+      timer = setTimeout(showLatest, fadeMs);
+    };
+    const pauseMs = Math.max(0, changedAt.current + everyMs - performance.now());
+    let timer = setTimeout(fadeOut, pauseMs);
     return () => {
       clearTimeout(timer);
       setIsFading(false);
     };
-  }, [isBehind, shown, everyMs, fadeMs]);
+  }, [isOutdated, shown, everyMs, fadeMs]);
   return { shown, isFading };
 }

@@ -89,7 +89,8 @@ it('adds each annotation with its screenshot, and deletes the screenshot once th
   picker.follow();
   expect(only().screenshotAttachmentId).toBe(id);
 
-  // While the prompt is being sent, its screenshot must stay. Once the annotation is gone, the screenshot is removed.
+  // The screenshot must stay while the prompt with its annotation is being sent, and is removed together with the
+  // annotation.
   [pills, reserved] = [[], pills];
   picker.follow();
   await Promise.resolve();

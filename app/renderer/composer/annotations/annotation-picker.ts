@@ -55,7 +55,10 @@ interface PickRun {
 
 type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 
-/** Whether the user stopped annotating before finishing the comment. The annotation is added to the prompt anyway. */
+/**
+ * Whether the user stopped annotating before finishing the comment. Such an annotation is added to the prompt
+ * nevertheless.
+ */
 const isUnfinished = ({ comment, screenshot }: BrowserAnnotationResult): boolean =>
   comment !== '' && screenshot === undefined;
 
@@ -75,7 +78,7 @@ const createPill = (mark: BrowserAnnotationResult): BrowserAnnotationPill => ({
 export class AnnotationPicker {
   readonly phase = createSnapshotStore<AnnotationPhase>('idle');
   private run: PickRun | null = null;
-  /** The annotation to which each screenshot belongs: annotation ids by the local ids of the attachments. */
+  /** The ID of the annotation to which each screenshot belongs, by the local ID of the screenshot's attachment. */
   private readonly screenshots = new Map<string, string>();
 
   constructor(

@@ -1,9 +1,12 @@
 /**
- * The pause in typing after which the text is converted. For a long prompt, that takes too long to do on every key
- * press.
+ * The pause in typing after which the text is converted to markdown. For a long prompt, this takes too long to do it on
+ * every key press.
  */
 const IDLE_MS = 300;
-/** The longest time without an update while the user types without a pause. A crash loses no more text than that. */
+/**
+ * The longest time between two updates while the user types without a pause. If the application crashes, only the text
+ * from this time is lost.
+ */
 const LONGEST_WAIT_MS = 1000;
 
 /**
@@ -17,20 +20,25 @@ export interface DebouncedText {
   replaced(text: string): void;
 }
 
+interface PendingUpdate {
+  write(): string;
+  timer: ReturnType<typeof setTimeout>;
+  firstEditAt: number;
+}
+
 export function createDebouncedText(onChange: (text: string) => void): DebouncedText {
   let text = '';
-  let pending: { write: () => string; timer: ReturnType<typeof setTimeout>; since: number } | null =
-    null;
+  let pending: PendingUpdate | null = null;
   const cancelPending = () => {
     if (pending) clearTimeout(pending.timer);
-    const { write } = pending ?? {};
     pending = null;
-    return write;
   };
   const read = () => {
-    const written = cancelPending()?.() ?? text;
-    if (written !== text) {
-      text = written;
+    const write = pending?.write;
+    cancelPending();
+    const newText = write ? write() : text;
+    if (newText !== text) {
+      text = newText;
       onChange(text);
     }
     return text;
@@ -39,14 +47,15 @@ export function createDebouncedText(onChange: (text: string) => void): Debounced
     read,
     edited(write) {
       const now = performance.now();
-      const since = pending?.since ?? now;
+      const firstEditAt = pending?.firstEditAt ?? now;
       cancelPending();
-      const wait = Math.min(IDLE_MS, Math.max(0, since + LONGEST_WAIT_MS - now));
-      pending = { write, timer: setTimeout(read, wait), since };
+      const longestDelay = Math.max(0, firstEditAt + LONGEST_WAIT_MS - now);
+      const timer = setTimeout(read, Math.min(IDLE_MS, longestDelay));
+      pending = { write, timer, firstEditAt };
     },
-    replaced(next) {
+    replaced(newText) {
       cancelPending();
-      text = next;
+      text = newText;
     },
   };
 }

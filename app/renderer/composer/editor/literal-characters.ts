@@ -37,9 +37,9 @@ function protectLineStarts(pieces: JSONContent[]): JSONContent[] {
 function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
   if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = getLinkOrImage(piece);
-  const [letter] = (!isCode(next) && /^[\p{L}\p{N}]/u.exec(next.text ?? '')) || [];
-  const isTakenIn = letter && !insertAfterUrls(href + letter, ' ').includes(' ');
-  if (next.type !== piece.type && !isTakenIn) return piece;
+  const nextLetter = isCode(next) ? undefined : /^[\p{L}\p{N}]/u.exec(next.text ?? '')?.[0];
+  const extendsAddress = nextLetter && !insertAfterUrls(href + nextLetter, ' ').includes(' ');
+  if (next.type !== piece.type && !extendsAddress) return piece;
   return { ...piece, attrs: { href, label: label ?? href } };
 }
 
@@ -61,16 +61,16 @@ export function escapeLiteralCharacters(node: JSONContent): JSONContent {
   if (node.type === 'codeBlock') return node;
   // Replaces a space at the beginning or end of the code, because the library would add another one there.
   if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, standInFor) };
-  const content = node.type === 'paragraph' ? protectLineStarts(node.content ?? []) : node.content;
-  return {
-    ...node,
-    ...(node.text && { text: protect(escapeInlineMarkdown(node.text)) }),
-    ...(content && {
-      content: content.map((piece, index) =>
-        escapeLiteralCharacters(separateAddress(piece, content[index + 1])),
-      ),
-    }),
-  };
+
+  const escaped = { ...node };
+  if (node.text) escaped.text = protect(escapeInlineMarkdown(node.text));
+  const pieces = node.type === 'paragraph' ? protectLineStarts(node.content ?? []) : node.content;
+  if (pieces) {
+    escaped.content = pieces.map((piece, index) =>
+      escapeLiteralCharacters(separateAddress(piece, pieces[index + 1])),
+    );
+  }
+  return escaped;
 }
 
 /** Restores the characters that `escapeLiteralCharacters` or `escapeMarkedCharacters` has replaced. */
@@ -85,19 +85,16 @@ export const escapeMarkedCharacters = (markdown: string): string =>
 
 /** Restores the literal characters in a document after it was parsed. */
 export function unescapeDocument(node: JSONContent): JSONContent {
-  const { text, attrs, content } = node;
-  return {
-    ...node,
-    ...(text && { text: unescapeLiteralCharacters(text) }),
-    // Attributes, such as the address of a link, can contain replaced characters too.
-    ...(attrs && {
-      attrs: Object.fromEntries(
-        Object.entries(attrs).map(([name, value]) => [
-          name,
-          typeof value === 'string' ? unescapeLiteralCharacters(value) : value,
-        ]),
-      ),
-    }),
-    ...(content && { content: content.map(unescapeDocument) }),
-  };
+  const unescaped = { ...node };
+  if (node.text) unescaped.text = unescapeLiteralCharacters(node.text);
+  if (node.content) unescaped.content = node.content.map(unescapeDocument);
+  // Attributes, such as the address of a link, can contain replaced characters too.
+  if (node.attrs) {
+    const attributes = Object.entries(node.attrs).map(([name, value]) => [
+      name,
+      typeof value === 'string' ? unescapeLiteralCharacters(value) : value,
+    ]);
+    unescaped.attrs = Object.fromEntries(attributes);
+  }
+  return unescaped;
 }

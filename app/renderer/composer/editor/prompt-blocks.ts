@@ -6,16 +6,17 @@ import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks'
  * "-" for lists. Every line of text, even an empty one, is a paragraph of its own.
  */
 
-const FENCED = /^(`{3,})([^`\n]*)\n(.*?)\n\1(?:\n|$)/s;
+const FENCED = /^(?<fence>`{3,})(?<language>[^`\n]*)\n(?<code>.*?)\n\k<fence>(?:\n|$)/s;
 /**
  * Matches a heading that is followed by an empty line or the end of the text. Otherwise, "#" more likely begins a
  * comment in a script.
  */
-const HEADING = /^(#{1,6}) (?=[^\n]*\S)([^\n]*)(?:\n(?=\n|$)|$)/;
+const HEADING = /^(?<signs>#{1,6}) (?=[^\n]*\S)(?<title>[^\n]*)(?:\n(?=\n|$)|$)/;
 const QUOTED = /^(?:>(?: [^\n]*)?(?:\n|$))+/;
-const MARKER = /^(?:-|(0|[1-9]\d{0,8})\.) /;
+const LIST_MARKER = /^(?:-|(?<number>0|[1-9]\d{0,8})\.) /;
 /**
- * The longest line in which inline markup is recognized. A longer one, as in a minified file, would block the window.
+ * The length of the longest line in which inline markup is recognized. Parsing longer lines, as in a minified file,
+ * would block the window.
  */
 const LONGEST_MARKED_LINE = 3000;
 
@@ -58,76 +59,101 @@ function findItemEnd(source: string, from: number, indent: string): number {
   return end;
 }
 
-function readList(source: string, digits: string | undefined, reader: Reader): Block {
-  const start = digits === undefined ? undefined : Number(digits);
+function parseCodeBlock(source: string): Block | null {
+  const match = FENCED.exec(source);
+  if (!match) return null;
+  return { type: 'code', raw: match[0], lang: match.groups?.language, text: match.groups?.code };
+}
+
+function parseHeading(source: string, blocksAbove: Token[], reader: Reader): Block | null {
+  const isFollowingEmptyLine = blocksAbove.length === 0 || isEmptyLine(blocksAbove.at(-1));
+  const match = isFollowingEmptyLine ? HEADING.exec(source) : null;
+  if (!match) return null;
+  const { signs = '', title = '' } = match.groups ?? {};
+  const tokens = reader.inline(removeMarkdownEscapes(title));
+  return { type: 'heading', raw: match[0], depth: signs.length, tokens };
+}
+
+function parseQuotation(source: string, reader: Reader): Block | null {
+  const raw = QUOTED.exec(source)?.[0];
+  if (!raw) return null;
+  return { type: 'blockquote', raw, tokens: readInnerBlocks(raw, '> '.length, reader) };
+}
+
+/** Parses a list. The numbers of a numbered list must be consecutive. */
+function parseList(source: string, reader: Reader): Block | null {
+  const match = LIST_MARKER.exec(source);
+  if (!match) return null;
+  const start = match.groups?.number === undefined ? undefined : Number(match.groups.number);
   const items: Token[] = [];
+  let marker = match[0];
   let end = 0;
-  for (;;) {
-    const marker = start === undefined ? '- ' : `${start + items.length}. `;
-    if (!source.startsWith(marker, end)) break;
-    const from = end;
-    end = findItemEnd(source, from, ' '.repeat(marker.length));
-    const tokens = readInnerBlocks(source.slice(from, end), marker.length, reader);
+  while (source.startsWith(marker, end)) {
+    const itemStart = end;
+    end = findItemEnd(source, itemStart, ' '.repeat(marker.length));
+    const tokens = readInnerBlocks(source.slice(itemStart, end), marker.length, reader);
     const beginsWithText = tokens[0]?.type === 'paragraph';
     items.push({
       type: 'list_item',
       raw: '',
       tokens: beginsWithText ? tokens : [EMPTY_LINE, ...tokens],
     });
+    if (start !== undefined) marker = `${start + items.length}. `;
   }
   return { type: 'list', raw: source.slice(0, end), ordered: start !== undefined, start, items };
 }
 
 /**
- * Parses the block at the beginning of `source`. Removes the last of the `blocksAbove` if it is an empty line that
- * only separates a list or quotation from this block.
+ * Parses a line of text. Removes the empty line above it from `blocksAbove` if that line only separates a list or
+ * quotation from the text.
  */
-export function parseBlock(source: string, blocksAbove: Token[], reader: Reader): Block {
-  const [code, , lang, text] = FENCED.exec(source) ?? [];
-  if (code) return { type: 'code', raw: code, lang, text };
-  const isApart = blocksAbove.length === 0 || isEmptyLine(blocksAbove.at(-1));
-  const [heading, signs = '', title = ''] = (isApart && HEADING.exec(source)) || [];
-  if (heading) {
-    const tokens = reader.inline(removeMarkdownEscapes(title));
-    return { type: 'heading', raw: heading, depth: signs.length, tokens };
-  }
-  const [quoted] = QUOTED.exec(source) ?? [];
-  if (quoted) {
-    return {
-      type: 'blockquote',
-      raw: quoted,
-      tokens: readInnerBlocks(quoted, '> '.length, reader),
-    };
-  }
-  const marker = MARKER.exec(source);
-  if (marker) return readList(source, marker[1], reader);
-
+function parseLine(source: string, blocksAbove: Token[], reader: Reader): Block {
   const raw = source.slice(0, findLineEnd(source, 0));
-  const line = removeMarkdownEscapes(raw.replace(/\n$/, ''));
-  if (line.trim() && isEmptyLine(blocksAbove.at(-1))) {
-    const above = blocksAbove.findLast((block) => !isEmptyLine(block));
-    if (TAKES_TEXT_BELOW.includes(above?.type ?? '')) blocksAbove.pop();
+  const text = removeMarkdownEscapes(raw.replace(/\n$/, ''));
+  if (text.trim() && isEmptyLine(blocksAbove.at(-1))) {
+    const blockAbove = blocksAbove.findLast((block) => !isEmptyLine(block));
+    if (TAKES_TEXT_BELOW.includes(blockAbove?.type ?? '')) blocksAbove.pop();
   }
-  const isMarked = line.length <= LONGEST_MARKED_LINE;
-  const tokens = isMarked ? reader.inline(line) : [{ type: 'escape', raw: line, text: line }];
-  return { type: 'paragraph', raw, text: line, tokens };
+  const tokens =
+    text.length <= LONGEST_MARKED_LINE
+      ? reader.inline(text)
+      : [{ type: 'escape', raw: text, text }];
+  return { type: 'paragraph', raw, text, tokens };
 }
 
+/**
+ * Parses the block at the beginning of `source`. If the block is a line of text, `parseLine` may remove an empty line
+ * from the end of `blocksAbove`.
+ */
+export function parseBlock(source: string, blocksAbove: Token[], reader: Reader): Block {
+  return (
+    parseCodeBlock(source) ??
+    parseHeading(source, blocksAbove, reader) ??
+    parseQuotation(source, reader) ??
+    parseList(source, reader) ??
+    parseLine(source, blocksAbove, reader)
+  );
+}
+
+/** Writes the blocks as markdown, one below the other. `write` converts a single block. */
 export function writeBlocks(
   blocks: JSONContent[],
   write: (blocks: JSONContent[]) => string,
 ): string {
-  let above: string | undefined;
-  return blocks
-    .map((block, index) => {
-      const written = write([block]);
-      const lineBreak = index === 0 ? '' : '\n';
-      if (block.type === 'paragraph' && !written.trim()) return lineBreak + written;
-      const isApart = block.type === 'paragraph' && TAKES_TEXT_BELOW.includes(above ?? '');
-      above = block.type;
-      return lineBreak + (isApart ? '\n' : '') + written;
-    })
-    .join('');
+  const lines: string[] = [];
+  let typeAbove: string | undefined;
+  for (const block of blocks) {
+    const markdown = write([block]);
+    const isText = block.type === 'paragraph';
+    const isBlank = isText && !markdown.trim();
+    if (!isBlank) {
+      const needsEmptyLine = isText && TAKES_TEXT_BELOW.includes(typeAbove ?? '');
+      if (needsEmptyLine) lines.push('');
+      typeAbove = block.type;
+    }
+    lines.push(markdown);
+  }
+  return lines.join('\n');
 }
 
 const fencesIn = (code: string) => code.match(/^`{3,}/gm) ?? [];

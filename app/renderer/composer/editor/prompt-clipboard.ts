@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core';
-import { type Node as DocumentNode, type Fragment, Slice } from '@tiptap/pm/model';
+import { type Node as DocumentNode, type Fragment, type Schema, Slice } from '@tiptap/pm/model';
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state';
 import {
   escapeMarkdownLineStart,
@@ -16,28 +16,33 @@ function createMergingSlice(content: Fragment): Slice {
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
 }
 
-/** Whether the number of a pasted list fits the list at the cursor. A line such as "24. December" usually doesn't. */
+/**
+ * Whether the number of a pasted list fits the list at the cursor. For a line such as "24. December", this is usually
+ * not the case.
+ */
 function continuesNumbering({ content }: Slice, { $from }: Selection): boolean {
   const number = $from.node(-2)?.attrs.start + $from.index(-2) + ($from.parentOffset > 0 ? 1 : 0);
   return [undefined, 1, number].includes(content.firstChild?.attrs.start);
 }
 
 /**
- * Adds the items of a pasted list to a list of the same type at the cursor. Returns null if there is none, or if the
- * pasted content is more than a list.
+ * Adds the items of a pasted list to a list of the same type at the cursor. Returns null if there is no such list, or
+ * if the pasted content is more than a list.
  */
 function insertItems({ selection, tr }: EditorState, { content }: Slice): Transaction | null {
   const { $from, empty } = selection;
   const { parent, parentOffset } = $from;
-  const [list, below, ...others] = content.content;
-  const isAlone = !below || (below.textContent === '' && others.length === 0);
+  const [list, secondBlock, ...otherBlocks] = content.content;
+  const isOnlyList = !secondBlock || (secondBlock.textContent === '' && otherBlocks.length === 0);
   const isAtEdge = empty && (parentOffset === 0 || parentOffset === parent.content.size);
-  if (!list || !isAlone || !isAtEdge || $from.node(-2)?.type !== list.type || $from.index(-1) > 0)
-    return null;
-  const at = parentOffset > 0 ? $from.after(-1) : $from.before(-1);
-  const isReplaced = $from.node(-1).childCount === 1 && parent.childCount === 0;
-  tr.replaceWith(at, isReplaced ? $from.after(-1) : at, list.content);
-  return tr.setSelection(Selection.near(tr.doc.resolve(at + list.content.size), -1));
+  const isInSameList = $from.node(-2)?.type === list?.type && $from.index(-1) === 0;
+  if (!list || !isOnlyList || !isAtEdge || !isInSameList) return null;
+
+  const itemEnd = $from.after(-1);
+  const isItemEmpty = $from.node(-1).childCount === 1 && parent.childCount === 0;
+  const insertAt = parentOffset > 0 ? itemEnd : $from.before(-1);
+  tr.replaceWith(insertAt, isItemEmpty ? itemEnd : insertAt, list.content);
+  return tr.setSelection(Selection.near(tr.doc.resolve(insertAt + list.content.size), -1));
 }
 
 /** Returns the text of a slice without the blocks around it, but with its marks and links. */
@@ -92,64 +97,113 @@ function moveBelowCodeBlock(tr: Transaction): void {
   tr.setSelection(Selection.near(tr.doc.resolve(behind + 1)));
 }
 
+interface PastedContent {
+  text: string;
+  /** The original content if the text was copied from a prompt. */
+  copiedContent: Slice | null;
+  /** Whether the text becomes a part of the line at the cursor. */
+  joinsLine: boolean;
+}
+
+const isInListItem = ({ $from }: Selection) => $from.node(-1)?.type.name === 'listItem';
+
+const parseMarkdown = (schema: Schema, markdown: string) =>
+  createMergingSlice(markdownToDocument(schema, markdown).content);
+
+function describePastedText(
+  { $from, $to }: Selection,
+  pastedText: string,
+  copiedContent: Slice | null,
+): PastedContent {
+  const text = normalizeLineBreaks(pastedText);
+  const isAfterText = $from.parentOffset > 0;
+  const isBeforeText = $to.parentOffset < $to.parent.content.size;
+  const isSingleLine = /^[^\n]*\n*$/.test(text);
+  const joinsTextBefore = isAfterText && isSingleLine;
+  const joinsTextBehind = isBeforeText && !copiedContent && !text.includes('\n');
+  const joinsLine = joinsTextBefore || joinsTextBehind;
+  // Removes the line break at the end, which spreadsheets add to a copied cell.
+  const isCell = joinsLine && !copiedContent && !$from.parent.type.spec.code;
+  return { text: isCell ? text.replace(/\n+$/, '') : text, copiedContent, joinsLine };
+}
+
+/** Converts pasted text to blocks or, if it contains none, to text with formatting. */
+function createPastedSlice(
+  { schema, selection }: EditorState,
+  { text, copiedContent, joinsLine }: PastedContent,
+): Slice {
+  if (copiedContent) {
+    if (!hasWholeBlocks(copiedContent) && !text.includes('\n')) {
+      return getInlineContent(copiedContent);
+    }
+    const hasOnlyOuterBlocks = copiedContent.openStart <= 1 && copiedContent.openEnd <= 1;
+    const mustLoseBlocks = joinsLine && hasWholeBlocks(copiedContent);
+    if (hasOnlyOuterBlocks && !mustLoseBlocks) return createMergingSlice(copiedContent.content);
+  }
+  // Parses the markdown text, because the copied content may lack the markers of the list that it came from.
+  const isAtBlockStart = selection.$from.parentOffset === 0 || isInListItem(selection);
+  const mayBeginBlock = !joinsLine && (copiedContent !== null || isAtBlockStart);
+  return parseMarkdown(schema, mayBeginBlock ? text : escapeMarkdownLineStart(text));
+}
+
+/** Returns the end of the text that a transaction's last step has inserted, or null if it has inserted none. */
+function getInsertedEnd({ mapping }: Transaction): number | null {
+  let end: number | null = null;
+  mapping.maps.at(-1)?.forEach((_oldStart, _oldEnd, _newStart, newEnd) => {
+    end = newEnd;
+  });
+  return end;
+}
+
+function insertPastedContent(state: EditorState, pasted: PastedContent): Transaction {
+  const { selection, schema } = state;
+  const { text, copiedContent } = pasted;
+  let slice = createPastedSlice(state, pasted);
+  if (copiedContent || continuesNumbering(slice, selection)) {
+    const transaction = insertItems(state, slice);
+    if (transaction) return transaction;
+  }
+  if (copiedContent && hasSameParents(copiedContent, selection)) {
+    slice = copiedContent;
+  } else if (!copiedContent && isInListItem(selection) && !text.trimEnd().includes('\n')) {
+    // Inserts a single line into a list item as text. A block would replace the item.
+    slice = parseMarkdown(schema, escapeMarkdownLineStart(text));
+  }
+
+  const transaction = state.tr.replaceSelection(slice);
+  const end = transaction.doc.resolve(getInsertedEnd(transaction) ?? selection.to);
+  // Places the cursor at the end of the pasted text. The library would move it to the line below a pasted list.
+  return transaction.setSelection(Selection.near(end, -1));
+}
+
+function createPasteTransaction(editor: Editor, pasted: PastedContent): Transaction {
+  const { state } = editor;
+  const { $from, from } = state.selection;
+  // If everything is selected, code blocks in the selection are replaced too.
+  const isInCode =
+    $from.parent.isTextblock && (editor.isActive('codeBlock') || editor.isActive('code'));
+  const transaction = isInCode
+    ? state.tr.insertText(pasted.text)
+    : insertPastedContent(state, pasted);
+  if (!isInCode) moveBelowCodeBlock(transaction);
+  // Text that joins a line gets the formatting at the cursor.
+  const marks = pasted.joinsLine ? (state.storedMarks ?? $from.marks()) : [];
+  for (const mark of marks) transaction.addMark(from, transaction.selection.from, mark);
+  return transaction;
+}
+
 /** Pastes text into a prompt. `copiedContent` is the original content if the text was copied from a prompt. */
 export function pasteIntoPrompt(
   editor: Editor,
   pastedText: string,
   copiedContent: Slice | null = null,
 ): void {
-  const { state, schema, view } = editor;
+  const { state, view } = editor;
+  const pasted = describePastedText(state.selection, pastedText, copiedContent);
   const restored = copiedContent && restoreCut(state, normalizeLineBreaks(pastedText));
-  if (restored) {
-    view.dispatch(restored.setStoredMarks(getMarksAtEdge(restored.selection)).scrollIntoView());
-    return;
-  }
-  const { $from, $to, from, to } = state.selection;
-  const { parent, parentOffset } = $from;
-  // If everything is selected, code blocks in the selection are replaced too.
-  const isCode = parent.isTextblock && (editor.isActive('codeBlock') || editor.isActive('code'));
-  const written = normalizeLineBreaks(pastedText);
-  const isBeforeWords = !copiedContent && $to.parentOffset < $to.parent.content.size;
-  const joinsWords =
-    (parentOffset > 0 && /^[^\n]*\n*$/.test(written)) || (isBeforeWords && !written.includes('\n'));
-  // Removes the line break at the end, which spreadsheets add to a copied cell.
-  const isCell = joinsWords && !copiedContent && !parent.type.spec.code;
-  const text = isCell ? written.replace(/\n+$/, '') : written;
-  const isInItem = $from.node(-1)?.type.name === 'listItem';
-  const read = (markdown: string) =>
-    createMergingSlice(markdownToDocument(schema, markdown).content);
-  const slice = () => {
-    if (copiedContent && !hasWholeBlocks(copiedContent) && !text.includes('\n'))
-      return getInlineContent(copiedContent);
-    const isWhole = copiedContent && copiedContent.openStart <= 1 && copiedContent.openEnd <= 1;
-    if (isWhole && !(joinsWords && hasWholeBlocks(copiedContent)))
-      return createMergingSlice(copiedContent.content);
-    // Parses the markdown text, because the copied content may lack the markers of the list that it came from.
-    const beginsBlock = !joinsWords && (copiedContent || parentOffset === 0 || isInItem);
-    return read(beginsBlock ? text : escapeMarkdownLineStart(text));
-  };
-  const insert = () => {
-    const content = slice();
-    const mayGoOn = copiedContent || continuesNumbering(content, state.selection);
-    const items = mayGoOn ? insertItems(state, content) : null;
-    if (items) return items;
-    const isPart = copiedContent && hasSameParents(copiedContent, state.selection);
-    // Inserts a single line into a list item as text, unless it continues the list. A block would replace the item.
-    const isLine = isInItem && !copiedContent && !text.trimEnd().includes('\n');
-    const words = isLine ? read(escapeMarkdownLineStart(text)) : content;
-    const tr = state.tr.replaceSelection(isPart ? copiedContent : words);
-    let end = to;
-    tr.mapping.maps.at(-1)?.forEach((_from, _to, _start, newEnd) => {
-      end = newEnd;
-    });
-    // Places the cursor at the end of the pasted text. The library would move it to the line below a pasted list.
-    return tr.setSelection(Selection.near(tr.doc.resolve(end), -1));
-  };
-  const tr = isCode ? state.tr.insertText(text) : insert();
-  if (!isCode) moveBelowCodeBlock(tr);
-  const marks = joinsWords ? (state.storedMarks ?? $from.marks()) : [];
-  for (const mark of marks) tr.addMark(from, tr.selection.from, mark);
-  view.dispatch(tr.setStoredMarks(getMarksAtEdge(tr.selection)).scrollIntoView());
+  const transaction = restored ?? createPasteTransaction(editor, pasted);
+  const marks = getMarksAtEdge(transaction.selection);
+  view.dispatch(transaction.setStoredMarks(marks).scrollIntoView());
 }
 
 /** Returns the selected text for the clipboard: plain text from a single line, and markdown from several lines. */

@@ -29,9 +29,10 @@ function writeListItem(
   { parentType, index, meta }: RenderContext,
 ): string {
   const [first, second] = content;
-  // If a list item begins with another block, such as a nested list, that block follows the marker on the same line.
-  const isWordless = !first?.content?.length && second && second.type !== 'paragraph';
-  const lines = writeBlocks(isWordless ? content.slice(1) : content, renderChildren);
+  // Whether a list item begins with another block, such as a nested list. That block then follows the marker on the
+  // same line.
+  const beginsWithOtherBlock = !first?.content?.length && second && second.type !== 'paragraph';
+  const lines = writeBlocks(beginsWithOtherBlock ? content.slice(1) : content, renderChildren);
   const number = (meta?.parentAttrs?.start ?? 1) + index;
   const marker = parentType === 'orderedList' ? `${number}. ` : '- ';
   return marker + lines.replace(/\n(?=[^\n])/g, `\n${' '.repeat(marker.length)}`);
@@ -76,8 +77,8 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
         },
       });
     case 'code':
-      // An empty `excludes` allows code to be bold, for example. `exitable` would insert a space when the cursor
-      // leaves the code.
+      // With an empty `excludes`, code can also be bold, for example. With `exitable`, the library would insert a space
+      // when the cursor leaves the code.
       return extension.extend({ excludes: '', exitable: false });
     case 'codeBlock':
       return extension.extend({

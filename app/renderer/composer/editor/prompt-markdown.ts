@@ -101,7 +101,8 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
       const hidden = escapeMarkedCharacters(markdown);
       const parsed = manager.parse(hidden);
       const document = hidden === markdown ? parsed : unescapeDocument(parsed);
-      // The parser includes the final line break in the last block. Adds the empty line that the user sees after it.
+      // The parser makes the final line break a part of the last block. The user sees an empty line after it, so this
+      // line is added here.
       const endsWithLineBreak = markdown.endsWith('\n');
       if (endsWithLineBreak) document.content?.push(LINE);
       if (normalize(write(document)) !== normalize(markdown))

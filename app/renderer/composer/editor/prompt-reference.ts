@@ -7,7 +7,10 @@ import { PromptLinkChip } from './prompt-link-chip';
 
 /** Links and images, which are single, indivisible units in the editor. */
 
-/** Whether the editor would write the link back unchanged. It would lose the title of `[label](address "title")`. */
+/**
+ * Whether the editor would write the link back unchanged. For example, it would lose the title of `[label](address
+ * "title")`.
+ */
 const isWrittenUnchanged = (raw: string, written: string) =>
   simplifyLinkTargets(raw) === simplifyLinkTargets(written);
 

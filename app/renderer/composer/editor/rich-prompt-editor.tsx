@@ -137,7 +137,7 @@ function createEditor() {
   Object.assign(editor, { contentComponent: createContentComponent() });
   return {
     editor,
-    belongTo(next: Owner, text: string) {
+    assignTo(next: Owner, text: string) {
       owner = next;
       editor.setEditable(!next.latest().disabled, false);
       openText(editor, text);
@@ -146,10 +146,10 @@ function createEditor() {
 }
 
 /** An editor that was created while the window was idle, so that the next chat opens faster. */
-let spare: ReturnType<typeof createEditor> | null = null;
+let spareEditor: ReturnType<typeof createEditor> | null = null;
 
 function prepareSpare() {
-  spare ??= createEditor();
+  spareEditor ??= createEditor();
 }
 
 /** An editor that isn't shown within this time is destroyed, because React must have discarded its component. */
@@ -161,15 +161,15 @@ const LONGEST_DRAWING_MS = 60_000;
  */
 function useOwnEditor(owner: Owner, text: string): Editor {
   const isShown = useRef(false);
-  const [{ editor, endUnlessShown }] = useState(() => {
-    const { editor, belongTo } = spare ?? createEditor();
-    spare = null;
-    belongTo(owner, text);
+  const [{ editor, destroyUnlessShown }] = useState(() => {
+    const { editor, assignTo } = spareEditor ?? createEditor();
+    spareEditor = null;
+    assignTo(owner, text);
     const end = () => {
       if (!isShown.current && !editor.isDestroyed) editor.destroy();
     };
     setTimeout(end, LONGEST_DRAWING_MS);
-    return { editor, endUnlessShown: end };
+    return { editor, destroyUnlessShown: end };
   });
   useEffect(() => {
     isShown.current = true;
@@ -179,9 +179,9 @@ function useOwnEditor(owner: Owner, text: string): Editor {
       isShown.current = false;
       // Waits before destroying the editor, because React's strict mode unmounts each component in development and
       // mounts it again.
-      setTimeout(endUnlessShown);
+      setTimeout(destroyUnlessShown);
     };
-  }, [endUnlessShown]);
+  }, [destroyUnlessShown]);
   return editor;
 }
 

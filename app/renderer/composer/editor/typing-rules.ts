@@ -48,8 +48,8 @@ interface Marker {
   /** The text that begins a new list or quotation, such as "1. ". Other numbers remain text, as in "24. December". */
   begins: string;
   /**
-   * Whether the cursor is already in an item with this marker. The typed marker is then removed instead of beginning a
-   * new block.
+   * Whether the cursor is already in an item with this marker. If so, the typed marker is removed instead of beginning
+   * a new block.
    */
   isThere(cursor: ResolvedPos, typed: string): boolean;
 }
@@ -94,17 +94,20 @@ const withoutRepeatedMarkers =
       },
     });
 
+/** Replaces the rules of one of the library's extensions. Leaves other extensions unchanged. */
 export function addMarkdownTypingRules(extension: AnyExtension): AnyExtension {
   const { name } = extension;
   const marker = MARKERS[name];
-  const isMark = ['bold', 'italic', 'strike', 'code'].includes(name);
-  if (!marker && !isMark && name !== 'codeBlock') return extension;
+  const isCodeBlock = name === 'codeBlock';
+  const isInlineFormat = ['bold', 'italic', 'strike', 'code'].includes(name);
+  if (!marker && !isCodeBlock && !isInlineFormat) return extension;
   return extension.extend({
     addInputRules() {
       const rules = firstOf(this.parent?.());
       if (marker) return rules.map(withoutRepeatedMarkers(marker));
-      const close = isMark ? rules.map(inUnspacedScripts).map(withoutInnerSpaces) : rules;
-      return name === 'code' ? close.map(notNextToCode) : close;
+      if (isCodeBlock) return rules;
+      const inlineRules = rules.map(inUnspacedScripts).map(withoutInnerSpaces);
+      return name === 'code' ? inlineRules.map(notNextToCode) : inlineRules;
     },
   });
 }

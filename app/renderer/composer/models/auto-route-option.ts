@@ -9,7 +9,7 @@ export interface ClassifierOption {
 /** The model picker's entry that lets the service choose the model for each prompt. */
 export interface AutoRouteOption {
   active: boolean;
-  /** Whether the window still has to find out if “Auto” is active. */
+  /** Whether it is still unknown if “Auto” is active. */
   isAwaited?: boolean;
   label: string;
   classifier: string;

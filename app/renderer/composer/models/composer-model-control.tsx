@@ -24,32 +24,29 @@ interface ComposerModelControlProps {
 
 /** The picker's entry “Auto”, which lets the service choose the model for each prompt. */
 function AutoModelOption({ option, close }: { option: AutoRouteOption; close(): void }) {
-  const classifiers = option.classifierOptions?.filter(({ id }) => id === option.classifier) ?? [
-    undefined,
-  ];
-  return classifiers.map((classifier) => {
-    const disabledReason =
-      option.disabledReason ??
-      (classifier && !classifier.available
-        ? classifier.detail || 'Classifier unavailable.'
-        : undefined);
-    return (
-      <PickerItem
-        key={classifier?.id ?? ''}
-        role="button"
-        icon={<Icon icon={WandSparkles} />}
-        disabled={disabledReason !== undefined}
-        disabledReason={disabledReason}
-        selected={option.active}
-        onClick={() => {
-          option.onSelect(classifier?.id);
-          close();
-        }}
-      >
-        <span className="u-picker-item__text">Auto</span>
-      </PickerItem>
-    );
-  });
+  const { classifierOptions } = option;
+  const classifier = classifierOptions?.find(({ id }) => id === option.classifier);
+  if (classifierOptions && !classifier) return null;
+  const classifierProblem =
+    classifier && !classifier.available
+      ? classifier.detail || 'Classifier unavailable.'
+      : undefined;
+  const disabledReason = option.disabledReason ?? classifierProblem;
+  return (
+    <PickerItem
+      role="button"
+      icon={<Icon icon={WandSparkles} />}
+      disabled={disabledReason !== undefined}
+      disabledReason={disabledReason}
+      selected={option.active}
+      onClick={() => {
+        option.onSelect(classifier?.id);
+        close();
+      }}
+    >
+      <span className="u-picker-item__text">Auto</span>
+    </PickerItem>
+  );
 }
 
 /**

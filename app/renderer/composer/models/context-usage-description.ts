@@ -1,7 +1,9 @@
 import type { ContextUsage } from '../settings/context-usage';
 
 const TOKENS_PER_CHARACTER = 0.25;
-const OVER = 'Shorten the draft or remove pills, attachments, or context.';
+const ADVICE_IF_OVER = 'Shorten the draft or remove pills, attachments, or context.';
+const OVER_LIMIT =
+  'Over context window — shorten the draft or remove pills, attachments, or context.';
 
 export function formatTokenCount(count: number): string {
   if (count < 1000) return String(count);
@@ -24,14 +26,14 @@ export function describeContextUsage(usage: ContextUsage | null | undefined, dra
   const summary = usage.compacted
     ? 'Older messages were just summarized to free up context.'
     : 'Older messages will be summarized automatically as you approach the limit.';
-  const explanation = isOver ? `Over context window — ${OVER.replace('S', 's')}` : summary;
+  const explanation = isOver ? OVER_LIMIT : summary;
   return {
     level: getLevel(isOver, percent),
     percent,
     text: `${percent}%`,
     title: isOver ? 'Over context window' : 'Context',
     amount,
-    advice: isOver ? OVER : 'Context is auto-compacted regularly',
+    advice: isOver ? ADVICE_IF_OVER : 'Context is auto-compacted regularly',
     label: `Context: ${percent}% full\n${amount} including current draft\n${explanation}`,
   };
 }

@@ -13,6 +13,7 @@ export function getEffortPosition(
   const effort = chosenEffort ?? model?.default_effort ?? efforts[0];
   if (efforts.length === 0 || !effort) return null;
   const label = effortLabel(effort) ?? effort;
+  // The highest effort isn't recognizable by its label, unless it is called "max".
   const isMaximum = efforts.length > 1 && effort === efforts.at(-1) && effort !== 'max';
   return {
     efforts,

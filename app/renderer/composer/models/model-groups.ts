@@ -59,8 +59,8 @@ export const needsProviderConnection = (
   availability: ProviderAvailability,
 ): boolean =>
   !group.models.some((entry) => isCatalogModelUsable(entry, availability)) &&
-  // A provider also counts as connected if the cloud service pays for one of its models. For its other models, the
-  // user must still connect an account, unless they are unavailable for another reason.
+  // A provider also counts as connected if the cloud service pays for one of its models. To use the provider's other
+  // models, the user must still connect an account, unless these models are unavailable for another reason.
   (!isProviderGroupConnected(group, availability) ||
     group.models.every((entry) => !entry.unavailable_reason));
 

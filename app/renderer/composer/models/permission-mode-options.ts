@@ -13,7 +13,7 @@ export const permissionModeOptions: readonly PermissionModeOption[] = [
   {
     value: 'ask_first',
     label: 'Ask first',
-    help: 'Read anywhere. Ask before every change.',
+    help: 'Read any file. Ask before every change.',
     icon: Hand,
   },
   {

@@ -24,18 +24,18 @@ export function SwitchablePickerViews({
 }) {
   const views = useRef<HTMLDivElement>(null);
   const [isSecond, setSecond] = useState(startsWithSecond);
-  const show = (next: boolean) => {
-    const hasFocus = views.current?.contains(document.activeElement);
-    flushSync(() => setSecond(next));
-    if (!hasFocus) return;
-    const shown = views.current?.querySelector(':scope > [data-state="open"]');
-    const start = shown?.querySelector('.is-selected') ?? shown?.querySelector('button:enabled');
-    if (start instanceof HTMLElement) start.focus();
+  const showView = (showsSecond: boolean) => {
+    const hadFocus = views.current?.contains(document.activeElement);
+    flushSync(() => setSecond(showsSecond));
+    if (!hadFocus) return;
+    const view = views.current?.querySelector(':scope > [data-state="open"]');
+    const button = view?.querySelector('.is-selected') ?? view?.querySelector('button:enabled');
+    if (button instanceof HTMLElement) button.focus();
   };
   return (
     <div ref={views} className="u-model-picker__views">
-      <View isOpen={!isSecond}>{first(() => show(true))}</View>
-      <View isOpen={isSecond}>{second(() => show(false))}</View>
+      <View isOpen={!isSecond}>{first(() => showView(true))}</View>
+      <View isOpen={isSecond}>{second(() => showView(false))}</View>
     </div>
   );
 }

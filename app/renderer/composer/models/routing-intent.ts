@@ -4,7 +4,7 @@ import {
   writeStoredText,
 } from '../../services/navigation/window-storage';
 
-/** Whether the service chooses the model for an account's prompts ("auto"), or the user ("manual"). */
+/** Who chooses the model for an account's prompts: the service ("auto") or the user ("manual"). */
 export type RoutingIntent = 'auto' | 'manual';
 
 const keyOf = (accountId: string) => `vostrel.model-routing-intent.${accountId}`;
@@ -35,8 +35,8 @@ export function storeRoutingIntent(accountId: string, intent: RoutingIntent): vo
 const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
 
 /**
- * Whether the composer showed “Auto” last time, or null if the account is new. The routing intent can't answer this,
- * because it is "auto" even for accounts that don't have Auto.
+ * Returns whether the composer showed “Auto” last time, or null for a new account. This can't be determined from the
+ * routing intent, which is "auto" even for accounts that don't have Auto.
  */
 export function wasAutoModelActive(accountId: string): boolean | null {
   const shown = readStoredText(getWindowStorage('localStorage'), shownKeyOf(accountId));

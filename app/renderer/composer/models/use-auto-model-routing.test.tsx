@@ -91,7 +91,7 @@ it('lets the service choose a model for each prompt until the user chooses one',
   expect([auto().option?.active, later.auto().option?.active]).toEqual([false, false]);
 });
 
-it('until it is known whether Auto is available, shows the same choice as last time, or none the first time', async () => {
+it('shows the choice from last time until it is known whether Auto is available', async () => {
   const first = openPage(AVAILABLE);
   expect(first.auto().option).toMatchObject({ active: false, isAwaited: true });
   await waitFor(() => expect(first.auto().option?.active).toBe(true));

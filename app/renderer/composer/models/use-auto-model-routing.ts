@@ -48,7 +48,7 @@ interface AutoModelRouting {
   option?: AutoRouteOption;
   /** Returns the model for a prompt: the one that the user has chosen or, with “Auto”, one that the service chooses. */
   resolve(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
-  /** Whether the window has determined if “Auto” is active. */
+  /** Whether it is known if “Auto” is active. */
   settled: boolean;
   selectManual(): void;
 }
@@ -83,7 +83,7 @@ async function checkNow(
   selection: ModelSelection,
 ): Promise<AutoAvailabilityCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
-  // Doesn't check accounts without Auto again, because a failed check would keep the prompt from being sent.
+  // Doesn't repeat the check for an account without Auto, because the prompt could not be sent if the check failed.
   if (data === 'off') return { answer: data };
   try {
     const response = await client.fetchQuery({
@@ -134,8 +134,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   const { data, error, isFetched } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: ({ signal }) => checkAuto(modelSelection, signal),
-    // Doesn't repeat the check for accounts without Auto. They can only get Auto by connecting a provider, after
-    // which the effect below checks again.
+    // Doesn't repeat the check for accounts without Auto. They can only get Auto by connecting a provider, and the
+    // effect below checks again after that.
     refetchInterval: (query) =>
       getRetryInterval(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',

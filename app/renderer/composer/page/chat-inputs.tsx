@@ -7,7 +7,9 @@ import { ChatInput } from '../chat-input';
 import type { ChatInputProps } from '../chat-input-props';
 import { OPUS, PROVIDERS, usage } from './model-controls';
 
-/** The actions that the sample composers have reported. Available as `window.handed` for tests and in the console. */
+/**
+ * Records which functions the sample composers have called. Tests and developers can read this list as `window.handed`.
+ */
 const handed: string[] = [];
 Object.assign(window, { handed });
 const note = (kind: string) => (text: string) => void handed.push(`${kind} ${text}`);

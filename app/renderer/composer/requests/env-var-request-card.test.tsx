@@ -5,7 +5,7 @@ import { EnvVarRequestCard } from './env-var-request-card';
 
 afterEach(cleanup);
 
-it('submits the values exactly as typed, without skipped ones, and accepts no invalid secret', async () => {
+it('submits the values exactly as they were typed, and rejects an invalid secret', async () => {
   const onSubmit = vi.fn();
   const vars = [
     { name: 'API_KEY', required: true },

@@ -94,8 +94,8 @@ function EnvVarField({ variable, value, isSkipped, busy, onChange, onSkip }: Env
           {...field}
           type="password"
           onPaste={(event) => {
-            // Rejects a secret with line breaks, which the field would replace by spaces. Line breaks at the end don't
-            // matter.
+            // Rejects a secret with line breaks, because the field would replace them with spaces. Ignores line breaks
+            // at the end.
             const text = event.clipboardData.getData('text').trimEnd();
             setHasPastedLineBreak(/[\r\n]/.test(text));
             if (/[\r\n]/.test(text)) event.preventDefault();

@@ -148,7 +148,7 @@ it('makes a newly chosen model the default for new chats once the model is saved
   );
 });
 
-it('saves only the last of several models chosen during a save, and returns which choices took effect', async () => {
+it('saves only the last of several models that are chosen while another one is being saved', async () => {
   const more = { ...CLAUDE, effort: 'high' };
   let refuses = false;
   const { shown, sent } = openPage(CHAT, ({ method }) => method === 'PATCH' && refuses);

@@ -32,25 +32,26 @@ export const UNKNOWN_USAGE: ContextUsage = {
 
 /**
  * Applies an update from a running turn, unless it is older than the current state. If the update contains no estimate,
- * the previous one is kept.
+ * or only reports that messages were summarized, the previous estimate is kept.
  */
 export function applyContextUsageUpdate(
   currentUsage: ContextUsage,
   update: ContextUsageUpdate,
 ): ContextUsage {
-  const compacted = update.compacted === true;
+  const currentRevision = currentUsage.turnRevision;
   const revision = typeof update.turnRevision === 'number' ? update.turnRevision : null;
-  if (
-    revision !== null &&
-    currentUsage.turnRevision !== null &&
-    revision <= currentUsage.turnRevision
-  )
-    return currentUsage;
-  const estimate = isRecord(update.estimate) ? update.estimate : currentUsage.estimate;
+  const isOutdated = revision !== null && currentRevision !== null && revision <= currentRevision;
+  if (isOutdated) return currentUsage;
+
+  const compacted = update.compacted === true;
+  const newEstimate = isRecord(update.estimate) ? update.estimate : null;
+  const estimate = compacted
+    ? (currentUsage.estimate ?? newEstimate)
+    : (newEstimate ?? currentUsage.estimate);
   return {
-    estimate: compacted ? (currentUsage.estimate ?? estimate) : estimate,
+    estimate,
     compacted,
-    turnRevision: revision ?? currentUsage.turnRevision,
+    turnRevision: revision ?? currentRevision,
     compactionNoticePending: currentUsage.compactionNoticePending || compacted,
   };
 }

@@ -32,8 +32,8 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // The editor ignores a text that equals the last one it was given. Renders the user's current text first, so that
-    // the editor sees a change.
+    // The editor ignores a text that equals the last one that it was given, even if the user has changed the text
+    // since. Renders the user's text first, so that the editor notices the difference.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);

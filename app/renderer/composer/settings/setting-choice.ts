@@ -1,7 +1,7 @@
 import { createSnapshotStore } from '../../services/snapshot-store';
 
 interface Choice<Value> {
-  /** The value that is being saved. While it is missing, the chat shows the value stored in its conversation. */
+  /** The value that is being saved. If it is missing, the chat shows the value that is stored in its conversation. */
   chosen?: Value;
   isSaving: boolean;
 }
@@ -15,8 +15,8 @@ export class SettingChoice<Value> {
   private choices = 0;
   private saving: Promise<unknown> = Promise.resolve();
   /**
-   * The last value that was saved while further choices were waiting. It replaces the outdated `stored` value of
-   * their callers.
+   * The last value that was saved while further choices were waiting. It replaces the `stored` value that these choices
+   * were given, which is outdated.
    */
   private saved: { value: Value } | null = null;
 

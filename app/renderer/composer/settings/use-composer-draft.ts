@@ -14,7 +14,7 @@ interface ComposerDraftInputs {
   projectId: string | null;
   conversationId: string | null;
   /** The key under which a new chat's text is stored while its first prompt is being sent. */
-  apartKey?: string | null;
+  separateKey?: string | null;
   /** The conversation on screen. The page's address may not contain its id yet. */
   activeConversationIdRef: RefObject<string | null>;
 }
@@ -36,13 +36,13 @@ export interface ComposerDraft {
 export function useComposerDraft({
   projectId,
   conversationId,
-  apartKey,
+  separateKey,
   activeConversationIdRef,
 }: ComposerDraftInputs): ComposerDraft {
   const openDrafts = useAccountDraft(DraftStore);
   const scopeOf = (id: string | null) => composerDraftScopeKey(projectId, id);
   const scopeKey = scopeOf(conversationId);
-  const draftKey = apartKey ?? scopeKey;
+  const draftKey = separateKey ?? scopeKey;
 
   const [shown, setShown] = useState({ place: draftKey, conversationId });
   if (shown.place !== draftKey) {

@@ -30,19 +30,24 @@ export function useContextUsage({
     if (modelSelection) void reader.refresh(modelSelection);
   };
 
-  const readForModel = useEffectEvent(
-    async () => !modelSelection || (await reader.refresh(modelSelection)),
+  /** Returns false if the request has failed. */
+  const tryToRead = useEffectEvent(async () =>
+    modelSelection ? reader.refresh(modelSelection) : true,
   );
   const modelKey = modelSelection && modelSelectionKey(modelSelection);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another model can have another context window
   useEffect(() => {
     let isShown = true;
-    const read = async () => {
-      for (let failures = 1; isShown && !(await readForModel()); failures++) {
+    const readUntilSuccess = async () => {
+      let failures = 0;
+      while (isShown) {
+        const hasSucceeded = await tryToRead();
+        if (hasSucceeded) return;
+        failures += 1;
         await wait(getRetryDelayMs(failures));
       }
     };
-    void read();
+    void readUntilSuccess();
     return () => {
       isShown = false;
     };

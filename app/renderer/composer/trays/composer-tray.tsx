@@ -86,12 +86,13 @@ function PlanCard({
   standsAlone: boolean;
 }) {
   const isUnfinished = !isActive && plan.completedCount < plan.totalCount;
+  const defaultBadge = standsAlone ? 'Plan' : undefined;
   return (
     <ComposerTrayCard
       icon={ListChecks}
       title={plan.intentSummary || 'Plan'}
       summary={`${plan.completedCount} out of ${plan.totalCount} Completed`}
-      badge={isUnfinished ? 'Unfinished' : standsAlone ? 'Plan' : undefined}
+      badge={isUnfinished ? 'Unfinished' : defaultBadge}
       badgeTooltip={isUnfinished ? unfinishedPlanTooltip(plan) : undefined}
       isInactive={!isActive}
       opensAtFirst={false}

@@ -14,19 +14,18 @@ export function queuedAttachmentSummary(
   names: readonly string[],
   resolveAttachment?: AttachmentSource['resolveAttachment'],
 ): AttachmentSummary {
+  if (names.length === 0) return { summary: '', firstImage: null };
   const files = names.map(
     (name) => resolveAttachment?.(name) ?? { status: 'loading' as const, displayName: name },
   );
-  const images = files.filter(
-    (file) =>
-      (file.status === 'resolved' && file.attachment.mime_type.startsWith('image/')) ||
-      PICTURE_NAME.test(file.displayName),
-  );
+  const images = files.filter((file) => {
+    const mimeType = file.status === 'resolved' ? file.attachment.mime_type : '';
+    return mimeType.startsWith('image/') || PICTURE_NAME.test(file.displayName);
+  });
   const noun = images.length === files.length ? 'image' : 'file';
-  const first = images.find((file) => file.status === 'resolved');
+  const firstImage = images.find((file) => file.status === 'resolved');
   return {
-    summary:
-      (files.length && `${files.length} ${noun}${files.length === 1 ? '' : 's'} attached`) || '',
-    firstImage: first?.status === 'resolved' ? first.attachment : null,
+    summary: `${files.length} ${noun}${files.length === 1 ? '' : 's'} attached`,
+    firstImage: firstImage?.attachment ?? null,
   };
 }

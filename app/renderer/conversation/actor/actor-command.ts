@@ -40,8 +40,8 @@ export function withRetriedCommandId(published: ActorCommand, local: ActorComman
 }
 
 /**
- * Whether both commands retry the same command. Their texts may differ then, because the service can reword the prompt
- * of a retry.
+ * Whether both commands are retries of the same command. If so, their texts may differ, because the service can reword
+ * the prompt of a retry.
  */
 const retrySameCommand = (
   { metadata: held }: ActorCommand,
@@ -55,17 +55,18 @@ const retrySameCommand = (
  * a suggestion of a collaborator's agent, the service records the collaborator as the author.
  */
 export function sameActorCommand(local: ActorCommand, published: ActorCommand): boolean {
+  if (local === published) return true;
+  const isSameRequest =
+    local.command_id === published.command_id &&
+    local.conversation_id === published.conversation_id &&
+    local.kind === published.kind &&
+    (local.expected_active_command_id ?? null) === (published.expected_active_command_id ?? null) &&
+    (local.target_command_id ?? null) === (published.target_command_id ?? null);
+  if (!isSameRequest) return false;
+  if (retrySameCommand(local, published)) return true;
   return (
-    local === published ||
-    (local.command_id === published.command_id &&
-      local.conversation_id === published.conversation_id &&
-      local.kind === published.kind &&
-      (local.expected_active_command_id ?? null) ===
-        (published.expected_active_command_id ?? null) &&
-      (local.target_command_id ?? null) === (published.target_command_id ?? null) &&
-      (retrySameCommand(local, published) ||
-        (local.content === published.content &&
-          isSameJson(local.metadata, withRetriedCommandId(published, local).metadata))))
+    local.content === published.content &&
+    isSameJson(local.metadata, withRetriedCommandId(published, local).metadata)
   );
 }
 
@@ -77,8 +78,8 @@ export const isUserVisibleCommand = (command: ActorCommand) =>
   !isDelegationCompletion(command) && command.metadata.actor_origin !== 'background_progress';
 
 /**
- * Returns the ID of the message that contains the turn's answer. If the turn handles the result of a subagent, this is
- * the message that started the subagent.
+ * Returns the ID of the message that contains the turn's answer. If the turn handles the result of a subagent, returns
+ * the ID of the message that started the subagent instead.
  */
 export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEntry): string | null {
   const { request_turn_id } = command.metadata;

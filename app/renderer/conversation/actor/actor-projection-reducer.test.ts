@@ -432,7 +432,7 @@ describe('the queue', () => {
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('contains a prompt that interrupts the running turn only if another prompt will interrupt the turn first', () => {
+  it('contains an interrupting prompt only while another prompt is about to interrupt the turn', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);

@@ -83,24 +83,28 @@ export function maxExecutionSequence({ commandsById }: ConversationActorState): 
 const isOtherConversation = (state: ConversationActorState, conversationId: string) =>
   state.conversationId !== null && state.conversationId !== conversationId;
 
-/** Removes the known commands if there is a gap between them and a checkpoint. Keeps prompts that haven't run yet. */
+/**
+ * Removes the known commands if turns are missing between them and a checkpoint. Keeps prompts that haven't run yet.
+ */
 function trimHistoryGap(
   state: ConversationActorState,
   { kind, has_more, commands, control }: ActorProjection,
 ): ConversationActorState {
   if (kind !== 'checkpoint' || !has_more) return state;
-  const newest = maxExecutionSequence(state);
+  const newestKnown = maxExecutionSequence(state);
   const sequences = commands.map(getExecutionSequence).filter((sequence) => sequence !== null);
-  if (newest === 0 || sequences.length === 0 || Math.min(...sequences) <= newest + 1) return state;
+  const hasGap =
+    newestKnown > 0 && sequences.length > 0 && Math.min(...sequences) > newestKnown + 1;
+  if (!hasGap) return state;
+
   const newestAccepted = Math.max(...commands.map(({ actor_sequence }) => actor_sequence));
-  const keptCommands = [...state.commandsById].filter(
-    ([id, { actorSequence, executionSequence }]) =>
-      executionSequence === null &&
-      (actorSequence === null ||
-        actorSequence > newestAccepted ||
-        control.pending_command_ids.includes(id)),
-  );
-  return { ...state, commandsById: new Map(keptCommands), historyComplete: false };
+  const isWaiting = (id: string, { actorSequence, executionSequence }: ActorCommandEntry) => {
+    if (executionSequence !== null) return false;
+    const isNewerThanCheckpoint = actorSequence === null || actorSequence > newestAccepted;
+    return isNewerThanCheckpoint || control.pending_command_ids.includes(id);
+  };
+  const waitingCommands = [...state.commandsById].filter(([id, entry]) => isWaiting(id, entry));
+  return { ...state, commandsById: new Map(waitingCommands), historyComplete: false };
 }
 
 function withHistoryEnd(
@@ -112,31 +116,42 @@ function withHistoryEnd(
   return withChanges(state, { historyComplete, hasMore: has_more && !historyComplete });
 }
 
+/** Adds a page of older turns. */
+function applyHistoryPage(
+  state: ConversationActorState,
+  page: ActorProjection,
+): ConversationActorState {
+  const { conversation_id: conversationId, commands } = page;
+  if (isOtherConversation(state, conversationId)) return state;
+  const merged = withChanges(mergeCommandRecords(state, commands), { conversationId });
+  return withHistoryEnd(merged, page);
+}
+
+/**
+ * Applies a projection that the service has sent without a request. Requests a sync instead if earlier projections are
+ * missing.
+ */
 function applyProjection(
   state: ConversationActorState,
   projection: ActorProjection,
-  isHistoryPage: boolean,
 ): ConversationActorState {
-  const { conversation_id, kind, prev_revision, control, commands } = projection;
-  if (isOtherConversation(state, conversation_id)) return state;
+  const { conversation_id: conversationId, kind, prev_revision, control, commands } = projection;
+  if (isOtherConversation(state, conversationId)) return state;
   const currentRevision = getCurrentRevision(state);
-  const isMissing = (prev_revision ?? 0) > currentRevision && control.revision > currentRevision;
-  if (kind === 'frame' && !isHistoryPage && isMissing) {
+  const isNewer = control.revision > currentRevision;
+  if (kind === 'frame' && isNewer && (prev_revision ?? 0) > currentRevision) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
   }
-  const bringsControl = !isHistoryPage && (kind === 'checkpoint' || control.revision > 0);
-  if (bringsControl && currentRevision > control.revision) return state;
+  const hasControl = kind === 'checkpoint' || control.revision > 0;
+  if (hasControl && control.revision < currentRevision) return state;
 
-  const joined = isHistoryPage ? state : trimHistoryGap(state, projection);
-  const merged = withChanges(mergeCommandRecords(joined, commands), {
-    conversationId: conversation_id,
-    control:
-      bringsControl && (!state.control || currentRevision < control.revision)
-        ? control
-        : state.control,
+  const replacesControl = hasControl && (isNewer || !state.control);
+  const merged = withChanges(mergeCommandRecords(trimHistoryGap(state, projection), commands), {
+    conversationId,
+    control: replacesControl ? control : state.control,
   });
   const next = withHistoryEnd(merged, projection);
-  return bringsControl && next.degraded === null ? dropCompletedSync(next, projection) : next;
+  return hasControl && next.degraded === null ? dropCompletedSync(next, projection) : next;
 }
 
 /** Applies a projection that this window has requested. Its records replace the current ones, even if they conflict. */
@@ -144,19 +159,16 @@ function applyCheckpoint(
   state: ConversationActorState,
   projection: ActorProjection,
 ): ConversationActorState {
-  const { conversation_id, kind, control, commands } = projection;
-  if (kind === 'frame' || isOtherConversation(state, conversation_id)) return state;
-  const isWhole = kind === 'checkpoint';
-  const isRecovery = isWhole && state.degraded !== null;
-  if (control.revision < getCurrentRevision(state) && !isRecovery) return state;
+  const { conversation_id: conversationId, kind, control, commands } = projection;
+  if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
+  const isCheckpoint = kind === 'checkpoint';
+  const resolvesConflict = isCheckpoint && state.degraded !== null;
+  const isOutdated = control.revision < getCurrentRevision(state);
+  if (isOutdated && !resolvesConflict) return state;
 
   const merged = withChanges(
     mergeCommandRecords(trimHistoryGap(state, projection), commands, true),
-    {
-      conversationId: conversation_id,
-      control,
-      degraded: isWhole ? null : state.degraded,
-    },
+    { conversationId, control, degraded: isCheckpoint ? null : state.degraded },
   );
   if (merged.degraded !== null) return merged;
   return {
@@ -282,7 +294,9 @@ export function actorProjectionReducer(
     case 'queued_mutation_failed':
       return setQueueMutation(state, event.commandId, null);
     case 'projection_applied':
-      return applyProjection(state, event.projection, event.source === 'history_page');
+      return event.source === 'history_page'
+        ? applyHistoryPage(state, event.projection)
+        : applyProjection(state, event.projection);
     case 'projection_sync_requested':
       return coalesceProjectionSync(state, event);
     case 'projection_sync_applied':

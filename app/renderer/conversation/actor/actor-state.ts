@@ -28,7 +28,10 @@ export interface ActorCommandEntry {
   /** Null until the actor has acknowledged the command. */
   actorSequence: number | null;
   executionSequence: number | null;
-  /** The transcript shows the prompt after this execution sequence until the actor has assigned one to the prompt. */
+  /**
+   * The execution sequence of the turn after which the transcript shows the prompt. Used until the actor has assigned
+   * the prompt a sequence of its own.
+   */
   transcriptAnchorSequence: number | null;
   state: ActorCommandState;
   userMessageId: string | null;

@@ -36,32 +36,27 @@ export function queuedCommandIds({
   commandsById,
   control,
 }: ConversationActorState): ReadonlySet<string> {
-  const pending = new Set(control?.pending_command_ids);
-  const runsNext =
-    control?.phase === 'idle' && !control.active_command_id ? control.pending_command_ids[0] : null;
-  const reserved = control?.reserved_interrupt_command_id;
+  const pendingIds = new Set(control?.pending_command_ids);
+  const isIdle = control?.phase === 'idle' && !control.active_command_id;
+  const nextId = isIdle ? control.pending_command_ids[0] : null;
 
-  const isWaiting = (id: string, { state, optimisticQueued }: ActorCommandEntry) =>
-    state === 'submitting'
-      ? optimisticQueued
-      : state === 'pending' && (optimisticQueued || pending.has(id));
-  const runsNow = (id: string, { command, interruptReserved }: ActorCommandEntry) =>
-    id === runsNext ||
-    id === reserved ||
+  const isWaiting = (id: string, { state, optimisticQueued }: ActorCommandEntry) => {
+    if (state === 'submitting') return optimisticQueued;
+    return state === 'pending' && (optimisticQueued || pendingIds.has(id));
+  };
+  const isAboutToRun = (id: string, { command, interruptReserved }: ActorCommandEntry) =>
+    id === nextId ||
+    id === control?.reserved_interrupt_command_id ||
     interruptReserved ||
     (command.kind === 'interrupt' && canInterruptNow(control, command));
 
-  const queued = new Set<string>();
+  const queuedIds = new Set<string>();
   for (const [id, entry] of commandsById) {
-    if (
-      entry.queueMutation === 'deleting' ||
-      isDeferredInterrupt(entry) ||
-      (isWaiting(id, entry) && !runsNow(id, entry))
-    ) {
-      queued.add(id);
-    }
+    const isBeingDeleted = entry.queueMutation === 'deleting';
+    const isQueued = isWaiting(id, entry) && !isAboutToRun(id, entry);
+    if (isQueued || isBeingDeleted || isDeferredInterrupt(entry)) queuedIds.add(id);
   }
-  return queued;
+  return queuedIds;
 }
 
 function compareQueued(a: ActorCommandEntry, b: ActorCommandEntry): number {

@@ -30,44 +30,49 @@ const withoutSuggestions = (snapshot: ActorSnapshot) => ({
 
 const conflict = (reason: string) => ({ conflict: reason });
 
+type MergeDecision = 'merge' | 'ignore' | { conflict: string };
+
+/** Decides whether a record's snapshot of an answer may replace the current one. */
+function decideSnapshotMerge(
+  current: ActorSnapshot,
+  updated: ActorSnapshot,
+  commandId: string,
+): MergeDecision {
+  const age = compareSnapshotCursors(updated, current);
+  if (age < 0) return 'ignore';
+  if (age > 0 || isSameJson(updated, current)) return 'merge';
+  // A difference in the suggestions isn't a conflict, because the service adds them after the answer is complete.
+  if (isSameJson(withoutSuggestions(updated), withoutSuggestions(current))) {
+    return hasSuggestions(current) && !hasSuggestions(updated) ? 'ignore' : 'merge';
+  }
+  const { incarnation, revision } = updated.actor_cursor;
+  return conflict(`Conflicting actor snapshot cursor ${incarnation}:${revision} for ${commandId}`);
+}
+
 /**
  * Decides what to do with a record that the service has sent without a request. A conflict means that the record
  * contradicts the current entry.
  */
-function decideMerge(
-  current: ActorCommandEntry,
-  record: ActorCommandRecord,
-): 'merge' | 'ignore' | { conflict: string } {
-  const { command_id } = record.command;
-  if (!sameActorCommand(current.command, record.command)) {
+function decideMerge(current: ActorCommandEntry, record: ActorCommandRecord): MergeDecision {
+  const { command, snapshot } = record;
+  const { command_id } = command;
+  if (!sameActorCommand(current.command, command)) {
     return conflict(`Immutable actor command conflict for ${command_id}`);
   }
-  const { snapshot } = record;
   if (current.snapshot && snapshot) {
-    const age = compareSnapshotCursors(snapshot, current.snapshot);
-    if (age < 0) return 'ignore';
-    if (age === 0 && !isSameJson(snapshot, current.snapshot)) {
-      // A difference in the suggestions isn't a conflict, because the service adds them after the answer is complete.
-      if (!isSameJson(withoutSuggestions(snapshot), withoutSuggestions(current.snapshot))) {
-        const { incarnation, revision } = snapshot.actor_cursor;
-        return conflict(
-          `Conflicting actor snapshot cursor ${incarnation}:${revision} for ${command_id}`,
-        );
-      }
-      if (hasSuggestions(current.snapshot) && !hasSuggestions(snapshot)) return 'ignore';
-    }
+    const decision = decideSnapshotMerge(current.snapshot, snapshot, command_id);
+    if (decision !== 'merge') return decision;
   }
-  const isOver = isTerminalCommandState(current.state);
+
+  const hasEnded = isTerminalCommandState(current.state);
   const isAnswered = isTerminalSnapshot(current.snapshot);
-  if (isOver && !isTerminalCommandState(record.state)) return 'ignore';
+  if (hasEnded && !isTerminalCommandState(record.state)) return 'ignore';
   if (isAnswered && !isTerminalSnapshot(snapshot)) return 'ignore';
-  if (
-    (isOver && current.state !== record.state) ||
-    (isAnswered && current.snapshot?.status !== snapshot?.status)
-  ) {
-    return conflict(`Conflicting terminal actor outcome for ${command_id}`);
-  }
-  return 'merge';
+  const changesFinalState = hasEnded && current.state !== record.state;
+  const changesFinalAnswer = isAnswered && current.snapshot?.status !== snapshot?.status;
+  return changesFinalState || changesFinalAnswer
+    ? conflict(`Conflicting terminal actor outcome for ${command_id}`)
+    : 'merge';
 }
 
 /** Returns the current value if the new one is equal, so that unchanged objects keep their identity. */
@@ -111,21 +116,20 @@ export const getExecutionSequence = (record: ActorCommandRecord): number | null 
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
- * Returns the changes that unmark a queued prompt as being steered or deleted. The prompt stays marked while it is
- * queued, unless the actor has refused to steer it.
+ * Returns the changes that end a request to steer or delete a queued prompt. Returns no changes as long as the prompt
+ * is still queued, unless the actor has refused to steer it.
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,
-  waits: boolean,
+  isQueued: boolean,
   outcome: ActorCommandEntry['latestPromotionOutcome'],
 ): Partial<ActorCommandEntry> {
   const isRefused =
     current.queueMutation === 'steering' &&
     outcome?.applied === false &&
     outcome.actor_sequence > (current.queueMutationPromotionSequence ?? 0);
-  return waits && !isRefused
-    ? {}
-    : { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
+  if (isQueued && !isRefused) return {};
+  return { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
 }
 
 /** Returns this window's command with the author that the service has recorded. */
@@ -138,19 +142,25 @@ function mergeIntoEntry(
   overwrite: boolean,
 ): ActorCommandEntry {
   const snapshot = keepSnapshot(current.snapshot, record.snapshot);
-  const outcome =
-    record.latest_promotion_outcome === undefined
-      ? current.latestPromotionOutcome
-      : keepIfEqual(current.latestPromotionOutcome, record.latest_promotion_outcome);
-  const waits = record.state === 'pending' && !record.interrupt_reserved;
-  const movesBack = commandStateRank(current.state) > commandStateRank(record.state);
+  const isQueued = record.state === 'pending' && !record.interrupt_reserved;
+  const isOlderState = commandStateRank(record.state) < commandStateRank(current.state);
+  // If one of these fields is missing, the current value is kept. Null replaces it.
+  const {
+    latest_promotion_outcome = current.latestPromotionOutcome,
+    turn_started_at = current.turnStartedAt,
+    turn_elapsed_ms = current.turnElapsedMs,
+  } = record;
+  const latestPromotionOutcome = keepIfEqual(
+    current.latestPromotionOutcome,
+    latest_promotion_outcome,
+  );
   return withChanges(current, {
     command: overwrite
       ? keepIfEqual(current.command, withRetriedCommandId(record.command, current.command))
       : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
     executionSequence: getExecutionSequence(record) ?? current.executionSequence,
-    state: movesBack && !overwrite ? current.state : record.state,
+    state: isOlderState && !overwrite ? current.state : record.state,
     userMessageId: record.user_message_id,
     assistantMessageId: record.assistant_message_id,
     interruptReserved: record.interrupt_reserved,
@@ -158,16 +168,14 @@ function mergeIntoEntry(
     deliveredToCommandId: record.delivered_to_command_id ?? null,
     canceledBy: record.canceled_by ?? null,
     snapshot: overwrite ? snapshot : (snapshot ?? current.snapshot),
-    turnStartedAt:
-      record.turn_started_at === undefined ? current.turnStartedAt : record.turn_started_at,
-    turnElapsedMs:
-      record.turn_elapsed_ms === undefined ? current.turnElapsedMs : record.turn_elapsed_ms,
+    turnStartedAt: turn_started_at,
+    turnElapsedMs: turn_elapsed_ms,
     submissionError: null,
     submissionFailure: null,
     submissionFailedAt: null,
-    optimisticQueued: waits && current.optimisticQueued,
-    latestPromotionOutcome: outcome,
-    ...clearFinishedQueueMutation(current, waits, outcome),
+    optimisticQueued: isQueued && current.optimisticQueued,
+    latestPromotionOutcome,
+    ...clearFinishedQueueMutation(current, isQueued, latestPromotionOutcome),
   });
 }
 

@@ -17,17 +17,27 @@ export interface ProjectionSyncOptions {
 
 export const getCurrentRevision = ({ control }: ConversationActorState) => control?.revision ?? 0;
 
-function commandIdsFor(
-  current: ConversationActorState['projectionSync'],
+/**
+ * Returns the commands that a combined request has to read, or null to read all of them. Returns the same array if the
+ * waiting request already contains these commands.
+ */
+function combineCommandIds(
+  waitingRequest: ConversationActorState['projectionSync'],
   { forceFresh, commandIds }: ProjectionSyncOptions,
   hasHigherTarget: boolean,
 ): string[] | null {
+  const waitingIds = waitingRequest?.commandIds ?? null;
   if (forceFresh) return null;
-  if (!commandIds?.length) return hasHigherTarget ? null : (current?.commandIds ?? null);
-  if (current && !current.commandIds) return null;
-  const ids = [...new Set([...(current?.commandIds ?? []), ...commandIds])];
+  if (!commandIds?.length) return hasHigherTarget ? null : waitingIds;
+  if (waitingRequest && !waitingIds) return null;
+  const ids = [...new Set([...(waitingIds ?? []), ...commandIds])];
   if (ids.length > MAX_COMMAND_IDS) return null;
-  return ids.length === current?.commandIds?.length ? current.commandIds : ids;
+  return ids.length === waitingIds?.length ? waitingIds : ids;
+}
+
+function getHigherRevision(a: number | null, b: number | null): number | null {
+  if (a === null) return b;
+  return b === null ? a : Math.max(a, b);
 }
 
 /**
@@ -36,31 +46,26 @@ function commandIdsFor(
  */
 export function coalesceProjectionSync(
   state: ConversationActorState,
-  demand: ProjectionSyncOptions,
+  options: ProjectionSyncOptions,
 ): ConversationActorState {
-  const { targetRevision = null, forceFresh = false, debounce = false } = demand;
-  if (!forceFresh && targetRevision !== null && targetRevision <= getCurrentRevision(state))
-    return state;
-  const current = state.projectionSync;
-  const heldTarget = current?.targetRevision ?? null;
-  const target =
-    targetRevision === null ? heldTarget : Math.max(targetRevision, heldTarget ?? targetRevision);
-  const commandIds = commandIdsFor(current, demand, target !== heldTarget);
+  const { targetRevision = null, forceFresh = false, debounce = false } = options;
+  const isReached = targetRevision !== null && targetRevision <= getCurrentRevision(state);
+  if (isReached && !forceFresh) return state;
 
-  if (current && !forceFresh && commandIds === current.commandIds) {
-    return withChanges(state, {
-      projectionSync: withChanges(current, {
-        targetRevision: target,
-        debounce: current.debounce && debounce,
-      }),
-    });
+  const waitingRequest = state.projectionSync;
+  const waitingTarget = waitingRequest?.targetRevision ?? null;
+  const target = getHigherRevision(waitingTarget, targetRevision);
+  const commandIds = combineCommandIds(waitingRequest, options, target !== waitingTarget);
+  if (waitingRequest && !forceFresh && commandIds === waitingRequest.commandIds) {
+    const changes = { targetRevision: target, debounce: waitingRequest.debounce && debounce };
+    return withChanges(state, { projectionSync: withChanges(waitingRequest, changes) });
   }
   return {
     ...state,
     projectionSync: {
       id: state.nextProjectionSyncId,
       targetRevision: target,
-      forceFresh: forceFresh || (current?.forceFresh ?? false),
+      forceFresh: forceFresh || (waitingRequest?.forceFresh ?? false),
       debounce,
       commandIds,
     },
@@ -97,13 +102,14 @@ export function failProjectionSync(
   if (request?.id !== requestId) return state;
   const { targetRevision, debounce } = request;
   const settled = { ...state, projectionSync: null };
-  if (
+  const hasNewTarget =
     targetRevision !== null &&
-    (targetRevisionAtStart === null || targetRevision > targetRevisionAtStart)
-  ) {
+    (targetRevisionAtStart === null || targetRevision > targetRevisionAtStart);
+  if (hasNewTarget) {
     return coalesceProjectionSync(settled, { targetRevision, forceFresh: true, debounce });
   }
-  return retryUnversioned && targetRevisionAtStart === null
+  const shouldRetry = retryUnversioned && targetRevisionAtStart === null;
+  return shouldRetry
     ? coalesceProjectionSync(settled, { forceFresh: true, debounce: true })
     : settled;
 }

@@ -14,7 +14,7 @@ const viewport = {
 const count = () => screen.getByRole('status').textContent;
 
 /**
- * Returns the search field after it has received the focus. Text that is typed earlier would be selected and
+ * Waits until the search field has the focus, and returns it. Text that is typed before that would be selected and
  * overwritten.
  */
 async function findFocusedInput(): Promise<HTMLElement> {

@@ -47,6 +47,7 @@ function readTextNodes(root: Element, read: (node: Text, beginsLine: boolean) =>
   visit(root, root);
 }
 
+/** Joins the text of all nodes. Blanks and line breaks become a single space. */
 function readText(root: Element): ReadText {
   const pieces: string[] = [];
   const runs: Run[] = [];
@@ -57,12 +58,13 @@ function readText(root: Element): ReadText {
     runs.push({ start: length, node, offset });
     length += piece.length;
   };
-  let last: Text | null = null;
+  let previousNode: Text | null = null;
   readTextNodes(root, (node, beginsLine) => {
-    if (last && beginsLine) add(' ', last, last.length);
-    last = node;
-    for (const { 0: words, index } of node.data.matchAll(WORDS_OR_BLANKS)) {
-      add(words.trim() ? words : ' ', node, index);
+    if (previousNode && beginsLine) add(' ', previousNode, previousNode.length);
+    previousNode = node;
+    for (const match of node.data.matchAll(WORDS_OR_BLANKS)) {
+      const isBlank = !match[0].trim();
+      add(isBlank ? ' ' : match[0], node, match.index);
     }
   });
   return { text: pieces.join(''), runs };
@@ -73,15 +75,16 @@ export function findTextRanges(root: Element, query: string): Range[] {
   const pattern = createQueryPattern(query);
   if (!pattern) return [];
   const { text, runs } = readText(root);
-  let run = 0;
-  const placeOf = (position: number) => {
-    while ((runs[run + 1]?.start ?? Infinity) <= position) run += 1;
-    const { start, node, offset } = runs[run] as Run;
+  let runIndex = 0;
+  /** Finds the text node at a position. Each position must be higher than the previous one. */
+  const findNode = (position: number) => {
+    while ((runs[runIndex + 1]?.start ?? Infinity) <= position) runIndex += 1;
+    const { start, node, offset } = runs[runIndex] as Run;
     return { node, offset: offset + position - start };
   };
   return findMatchRanges(text, pattern).map(({ start, end }) => {
-    const first = placeOf(start);
-    const last = placeOf(end - 1);
+    const first = findNode(start);
+    const last = findNode(end - 1);
     const range = document.createRange();
     range.setStart(first.node, first.offset);
     range.setEnd(last.node, last.offset + 1);

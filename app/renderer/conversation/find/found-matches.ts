@@ -4,7 +4,10 @@ import type { FindableRows } from './find-viewport';
 export interface FoundRow {
   key: string;
   count: number;
-  /** The matches in the rendered row, or null if the row isn't rendered. `count` then comes from the row's data. */
+  /**
+   * The matches in the rendered row, or null if the row isn't rendered. In that case, `count` comes from the row's
+   * data.
+   */
   ranges: Range[] | null;
 }
 
@@ -47,9 +50,20 @@ export function selectAdjacentMatch(result: SearchResult, direction: 1 | -1): Se
   return { ...result, current: count > 0 ? (result.current + direction + count) % count : 0 };
 }
 
+/** Returns the matches in a rendered row, or null if the row isn't complete yet and earlier matches may be missing. */
+function findRangesInRow(element: Element, text: string): Range[] | null {
+  const ranges = findTextRanges(element, text);
+  const firstMatch = ranges[0]?.startContainer;
+  // The beginning of a long answer is rendered in several steps, and has this attribute until it is complete.
+  const incompleteBeginning = element.querySelector('[data-drawing]');
+  const isIncomplete =
+    incompleteBeginning && (!firstMatch || incompleteBeginning.contains(firstMatch));
+  return isIncomplete ? null : ranges;
+}
+
 /**
- * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. Rows that
- * were rendered during the `previous` search keep the more exact number from then.
+ * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. If a row
+ * was rendered during the `previous` search, keeps the count from that search, which is more exact.
  */
 export function findMatchingRows(
   rows: FindableRows,
@@ -57,15 +71,11 @@ export function findMatchingRows(
   previous?: SearchResult,
 ): FoundRow[] {
   const previousCounts = new Map(previous?.rows.map(({ key, count }) => [key, count]));
-  return rows.search(text).flatMap(({ key, count, element }) => {
-    const rendered = element ? findTextRanges(element, text) : null;
-    const first = rendered?.[0]?.startContainer;
-    // The matches in a long answer are only complete after all of it has been rendered, which takes several steps.
-    const drawing = element?.querySelector('[data-drawing]');
-    const isIncomplete = drawing && (!first || drawing.contains(first));
-    const ranges = isIncomplete ? null : rendered;
-    const row = { key, ranges, count: ranges?.length ?? previousCounts.get(key) ?? count };
-    return row.count > 0 || previousCounts.has(key) ? [row] : [];
+  return rows.search(text).flatMap(({ key, count: countInData, element }) => {
+    const ranges = element ? findRangesInRow(element, text) : null;
+    const previousCount = previousCounts.get(key);
+    const count = ranges?.length ?? previousCount ?? countInData;
+    return count > 0 || previousCount !== undefined ? [{ key, ranges, count }] : [];
   });
 }
 
@@ -79,11 +89,16 @@ export function updateMatches(
   direction: 1 | -1,
 ): SearchResult {
   const position = findPosition(result);
-  const index = rows.findIndex(({ key }) => key === position?.row.key);
-  const row = rows[index];
-  if (!position || !row) return { ...result, rows, current: 0 };
-  const first = countMatches({ rows: rows.slice(0, index) });
-  const count = countMatches({ rows });
-  const nth = row.count > 0 ? Math.min(position.nth, row.count - 1) : direction === 1 ? 0 : -1;
-  return { ...result, rows, current: count > 0 ? (first + nth + count) % count : 0 };
+  const rowIndex = rows.findIndex(({ key }) => key === position?.row.key);
+  const row = rows[rowIndex];
+  const total = countMatches({ rows });
+  if (!position || !row || total === 0) return { ...result, rows, current: 0 };
+
+  const firstInRow = countMatches({ rows: rows.slice(0, rowIndex) });
+  if (row.count > 0) {
+    const current = firstInRow + Math.min(position.nth, row.count - 1);
+    return { ...result, rows, current };
+  }
+  const nextMatch = direction === 1 ? firstInRow : firstInRow - 1;
+  return { ...result, rows, current: (nextMatch + total) % total };
 }

@@ -22,20 +22,20 @@ const UPDATE_INTERVAL_MS = 100;
 
 /** Loads the whole chat as soon as there is something to search for. */
 function useChatLoading(rows: FindableRows | undefined, isEnabled: boolean) {
-  const [reading, setReading] = useState<ChatLoadingStatus>('done');
-  const [tries, setTries] = useState(1);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `tries` increases
+  const [status, setStatus] = useState<ChatLoadingStatus>('done');
+  const [attempt, setAttempt] = useState(1);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `attempt` increases
   useEffect(() => {
     if (!rows || !isEnabled) return;
     const abortController = new AbortController();
-    setReading('under way');
+    setStatus('under way');
     void rows.loadWhole(abortController.signal).then((isWhole) => {
-      if (!abortController.signal.aborted) setReading(isWhole ? 'done' : 'failed');
+      if (!abortController.signal.aborted) setStatus(isWhole ? 'done' : 'failed');
     });
     return () => abortController.abort();
-  }, [rows, isEnabled, tries]);
-  const tryAgain = () => setTries((count) => count + 1);
-  return { reading, tryAgain };
+  }, [rows, isEnabled, attempt]);
+  const tryAgain = () => setAttempt((count) => count + 1);
+  return { reading: status, tryAgain };
 }
 
 /** Finds the matches of a text in the chat, and keeps track of the current one. */

@@ -32,23 +32,27 @@ export function usePermissionRequests(): PermissionPrompt[] | null {
 
 /** Returns the chats in which an agent is waiting for the user: for a permission, or for environment variables. */
 export function useChatsWaitingForUser(): readonly Pick<PermissionPrompt, keyof WaitingChat>[] {
-  const questions = usePermissionRequests();
-  const [awaitingValues, setAwaitingValues] = useState<readonly WaitingChat[]>([]);
+  const permissionRequests = usePermissionRequests();
+  const [chatsAwaitingValues, setChatsAwaitingValues] = useState<readonly WaitingChat[]>([]);
   useEffect(() => {
     const browser = getBrowserWorkspacesApi();
     if (!browser) return;
-    let reading = 0;
+    let latestRead = 0;
     const read = async () => {
-      const current = ++reading;
+      const currentRead = ++latestRead;
       const response = await browser.listEnvRequests().catch(() => null);
-      if (current === reading && response?.success) setAwaitingValues(response.waiting);
+      if (currentRead === latestRead && response?.success) setChatsAwaitingValues(response.waiting);
     };
     void read();
-    const unfollow = browser.onEnvRequestChanged(() => void read());
+    const unsubscribe = browser.onEnvRequestChanged(() => void read());
     return () => {
-      reading++;
-      unfollow();
+      // Ignores the response to a request that is still running.
+      latestRead++;
+      unsubscribe();
     };
   }, []);
-  return useMemo(() => [...(questions ?? []), ...awaitingValues], [questions, awaitingValues]);
+  return useMemo(
+    () => [...(permissionRequests ?? []), ...chatsAwaitingValues],
+    [permissionRequests, chatsAwaitingValues],
+  );
 }

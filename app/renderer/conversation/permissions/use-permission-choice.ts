@@ -22,30 +22,28 @@ export function usePermissionChoice({
   respondToPermission,
   onError,
 }: PermissionChoiceInputs) {
-  const question = prompt && `${conversationId} ${prompt.requestId}`;
-  const [selected, setSelected] = useState<{ question: string; choiceId: string } | null>(null);
-
-  const answer = async (choiceId: string, decision: PermissionDecision) => {
-    if (!prompt || !question) return;
-    const selection = { question, choiceId };
-    setSelected(selection);
+  const requestKey = prompt && `${conversationId} ${prompt.requestId}`;
+  const [selection, setSelection] = useState<{ requestKey: string; choiceId: string } | null>(null);
+  const sendDecision = async (choiceId: string, decision: PermissionDecision) => {
+    if (!prompt || !requestKey) return;
+    const newSelection = { requestKey, choiceId };
+    setSelection(newSelection);
     onError(null);
     try {
       await respondToPermission(prompt, decision);
     } catch (error) {
-      setSelected((current) => (current === selection ? null : current));
+      setSelection((current) => (current === newSelection ? null : current));
       onError(getFailureMessage(error, 'Failed to answer permission request'));
     }
   };
-
+  const isForThisRequest = selection !== null && selection.requestKey === requestKey;
   return {
-    selectedPermissionChoiceId:
-      selected?.question === question ? (selected?.choiceId ?? null) : null,
+    selectedPermissionChoiceId: isForThisRequest ? selection.choiceId : null,
     async handlePermissionChoice(choice: PermissionChoice) {
-      if (prompt) await answer(choice.choiceId, permissionDecisionFromChoice(prompt, choice));
+      if (prompt) await sendDecision(choice.choiceId, permissionDecisionFromChoice(prompt, choice));
     },
     async handlePermissionDeny() {
-      if (prompt) await answer(DENY_ID, createPermissionDenial(prompt));
+      if (prompt) await sendDecision(DENY_ID, createPermissionDenial(prompt));
     },
   };
 }

@@ -26,7 +26,7 @@ export function usePermissionPrompt(
   const open = prompts.filter(({ requestId }) => requestId !== answeredId);
   const respondToPermission = useCallback(
     async (prompt: PermissionPrompt, decision: PermissionDecision) => {
-      // Doesn't wait for the response, because the permission request may disappear earlier.
+      // Records the answer before the response arrives, because the permission request may disappear before that.
       setHasAnswered(true);
       await respond(prompt, decision);
       setAnsweredId(prompt.requestId);

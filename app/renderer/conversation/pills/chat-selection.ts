@@ -28,7 +28,7 @@ export function readChatSelection({ container }: { container: Element }): ChatSe
   if (!region || region !== findRegion(range.endContainer) || !container.contains(region)) {
     return null;
   }
-  // Quotes a prompt that is shown within an answer only if the whole selection is in the prompt.
+  // Ignores a prompt that is shown within the answer, because such a prompt handles selections itself.
   if (region.closest('.chat-user-message-group')?.contains(container) === false) return null;
   const source = readSource(region);
   const text = selection.toString().trim();

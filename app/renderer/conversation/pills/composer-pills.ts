@@ -49,8 +49,9 @@ function fitSelectedText(
   comment: string,
   otherPills: readonly ContextPill[],
 ): SelectedTextPill | null {
-  const frame = frameSelectedTextComment(comment, '').length;
-  const { text, truncated } = fitContextPillText(pill.text, measureContextPills(otherPills), frame);
+  const commentSize = frameSelectedTextComment(comment, '').length;
+  const usedSize = measureContextPills(otherPills);
+  const { text, truncated } = fitContextPillText(pill.text, usedSize, commentSize);
   if (!text) return null;
   return {
     ...pill,
@@ -65,16 +66,16 @@ export function addSelectedText(
   composerPills: ComposerPills,
   pill: SelectedTextPill,
 ): ChangedPills {
-  const isHeld = composerPills.pills.some(
+  const isDuplicate = composerPills.pills.some(
     (other) =>
       other.kind === 'selected_text' &&
       other.sourceMessageId === pill.sourceMessageId &&
       other.sourceBlockId === pill.sourceBlockId &&
       other.text === pill.text,
   );
-  const all = listAll(composerPills);
-  if (isHeld || all.length >= MAX_CONTEXT_PILLS) return null;
-  const added = fitSelectedText(pill, shortenComment(pill.comment), all);
+  const allPills = listAll(composerPills);
+  if (isDuplicate || allPills.length >= MAX_CONTEXT_PILLS) return null;
+  const added = fitSelectedText(pill, shortenComment(pill.comment), allPills);
   return added && [...composerPills.pills, added];
 }
 
@@ -95,16 +96,15 @@ export function addAnnotation(
   composerPills: ComposerPills,
   pill: BrowserAnnotationPill,
 ): ChangedPills {
-  const all = listAll(composerPills);
-  const marks = all.filter(isAnnotation);
-  const isHeld = marks.some(
+  const allPills = listAll(composerPills);
+  const annotations = allPills.filter(isAnnotation);
+  const isDuplicate = annotations.some(
     ({ annotationId, target }) =>
       annotationId === pill.annotationId || target.id === pill.target.id,
   );
-  const isFull = all.length >= MAX_CONTEXT_PILLS || marks.length >= MAX_ANNOTATIONS;
-  return isHeld || isFull || !isWithinLimits([...all, pill])
-    ? null
-    : [...composerPills.pills, pill];
+  const isFull = allPills.length >= MAX_CONTEXT_PILLS || annotations.length >= MAX_ANNOTATIONS;
+  if (isDuplicate || isFull || !isWithinLimits([...allPills, pill])) return null;
+  return [...composerPills.pills, pill];
 }
 
 export function changeAnnotationComment(

@@ -63,7 +63,7 @@ export interface BrowserAnnotationPill {
  */
 export type ContextPill = SelectedTextPill | AssistantResponsePill | BrowserAnnotationPill;
 
-/** Whether the context items are enough for a prompt without text. */
+/** Whether a prompt with these context items can be sent without text. */
 export const hasSubstantiveContextPill = (pills: readonly ContextPill[]): boolean =>
   pills.some(
     (pill) =>

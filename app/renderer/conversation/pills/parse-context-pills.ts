@@ -10,40 +10,58 @@ const ACTIONS: readonly unknown[] = ['explain', 'summarize', 'review'] satisfies
 
 const isCount = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0;
 
-function parsePill(payload: unknown, index: number): ContextPill | null {
-  if (!isRecord(payload)) return null;
-  const { kind, text, source_message_id, original_char_count, truncated, comment } = payload;
-  if (kind === 'browser_annotation') return parseBrowserAnnotationPill(payload, index);
+/** Parses the properties that all quotes from an answer have. Returns null if a required one is missing. */
+function parseQuote(payload: Record<string, unknown>, index: number) {
+  const { kind, text, source_message_id, original_char_count } = payload;
   if (!hasText(text) || !hasText(source_message_id)) return null;
-  const facts = {
-    id:
-      [payload.id, payload.client_context_id].find(hasText) ??
-      `projection-${kind}-${source_message_id}-${index}`,
+  const defaultId = `projection-${kind}-${source_message_id}-${index}`;
+  return {
+    id: [payload.id, payload.client_context_id].find(hasText) ?? defaultId,
     createdAt: Date.now(),
     text,
     preview: hasText(payload.preview) ? payload.preview : makePillPreview(text),
     sourceMessageId: source_message_id,
     originalCharCount: isCount(original_char_count) ? original_char_count : text.length,
-    truncated: truncated === true,
+    truncated: payload.truncated === true,
   };
-  if (kind === 'selected_text') {
-    const { source_block_id, source_kind } = payload;
-    if (!hasText(source_block_id) || !isContextSourceKind(source_kind)) return null;
-    const given = typeof comment === 'string' ? comment.slice(0, MAX_COMMENT_CHARS) : '';
-    return {
-      kind,
-      ...facts,
-      ...splitSelectedTextComment({ ...facts, comment: given }),
-      sourceBlockId: source_block_id,
-      sourceKind: source_kind,
-    };
+}
+
+function parseSelectedText(payload: Record<string, unknown>, index: number): ContextPill | null {
+  const quote = parseQuote(payload, index);
+  const { comment, source_block_id, source_kind } = payload;
+  if (!quote || !hasText(source_block_id) || !isContextSourceKind(source_kind)) return null;
+  const ownComment = typeof comment === 'string' ? comment.slice(0, MAX_COMMENT_CHARS) : '';
+  return {
+    kind: 'selected_text',
+    ...quote,
+    ...splitSelectedTextComment({ ...quote, comment: ownComment }),
+    sourceBlockId: source_block_id,
+    sourceKind: source_kind,
+  };
+}
+
+function parseQuotedAnswer(payload: Record<string, unknown>, index: number): ContextPill | null {
+  const quote = parseQuote(payload, index);
+  if (!quote || !ACTIONS.includes(payload.action)) return null;
+  const blockIds = Array.isArray(payload.source_block_ids) ? payload.source_block_ids : [];
+  const sourceBlockIds = blockIds.filter((id) => nonEmptyText(id) !== null);
+  if (sourceBlockIds.length === 0) return null;
+  const action = payload.action as ContextAction;
+  return { kind: 'assistant_response', ...quote, sourceBlockIds, action };
+}
+
+function parsePill(payload: unknown, index: number): ContextPill | null {
+  if (!isRecord(payload)) return null;
+  switch (payload.kind) {
+    case 'browser_annotation':
+      return parseBrowserAnnotationPill(payload, index);
+    case 'selected_text':
+      return parseSelectedText(payload, index);
+    case 'assistant_response':
+      return parseQuotedAnswer(payload, index);
+    default:
+      return null;
   }
-  if (kind !== 'assistant_response' || !ACTIONS.includes(payload.action)) return null;
-  const blocks = Array.isArray(payload.source_block_ids) ? payload.source_block_ids : [];
-  const sourceBlockIds = blocks.filter((id) => nonEmptyText(id) !== null);
-  return sourceBlockIds.length > 0
-    ? { kind, ...facts, sourceBlockIds, action: payload.action as ContextAction }
-    : null;
 }
 
 /** Parses the context items of a command. Leaves out invalid ones, and returns null if none are left. */

@@ -3,7 +3,7 @@ import { makePillPreview } from './pill-preview';
 export const MAX_COMMENT_CHARS = 2000;
 
 const SEPARATOR = '\n\nSelected text:\n';
-const HEADER = /^User-authored comment \(([1-9]\d{0,3}) characters\):\n/;
+const HEADER = /^User-authored comment \((?<length>[1-9]\d{0,3}) characters\):\n/;
 
 /**
  * Adds the user's comment to a quoted passage. The text also contains the comment's length, which is needed to separate
@@ -27,17 +27,22 @@ interface FramedText {
 /** Separates a quoted passage from its comment. A text without such a comment stays unchanged. */
 export function splitSelectedTextComment(framed: FramedText): FramedText {
   if (framed.comment) return framed;
-  const [header, count] = HEADER.exec(framed.text) ?? [];
-  if (!header || Number(count) > MAX_COMMENT_CHARS) return framed;
-  const end = header.length + Number(count);
-  if (!framed.text.startsWith(SEPARATOR, end)) return framed;
-  const frameLength = end + SEPARATOR.length;
-  const text = framed.text.slice(frameLength);
+  const header = HEADER.exec(framed.text);
+  if (!header) return framed;
+  const commentStart = header[0].length;
+  const commentLength = Number(header.groups?.length);
+  const commentEnd = commentStart + commentLength;
+  const hasComment =
+    commentLength <= MAX_COMMENT_CHARS && framed.text.startsWith(SEPARATOR, commentEnd);
+  if (!hasComment) return framed;
+
+  const textStart = commentEnd + SEPARATOR.length;
+  const text = framed.text.slice(textStart);
   return {
     text,
-    comment: framed.text.slice(header.length, end),
+    comment: framed.text.slice(commentStart, commentEnd),
     preview: makePillPreview(text),
     truncated: framed.truncated || framed.originalCharCount > framed.text.length,
-    originalCharCount: Math.max(text.length, framed.originalCharCount - frameLength),
+    originalCharCount: Math.max(text.length, framed.originalCharCount - textStart),
   };
 }

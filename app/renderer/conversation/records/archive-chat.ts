@@ -20,7 +20,8 @@ export async function archiveChat(
   const name = title || 'New chat';
   scheduleRemoval([id], `Archiving chat “${name}”…`, async () => {
     try {
-      if (!(await mayStillArchive(consent, id))) {
+      const isStillAllowed = await mayStillArchive(consent, id);
+      if (!isStillAllowed) {
         return showAlert(
           `“${name}” wasn’t archived\nAn agent has started working in this chat. Archive the chat again to stop the agent.`,
         );

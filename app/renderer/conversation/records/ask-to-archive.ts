@@ -11,22 +11,25 @@ interface ArchiveConsent {
   endsWork: boolean;
 }
 
-async function askIfAtWork(
+async function askIfAgentsAreRunning(
   chats: readonly Pick<Conversation, 'id'>[],
   confirm: Confirm,
 ): Promise<ArchiveConsent | null> {
-  const looking = 'Checking for running agents…';
-  if (!(await showMessageIfSlow(looking, mayHaveRunningAgents(chats), NOTICE_DELAY_MS)))
-    return { endsWork: false };
+  const mayStopAgents = await showMessageIfSlow(
+    'Checking for running agents…',
+    mayHaveRunningAgents(chats),
+    NOTICE_DELAY_MS,
+  );
+  if (!mayStopAgents) return { endsWork: false };
   const isOne = chats.length === 1;
-  const [heading, them] = isOne
-    ? ['Archive 1 chat?', ['this chat', 'it']]
-    : [`Archive ${chats.length} chats?`, ['these chats', 'them']];
-  const isWanted = await confirm(
-    `${heading}\nThis will archive ${them[0]}. You can find ${them[1]} later in your archived chats. ${RUNNING_AGENTS_WARNING}`,
+  const question = isOne
+    ? 'Archive 1 chat?\nThis will archive this chat. You can find it later in your archived chats.'
+    : `Archive ${chats.length} chats?\nThis will archive these chats. You can find them later in your archived chats.`;
+  const isConfirmed = await confirm(
+    `${question} ${RUNNING_AGENTS_WARNING}`,
     isOne ? 'Archive' : 'Archive all',
   );
-  return isWanted ? { endsWork: true } : null;
+  return isConfirmed ? { endsWork: true } : null;
 }
 
 /**
@@ -51,5 +54,5 @@ export async function askToArchive(
   const key = chats.map(({ id }) => id).join(' ');
   if (openQuestions.has(key)) return null;
   openQuestions.add(key);
-  return askIfAtWork(chats, confirm).finally(() => openQuestions.delete(key));
+  return askIfAgentsAreRunning(chats, confirm).finally(() => openQuestions.delete(key));
 }

@@ -208,15 +208,17 @@ export async function fetchConversationMetadataQuery(
 ): Promise<Conversation> {
   const query = getConversationMetadataQueryOptions(client, conversationId);
   if (!revalidate) return client.fetchQuery(query);
-  for (let reads = 1; ; reads++) {
-    const before = findConversationMetadataQuery(client, conversationId)?.state;
+  const readQueryState = () => findConversationMetadataQuery(client, conversationId)?.state;
+  for (let attempt = 1; ; attempt++) {
+    const before = readQueryState();
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
-    const updates =
-      findConversationMetadataQuery(client, conversationId)?.state.dataUpdateCount ?? 0;
-    // Whether the response was discarded because a title or a setting was changed during the request.
-    const isDropped = updates > (before?.dataUpdateCount ?? 0) + 1;
-    const isOlder = before?.fetchStatus === 'fetching';
-    if ((!isDropped && !isOlder) || reads === MAX_READS) return fetched;
+    const updateCount = (readQueryState()?.dataUpdateCount ?? 0) - (before?.dataUpdateCount ?? 0);
+    // More than one update means that a title or a setting was changed during the request, which discards the response.
+    const wasDiscarded = updateCount > 1;
+    // `fetchQuery` returns the response to a request that was already running, which may be outdated.
+    const mayBeOutdated = before?.fetchStatus === 'fetching';
+    const isUsable = !wasDiscarded && !mayBeOutdated;
+    if (isUsable || attempt === MAX_READS) return fetched;
   }
 }
 

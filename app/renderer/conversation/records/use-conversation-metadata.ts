@@ -25,8 +25,8 @@ export interface ConversationMetadata {
 }
 
 /**
- * Returns the metadata of an open conversation. While the address contains none, returns that of the conversation
- * that the page has just created.
+ * Returns the metadata of an open conversation. While `conversationId` is null, returns the metadata of the
+ * conversation that the page has just created.
  */
 export function useConversationMetadata(conversationId: string | null): ConversationMetadata {
   const client = useQueryClient();

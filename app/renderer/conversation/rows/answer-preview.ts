@@ -64,42 +64,50 @@ function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewSt
     return { ...state, preview: { ...preview, content: preview.content + content } };
   }
   if (opening?.conversationId === conversationId) {
-    const mayShow = opening.commandIds.length > 0 && !opening.wasReset;
-    const text = (opening.texts.get(messageId) ?? '') + content;
     return {
       ...state,
       heldBack: addId(heldBack, messageId),
-      opening: mayShow
-        ? { ...opening, texts: new Map(opening.texts).set(messageId, text) }
-        : opening,
+      opening: collectText(opening, messageId, content),
     };
   }
-  return heldBack.includes(messageId) || isSame(state.suppressed, answer)
-    ? state
-    : { ...state, preview: answer };
+  const mustHide = heldBack.includes(messageId) || isSame(state.suppressed, answer);
+  return mustHide ? state : { ...state, preview: answer };
 }
 
+/** Stores streamed text until it is known which prompt it answers. */
+function collectText(opening: Opening, messageId: string, content: string): Opening {
+  const mayShowLater = opening.commandIds.length > 0 && !opening.wasReset;
+  if (!mayShowLater) return opening;
+  const text = (opening.texts.get(messageId) ?? '') + content;
+  return { ...opening, texts: new Map(opening.texts).set(messageId, text) };
+}
+
+/** Shows the answer's new text, unless the answer was hidden and another one is being shown. */
 function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { preview, suppressed } = state;
-  const heldBack = removeId(state.heldBack, answer.messageId);
   const wasSuppressed = isSame(suppressed, answer);
-  const isShown = isSame(preview, answer);
-  if (answer.content) {
-    return {
-      ...state,
-      heldBack,
-      preview: wasSuppressed && preview && !isShown ? preview : answer,
-      suppressed: wasSuppressed ? null : suppressed,
-    };
-  }
-  const { opening } = state;
-  const texts = new Map(opening?.texts);
-  texts.delete(answer.messageId);
+  const showsOtherAnswer = preview !== null && !isSame(preview, answer);
   return {
-    preview: isShown ? null : preview,
+    ...state,
+    preview: wasSuppressed && showsOtherAnswer ? preview : answer,
     suppressed: wasSuppressed ? null : suppressed,
-    heldBack,
-    opening: opening?.conversationId === answer.conversationId ? { ...opening, texts } : opening,
+    heldBack: removeId(state.heldBack, answer.messageId),
+  };
+}
+
+function removeText(state: AnswerPreviewState, answer: MessageRef): AnswerPreviewState {
+  const { preview, suppressed, heldBack } = state;
+  let { opening } = state;
+  if (opening?.conversationId === answer.conversationId) {
+    const texts = new Map(opening.texts);
+    texts.delete(answer.messageId);
+    opening = { ...opening, texts };
+  }
+  return {
+    preview: isSame(preview, answer) ? null : preview,
+    suppressed: isSame(suppressed, answer) ? null : suppressed,
+    heldBack: removeId(heldBack, answer.messageId),
+    opening,
   };
 }
 
@@ -109,13 +117,16 @@ function reset(
   conversationId: string,
   activeMessageId: string | null,
 ): AnswerPreviewState {
-  const { opening, preview, suppressed } = state;
-  const isOf = (message: MessageRef | null) => message?.conversationId === conversationId;
-  const active = activeMessageId ? { conversationId, messageId: activeMessageId } : null;
+  const { opening, preview } = state;
+  const isShown = preview?.conversationId === conversationId;
+  let suppressed: MessageRef | null = null;
+  if (isShown) suppressed = refOf(preview);
+  else if (state.suppressed?.conversationId === conversationId) suppressed = state.suppressed;
+  else if (activeMessageId) suppressed = { conversationId, messageId: activeMessageId };
   return {
     ...state,
-    preview: isOf(preview) ? null : preview,
-    suppressed: preview && isOf(preview) ? refOf(preview) : isOf(suppressed) ? suppressed : active,
+    preview: isShown ? null : preview,
+    suppressed,
     opening:
       opening?.conversationId === conversationId
         ? { ...opening, texts: new Map(), wasReset: true }
@@ -123,45 +134,98 @@ function reset(
   };
 }
 
-function applyOpeningProjection(
+/** Shows the streamed text once it is known that the running turn answers a prompt that the user has just sent. */
+function openWithOwnAnswer(
   state: AnswerPreviewState,
-  { conversation_id: conversationId, kind, commands, control }: ActorProjection,
+  opening: Opening,
+  active: MessageRef,
 ): AnswerPreviewState {
-  const { opening, preview, heldBack } = state;
-  if (opening?.conversationId !== conversationId) return state;
-  const activeId = control.active_command_id;
-  const record = commands.find(({ command }) => command.command_id === activeId);
-  const isOurs = Boolean(activeId && opening.commandIds.includes(activeId) && record);
-  const messageId = record?.assistant_message_id || null;
-  if ((kind !== 'checkpoint' && !isOurs) || (activeId && !messageId)) return state;
+  const { conversationId, messageId } = active;
+  const heldBack = removeId(state.heldBack, messageId);
+  const isShown = isSame(state.preview, active);
+  if (opening.wasReset && !isShown) {
+    // Hides the answer, because its beginning may be missing.
+    return { preview: state.preview, suppressed: active, heldBack, opening: null };
+  }
+  const text = opening.texts.get(messageId);
+  const [hiddenMessageId] = heldBack;
+  return {
+    preview: text && !isShown ? { ...active, content: text } : state.preview,
+    suppressed: hiddenMessageId ? { conversationId, messageId: hiddenMessageId } : state.suppressed,
+    heldBack,
+    opening: null,
+  };
+}
 
-  const active = messageId ? { conversationId, messageId } : null;
-  const isPreview = active !== null && isSame(preview, active);
-  const hasText = opening.texts.size > 0 || opening.wasReset;
-  if (!isOurs && opening.commandIds.length > 0 && hasText) {
-    // Ignores the streamed text. It belongs to an earlier turn, because the user's prompt is still waiting.
+/**
+ * Handles the streamed text if the running turn answers an earlier prompt. Text whose beginning is missing stays
+ * hidden.
+ */
+function openWithOtherAnswer(
+  state: AnswerPreviewState,
+  opening: Opening,
+  active: MessageRef | null,
+): AnswerPreviewState {
+  const { heldBack, suppressed } = state;
+  const isShown = active !== null && isSame(state.preview, active);
+  const isPromptWaiting = opening.commandIds.length > 0;
+  const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
+  if (isPromptWaiting && hasStreamedText) {
+    // Hides the streamed text, which belongs to the running turn, and continues to wait for the answer to the user's
+    // prompt.
     if (!active) return state;
     return {
       ...state,
       heldBack: addId(heldBack, active.messageId),
-      suppressed: isPreview ? state.suppressed : active,
+      suppressed: isShown ? suppressed : active,
     };
   }
-  if (!isOurs && heldBack.some((id) => id !== messageId)) return state;
+  const hasTextOfOtherAnswer = heldBack.some((id) => id !== active?.messageId);
+  if (hasTextOfOtherAnswer) return state;
+  const isComplete = active === null || (isShown && heldBack.length === 0);
+  return { ...state, opening: null, suppressed: isComplete ? suppressed : active };
+}
 
-  const opened = {
-    ...state,
-    opening: null,
-    heldBack: isOurs && active ? removeId(heldBack, active.messageId) : heldBack,
-  };
-  if (!active) return opened;
-  const [next] = opened.heldBack;
-  const text = isOurs && !opening.wasReset ? opening.texts.get(active.messageId) : undefined;
-  const isWhole = isPreview || (isOurs && !opening.wasReset);
+/** Decides what to do with the streamed text once a projection says which prompt the running turn answers. */
+function applyOpeningProjection(
+  state: AnswerPreviewState,
+  { conversation_id: conversationId, kind, commands, control }: ActorProjection,
+): AnswerPreviewState {
+  const { opening } = state;
+  if (opening?.conversationId !== conversationId) return state;
+  const activeId = control.active_command_id;
+  const activeRecord = commands.find(({ command }) => command.command_id === activeId);
+  const messageId = activeRecord?.assistant_message_id;
+  // Waits for a projection that contains the running command.
+  if (activeId && !messageId) return state;
+
+  const active = messageId ? { conversationId, messageId } : null;
+  const isOwnPrompt = Boolean(activeId && opening.commandIds.includes(activeId));
+  if (isOwnPrompt && active) return openWithOwnAnswer(state, opening, active);
+  return kind === 'checkpoint' ? openWithOtherAnswer(state, opening, active) : state;
+}
+
+function addLocalCommand(
+  state: AnswerPreviewState,
+  conversationId: string,
+  commandId: string,
+): AnswerPreviewState {
+  const { opening } = state;
+  if (opening?.conversationId !== conversationId) return state;
+  return { ...state, opening: { ...opening, commandIds: [...opening.commandIds, commandId] } };
+}
+
+/** Discards the streamed text of an answer whose complete text is in the projection. */
+function settle(state: AnswerPreviewState, message: MessageRef): AnswerPreviewState {
+  const { preview, suppressed, heldBack } = state;
+  const isKnown =
+    isSame(preview, message) || isSame(suppressed, message) || heldBack.includes(message.messageId);
+  if (!isKnown) return state;
   return {
-    ...opened,
-    preview: !isPreview && text ? { ...active, content: text } : preview,
-    suppressed: isWhole ? (next ? { conversationId, messageId: next } : state.suppressed) : active,
+    ...state,
+    preview: isSame(preview, message) ? null : preview,
+    suppressed: isSame(suppressed, message) ? null : suppressed,
+    heldBack: removeId(heldBack, message.messageId),
   };
 }
 
@@ -173,33 +237,17 @@ export function updateAnswerPreview(
     case 'delta':
       return addText(state, event.answer);
     case 'replace':
-      return replaceText(state, event.answer);
+      return event.answer.content
+        ? replaceText(state, event.answer)
+        : removeText(state, event.answer);
     case 'reset':
       return reset(state, event.conversationId, event.activeMessageId);
     case 'projection':
       return applyOpeningProjection(state, event.projection);
-    case 'local_command': {
-      const { opening } = state;
-      return opening?.conversationId === event.conversationId
-        ? {
-            ...state,
-            opening: { ...opening, commandIds: [...opening.commandIds, event.commandId] },
-          }
-        : state;
-    }
-    case 'settled': {
-      const { preview, suppressed, heldBack } = state;
-      const next = {
-        preview: isSame(preview, event.message) ? null : preview,
-        suppressed: isSame(suppressed, event.message) ? null : suppressed,
-        heldBack: removeId(heldBack, event.message.messageId),
-      };
-      return next.preview === preview &&
-        next.suppressed === suppressed &&
-        next.heldBack === heldBack
-        ? state
-        : { ...state, ...next };
-    }
+    case 'local_command':
+      return addLocalCommand(state, event.conversationId, event.commandId);
+    case 'settled':
+      return settle(state, event.message);
     case 'cleared':
       return { ...state, preview: null, suppressed: null, heldBack: [] };
   }

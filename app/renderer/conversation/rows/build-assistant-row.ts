@@ -63,19 +63,16 @@ const textOf = (snapshot: ActorSnapshot | null) =>
 
 function timesOf(entry: ActorCommandEntry, status: Status) {
   const { command, snapshot, state, turnElapsedMs, submissionFailedAt } = entry;
-  const askedAt = parseTimestamp(command.created_at) ?? parseTimestamp(snapshot?.updated_at) ?? 0;
+  const updatedAt = parseTimestamp(snapshot?.updated_at);
+  const askedAt = parseTimestamp(command.created_at) ?? updatedAt ?? 0;
   const startedAt = parseTimestamp(entry.turnStartedAt) ?? askedAt;
-  const hasEnded = !isUnfinished(status) && Number.isFinite(turnElapsedMs);
-  return {
-    createdAt: parseTimestamp(snapshot?.updated_at) ?? askedAt,
-    startedAt,
-    completedAt:
-      state === 'submission_failed'
-        ? submissionFailedAt
-        : hasEnded
-          ? startedAt + Number(turnElapsedMs)
-          : null,
-  };
+  let completedAt: number | null = null;
+  if (state === 'submission_failed') {
+    completedAt = submissionFailedAt;
+  } else if (!isUnfinished(status) && Number.isFinite(turnElapsedMs)) {
+    completedAt = startedAt + Number(turnElapsedMs);
+  }
+  return { createdAt: updatedAt ?? askedAt, startedAt, completedAt };
 }
 
 function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
@@ -90,9 +87,10 @@ function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
 
   const assistantError = turnError.error ?? submissionFailure;
   const hasBlocks = blocks.length > 0;
-  const bothTexts = [text, errorText].filter(Boolean).join('\n\n');
-  // Leaves out an error that is shown in a card, and an answer text that the blocks already contain.
-  const content = assistantError ? text : hasBlocks ? errorText : bothTexts;
+  let content = [text, errorText].filter(Boolean).join('\n\n');
+  // Leaves out an error that is shown in a card, or an answer text that the blocks already contain.
+  if (assistantError) content = text;
+  else if (hasBlocks) content = errorText;
   const status = statusOf(entry);
   const suggestions = unitsOf(snapshot, 'next_actions');
   return {

@@ -196,7 +196,7 @@ describe('the rows of a transcript', () => {
     expect(repeated(projection(1, turns, control()))).toEqual([]);
   });
 
-  it('keep their identity, except for the one that has changed', () => {
+  it('are the same objects as before, except for the row that has changed', () => {
     const live = (revision: number) =>
       frame(revision, [turn('b', 2, { state: 'processing', snapshot: snapshot('b', revision) })]);
     const state = stateAfter([projection(1, [turn('a', 1)]), live(2)]);

@@ -7,7 +7,7 @@ import { mergeCommandRecords } from '../actor/merge-command-record';
 import { addAutoModel, buildAssistantRow, markAsQueuedForRepetition } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
 import { findInheritedAutoModels } from './inherited-auto-models';
-import { findRetryChains, type RetryChains } from './retry-chains';
+import { findRetryChains } from './retry-chains';
 import { addSteeringPrompts, placeSteeringPrompts } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
@@ -52,11 +52,11 @@ function getWindowCommands(projection: ActorProjection): Commands {
 function groupFollowUpsByTurn(ordered: ActorCommandEntry[], commands: Commands) {
   const followUps = new Map<string, ActorCommandEntry[]>();
   for (const entry of ordered) {
-    const target = entry.deliveredToCommandId;
-    if (!target || !commands.has(target)) continue;
-    if (commands.get(entry.command.metadata.retry_of_command_id ?? '')?.deliveredToCommandId)
-      continue;
-    followUps.set(target, [...(followUps.get(target) ?? []), entry]);
+    const turnId = entry.deliveredToCommandId;
+    if (!turnId || !commands.has(turnId)) continue;
+    const retriedPrompt = commands.get(entry.command.metadata.retry_of_command_id ?? '');
+    if (retriedPrompt?.deliveredToCommandId) continue;
+    followUps.set(turnId, [...(followUps.get(turnId) ?? []), entry]);
   }
   return followUps;
 }
@@ -86,50 +86,52 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     isUserVisibleCommand(entry.command) && (!searchWindow || Boolean(entry.userMessageId));
 
   const ordered = [...commands.values()].sort(compareActorCommands);
-  const followUps = groupFollowUpsByTurn(ordered, commands);
-  const chains: RetryChains = findRetryChains(
-    ordered.filter((entry) => !isHidden(entry)),
-    commands,
-    (root, attempt) =>
-      (hasPrompt(root) || !isUserVisibleCommand(attempt.command)) &&
-      !isHidden(root) &&
-      !root.deliveredToCommandId &&
-      !attempt.deliveredToCommandId,
-  );
+  const canReplace = (root: ActorCommandEntry, retry: ActorCommandEntry) => {
+    if (isHidden(root) || root.deliveredToCommandId || retry.deliveredToCommandId) return false;
+    return hasPrompt(root) || !isUserVisibleCommand(retry.command);
+  };
+  const visible = ordered.filter((entry) => !isHidden(entry));
+  const chains = findRetryChains(visible, commands, canReplace);
 
-  const followUpsOf = (entry: ActorCommandEntry, attempts: ActorCommandEntry[]) =>
-    followUps.size === 0
-      ? []
-      : [entry, ...attempts]
-          .flatMap(({ command }) => followUps.get(command.command_id) ?? [])
-          .sort(compareActorCommands)
-          .map(buildUserRow);
+  const followUps = groupFollowUpsByTurn(ordered, commands);
+  const buildFollowUpRows = (attempts: ActorCommandEntry[]) => {
+    if (followUps.size === 0) return [];
+    const entries = attempts.flatMap(({ command }) => followUps.get(command.command_id) ?? []);
+    return entries.sort(compareActorCommands).map(buildUserRow);
+  };
 
   const autoModels = findInheritedAutoModels(ordered);
-  const answerOf = (entry: ActorCommandEntry) => {
+  const buildAnswerRow = (entry: ActorCommandEntry) => {
     const built = buildAssistantRow(entry);
     const model = autoModels.get(entry.command.command_id);
     const row = built && model ? addAutoModel(built, model) : built;
     return row && idsToRepeat.has(row.turnId) ? markAsQueuedForRepetition(row) : row;
   };
 
-  const rows: (TranscriptRow | null)[] = [];
+  const rows: TranscriptRow[] = [];
   for (const entry of ordered) {
     const id = entry.command.command_id;
     if (entry.deliveredToCommandId) {
+      // Usually, the answer of the steered turn contains this prompt. It gets its own row if that turn isn't loaded.
       if (!commands.has(entry.deliveredToCommandId)) rows.push(buildUserRow(entry));
       continue;
     }
     if (isHidden(entry) || chains.folded.has(id)) continue;
-    const attempts = chains.attemptsByRoot.get(id) ?? [];
     if (hasPrompt(entry)) rows.push(buildUserRow(entry));
-    const answer = answerOf(attempts.at(-1) ?? entry);
-    const steeringRows = followUps.get(answer?.turnId ?? '')?.map(buildUserRow);
-    const steering = answer && steeringRows ? placeSteeringPrompts(answer, steeringRows) : [];
-    const otherFollowUps = followUpsOf(entry, attempts).filter(
-      (row) => !steering.some(({ prompt }) => prompt === row),
-    );
-    rows.push(...otherFollowUps, answer && addSteeringPrompts(answer, steering));
+
+    // Shows only the answer of the last attempt.
+    const retries = chains.attemptsByRoot.get(id) ?? [];
+    const answer = buildAnswerRow(retries.at(-1) ?? entry);
+    const followUpRows = buildFollowUpRows([entry, ...retries]);
+    if (!answer) {
+      rows.push(...followUpRows);
+      continue;
+    }
+    const steeringRows = followUps.get(answer.turnId)?.map(buildUserRow);
+    const steering = steeringRows ? placeSteeringPrompts(answer, steeringRows) : [];
+    const isInAnswer = (row: TranscriptRow) => steering.some(({ prompt }) => prompt === row);
+    const otherRows = followUpRows.filter((row) => !isInAnswer(row));
+    rows.push(...otherRows, addSteeringPrompts(answer, steering));
   }
-  return rows.filter((row) => row !== null);
+  return rows;
 }

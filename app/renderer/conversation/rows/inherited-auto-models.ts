@@ -7,28 +7,38 @@ import type { ActorCommandEntry } from '../actor/actor-state';
 import { buildAssistantRow } from './build-assistant-row';
 import { parseTimestamp } from './parse-timestamp';
 
+interface AutoTurn {
+  entry: ActorCommandEntry;
+  /** The model that Auto has selected for the turn. */
+  model: ModelSelection;
+}
+
+/** Returns the prompt's model if the prompt was queued during the given turn and has the same model. */
+function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): ModelSelection | null {
+  const { model_selection: model } = command.metadata;
+  if (!model || !isSameModelAndEffort(model, turn.model)) return null;
+  const createdAt = parseTimestamp(command.created_at) ?? Infinity;
+  const turnEndedAt = buildAssistantRow(turn.entry)?.completedAt ?? 0;
+  return createdAt < turnEndedAt ? model : null;
+}
+
 /**
- * Finds prompts that have inherited their model from an earlier turn for which Auto selected it. This happens to
- * prompts that are queued during a turn. Expects commands in their order, and returns models by command ID.
+ * Finds prompts that were queued during a turn for which Auto had selected the model, and that have inherited this
+ * model. Expects commands in their order, and returns models by command ID.
  */
 export function findInheritedAutoModels(
   orderedCommands: readonly ActorCommandEntry[],
 ): ReadonlyMap<string, ModelSelection> {
-  const inherited = new Map<string, ModelSelection>();
-  let previous: { entry: ActorCommandEntry; auto: ModelSelection } | null = null;
+  const inheritedModels = new Map<string, ModelSelection>();
+  let previousTurn: AutoTurn | null = null;
   for (const entry of orderedCommands) {
     if (entry.deliveredToCommandId) continue;
-    const { command } = entry;
-    let auto = autoModelSelectionOf(command);
-    const { model_selection: model } = command.metadata;
-    if (!auto && previous && model && isSameModelAndEffort(model, previous.auto)) {
-      const end = buildAssistantRow(previous.entry)?.completedAt ?? 0;
-      if ((parseTimestamp(command.created_at) ?? Infinity) < end) {
-        auto = model;
-        inherited.set(command.command_id, model);
-      }
+    let model = autoModelSelectionOf(entry.command);
+    if (!model && previousTurn) {
+      model = getInheritedModel(entry, previousTurn);
+      if (model) inheritedModels.set(entry.command.command_id, model);
     }
-    previous = auto && { entry, auto };
+    previousTurn = model && { entry, model };
   }
-  return inherited;
+  return inheritedModels;
 }

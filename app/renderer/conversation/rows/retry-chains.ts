@@ -3,7 +3,7 @@ import type { ActorCommandEntry } from '../actor/actor-state';
 /**
  * Groups the retries of each prompt. The transcript shows a retried prompt once, with the result of its last attempt.
  */
-export interface RetryChains {
+interface RetryChains {
   attemptsByRoot: ReadonlyMap<string, ActorCommandEntry[]>;
   /** The IDs of retries that get no row of their own. */
   folded: ReadonlySet<string>;
@@ -19,15 +19,17 @@ function findFirstAttempt(
   entry: ActorCommandEntry,
   commands: ReadonlyMap<string, ActorCommandEntry>,
 ): ActorCommandEntry | null {
+  const findRetriedPrompt = (retry: ActorCommandEntry) => commands.get(getRetriedId(retry) ?? '');
   const seen = new Set([entry]);
-  let root = entry;
-  for (;;) {
-    const previous = commands.get(getRetriedId(root) ?? '');
-    if (!previous) return root === entry ? null : root;
-    if (seen.has(previous)) return null;
-    seen.add(previous);
-    root = previous;
+  let firstAttempt = entry;
+  let previousAttempt = findRetriedPrompt(entry);
+  while (previousAttempt) {
+    if (seen.has(previousAttempt)) return null;
+    seen.add(previousAttempt);
+    firstAttempt = previousAttempt;
+    previousAttempt = findRetriedPrompt(firstAttempt);
   }
+  return firstAttempt === entry ? null : firstAttempt;
 }
 
 /** Finds the retries of each prompt. A retry gets a row of its own unless `canReplace` returns true for it. */
@@ -39,10 +41,11 @@ export function findRetryChains(
   const attemptsByRoot = new Map<string, ActorCommandEntry[]>();
   const folded = new Set<string>();
   for (const entry of orderedCommands) {
-    const root = getRetriedId(entry) === undefined ? null : findFirstAttempt(entry, commands);
+    const isRetry = getRetriedId(entry) !== undefined;
+    const root = isRetry ? findFirstAttempt(entry, commands) : null;
     if (!root || !canReplace(root, entry)) continue;
-    const id = root.command.command_id;
-    attemptsByRoot.set(id, [...(attemptsByRoot.get(id) ?? []), entry]);
+    const rootId = root.command.command_id;
+    attemptsByRoot.set(rootId, [...(attemptsByRoot.get(rootId) ?? []), entry]);
     folded.add(entry.command.command_id);
   }
   return { attemptsByRoot, folded };

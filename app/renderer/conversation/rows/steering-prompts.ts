@@ -23,18 +23,25 @@ export function placeSteeringPrompts(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
   prompts: readonly UserTranscriptRow[],
 ): SteeringPrompt[] {
-  const blocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
-  return prompts.flatMap((prompt) => {
-    const equalIndex = blocks.findIndex(({ data }) => data?.content === prompt.content);
-    // Finds the block with the same text. A block hides secrets, so its text may differ from the prompt. In this case,
-    // uses the first block that matches no other prompt.
-    const blockIndex =
-      equalIndex >= 0
-        ? equalIndex
-        : blocks.findIndex(({ data }) => !prompts.some(({ content }) => content === data?.content));
-    const [block] = blockIndex < 0 ? [] : blocks.splice(blockIndex, 1);
-    return block || isStreaming ? { prompt, blockId: block?.block_id ?? null } : [];
-  });
+  const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
+  const takeBlock = (prompt: UserTranscriptRow) => {
+    let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
+    // Secrets are hidden in blocks, so the text of the prompt's block may differ. In this case, uses the first block
+    // that matches no prompt.
+    if (index < 0) {
+      index = unusedBlocks.findIndex(
+        ({ data }) => !prompts.some(({ content }) => content === data?.content),
+      );
+    }
+    return index < 0 ? undefined : unusedBlocks.splice(index, 1)[0];
+  };
+
+  const placedPrompts: SteeringPrompt[] = [];
+  for (const prompt of prompts) {
+    const block = takeBlock(prompt);
+    if (block || isStreaming) placedPrompts.push({ prompt, blockId: block?.block_id ?? null });
+  }
+  return placedPrompts;
 }
 
 const withSteering = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();

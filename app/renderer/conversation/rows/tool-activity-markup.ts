@@ -1,26 +1,26 @@
 /** Markup that a model has written for tools or for itself. Answers can contain it, but the user shouldn't see it. */
 const MARKUP = /<(?:tool_activity|invoke|STEP_RECAP|NEXT_ACTION|!\[CDATA)/i;
-const RECAP_TAG = /<(\/?)(STEP_RECAP|NEXT_ACTION)\b[^<>]*>/gi;
+const RECAP_TAG = /<(?<slash>\/?)(?<name>STEP_RECAP|NEXT_ACTION)\b[^<>]*>/gi;
 const FENCE = /^[ \t]*(`{3,}|~{3,})/;
 
 /** Applies a function to all parts of a text outside of fenced code blocks. */
 function transformOutsideCodeFences(text: string, transform: (section: string) => string): string {
   const pieces: string[] = [];
   let section = '';
-  let fence: string | null = null;
+  let openFence: string | null = null;
   const endSection = () => {
     if (section) pieces.push(transform(section));
     section = '';
   };
   for (const line of text.split(/(?<=\n)/)) {
-    const run = FENCE.exec(line)?.[1];
-    if (fence !== null) {
+    const fence = FENCE.exec(line)?.[1];
+    if (openFence !== null) {
       pieces.push(line);
-      if (run?.startsWith(fence)) fence = null;
-    } else if (run) {
+      if (fence?.startsWith(openFence)) openFence = null;
+    } else if (fence) {
       endSection();
       pieces.push(line);
-      fence = run;
+      openFence = fence;
     } else {
       section += line;
     }
@@ -62,47 +62,54 @@ function withoutElements(
   name: 'tool_activity' | 'invoke',
   shouldRemove: (content: string) => boolean,
 ): string {
-  const tags = new RegExp(`<(/?)${name}\\b[^<>]*>`, 'gi');
-  const pieces: Piece[] = [];
-  let open: { start: number; contentStart: number } | null = null;
-  const close = (contentEnd: number, end: number) => {
-    if (open && shouldRemove(text.slice(open.contentStart, contentEnd))) {
-      pieces.push({ start: open.start, end });
+  const tagPattern = new RegExp(`<(?<slash>/?)${name}\\b[^<>]*>`, 'gi');
+  const removedPieces: Piece[] = [];
+  let openElement: { start: number; contentStart: number } | null = null;
+  const closeElement = (contentEnd: number, end: number) => {
+    if (openElement && shouldRemove(text.slice(openElement.contentStart, contentEnd))) {
+      removedPieces.push({ start: openElement.start, end });
     }
-    open = null;
+    openElement = null;
   };
-  for (const { index, 0: tag, 1: slash } of text.matchAll(tags)) {
-    const end = index + tag.length;
-    if (slash) close(index, end);
-    else open ??= { start: index, contentStart: end };
+  for (const tag of text.matchAll(tagPattern)) {
+    const tagEnd = tag.index + tag[0].length;
+    if (tag.groups?.slash) closeElement(tag.index, tagEnd);
+    else openElement ??= { start: tag.index, contentStart: tagEnd };
   }
   // Closes the last element, which has no closing tag while the answer is still growing.
-  if (name === 'tool_activity') close(text.length, text.length);
-  return pieces.length > 0 ? withoutPieces(text, pieces) : text;
+  if (name === 'tool_activity') closeElement(text.length, text.length);
+  return removedPieces.length > 0 ? withoutPieces(text, removedPieces) : text;
 }
 
 /** Removes recap elements, but only if they are at the beginning of a line or directly after another recap. */
 function withoutRecaps(text: string): string {
-  const pieces: Piece[] = [];
+  const recaps: Piece[] = [];
   /**
-   * The positions of tags that haven't been closed yet, or null for tags in the middle of a line, which don't begin a
-   * recap.
+   * The positions of opening tags that haven't been closed yet, or null for tags in the middle of a line, which don't
+   * begin a recap.
    */
-  const open: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
-  let lastEnd = 0;
+  const openTags: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
+  let previousEnd = 0;
   let followsRecap = true;
-  for (const { index, 0: tag, 1: slash, 2: name = '' } of text.matchAll(RECAP_TAG)) {
-    const before = text.slice(lastEnd, index);
-    const lineBreak = before.lastIndexOf('\n');
-    const startsLine = (followsRecap || lineBreak >= 0) && !before.slice(lineBreak + 1).trim();
-    const openTags = open[name.toUpperCase()] ?? [];
-    const start = slash ? (openTags.pop() ?? null) : null;
-    if (!slash) openTags.push(startsLine ? index : null);
-    lastEnd = index + tag.length;
-    followsRecap = start !== null;
-    if (start !== null) pieces.push({ start, end: lastEnd });
+  for (const tag of text.matchAll(RECAP_TAG)) {
+    const { slash, name = '' } = tag.groups ?? {};
+    const tagEnd = tag.index + tag[0].length;
+    const openTagsOfName = openTags[name.toUpperCase()] ?? [];
+    if (slash) {
+      const start = openTagsOfName.pop() ?? null;
+      if (start !== null) recaps.push({ start, end: tagEnd });
+      followsRecap = start !== null;
+    } else {
+      const textBefore = text.slice(previousEnd, tag.index);
+      const lineBreak = textBefore.lastIndexOf('\n');
+      const isAfterBlanks = !textBefore.slice(lineBreak + 1).trim();
+      const beginsRecap = isAfterBlanks && (followsRecap || lineBreak >= 0);
+      openTagsOfName.push(beginsRecap ? tag.index : null);
+      followsRecap = false;
+    }
+    previousEnd = tagEnd;
   }
-  return pieces.length > 0 ? withoutPieces(text, pieces) : text;
+  return recaps.length > 0 ? withoutPieces(text, recaps) : text;
 }
 
 function unwrapCdata(text: string): string {

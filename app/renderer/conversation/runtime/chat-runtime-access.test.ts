@@ -5,7 +5,7 @@ import { createPlacement, type PlaceFacts, shared, stubDeviceIdentity } from './
 beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());
 
-it('distinguishes an interrupted connection from an unavailable host during a turn', () => {
+it('distinguishes a lost connection from an unavailable host during a turn', () => {
   const turn = (place: PlaceFacts, facts: Partial<ChatRuntimeFacts> = {}) => {
     const access = resolveChatRuntimeAccess({
       placement: createPlacement(place),

@@ -30,22 +30,26 @@ export interface ChatRuntimeAccess {
 
 export function resolveChatRuntimeAccess(facts: ChatRuntimeFacts): ChatRuntimeAccess {
   const { placement, turnActive } = facts;
-  const { runtimeAvailability: local, usesCloudRuntime, usesRemoteExecution } = placement;
-  const isOffline = local.status === 'offline';
-  const isLocalReconnect =
-    !usesCloudRuntime && !usesRemoteExecution && local.status === 'reconnecting';
+  const { runtimeAvailability, usesCloudRuntime, usesRemoteExecution } = placement;
+  const isOffline = runtimeAvailability.status === 'offline';
+  const runsHere = !usesCloudRuntime && !usesRemoteExecution;
+  const runsOnOtherComputer = !usesCloudRuntime && usesRemoteExecution;
+  const isLocalReconnecting = runsHere && runtimeAvailability.status === 'reconnecting';
   const isHostReconnecting =
-    !usesCloudRuntime && usesRemoteExecution && placement.collaboratorHostStatus === 'reconnecting';
-  const isTransportLost = facts.hasConnectedOnce && facts.connectionStatus !== 'connected';
+    runsOnOtherComputer && placement.collaboratorHostStatus === 'reconnecting';
+  const isServiceReconnecting = facts.hasConnectedOnce && facts.connectionStatus !== 'connected';
+
+  const isHostUnavailable = usesRemoteExecution
+    ? placement.collaboratorHostSubmissionBlocked
+    : !runtimeAvailability.isAvailable;
+  const isPlacementKnown = !facts.isLoadingConversation && !placement.isRuntimeTransitioning;
   const access: ChatRuntimeAccess = {
     turnHostUnavailable:
-      !facts.isLoadingConversation &&
-      !placement.isRuntimeTransitioning &&
-      !isOffline &&
-      !isLocalReconnect &&
-      (usesRemoteExecution ? placement.collaboratorHostSubmissionBlocked : !local.isAvailable),
+      isHostUnavailable && isPlacementKnown && !isOffline && !isLocalReconnecting,
     turnConnectionInterrupted:
-      !isOffline && turnActive && (isTransportLost || isLocalReconnect || isHostReconnecting),
+      turnActive &&
+      !isOffline &&
+      (isServiceReconnecting || isLocalReconnecting || isHostReconnecting),
   };
   const { cloudPromptsQueue } = placement;
   return platformCapabilities().runtime.adjustAccess(access, { cloudPromptsQueue });

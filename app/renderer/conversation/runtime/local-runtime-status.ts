@@ -35,7 +35,10 @@ export const initialLocalRuntimeStatus = (sessionId: string | null): LocalRuntim
   missing: null,
 });
 
-/** Converts the status of the main process. A runtime that was ready before is reconnecting instead of starting. */
+/**
+ * Converts the status from the main process to the one that the window shows. A runtime that was ready before is
+ * reconnecting instead of starting.
+ */
 export function deriveLocalRuntimeStatus(
   sessionId: string | null,
   backend: BackendStatus,
@@ -65,13 +68,14 @@ export function deriveLocalRuntimeStatus(
     };
   }
   const hasWorked = wasReady || backend.runtimeLastReadyAt || phase === 'reconnecting';
-  // Whether the user has to do something. All other problems are resolved automatically.
-  const needsUser =
-    phase === 'auth_required' ||
-    (phase === 'unavailable' && (!common.retryable || common.reasonCode === 'account_disabled'));
+  let status: LocalRuntimeStatus['status'] = hasWorked ? 'reconnecting' : 'starting';
+  const isPermanent = !common.retryable || common.reasonCode === 'account_disabled';
+  // In these cases, the user has to do something. All other problems are resolved automatically.
+  const needsUser = phase === 'auth_required' || (phase === 'unavailable' && isPermanent);
+  if (needsUser) status = 'disconnected';
   return {
     ...common,
-    status: (needsUser && 'disconnected') || (hasWorked ? 'reconnecting' : 'starting'),
+    status,
     sessionActive: true,
     canAttemptSend: backend.runtimePromptSubmissionAvailable,
   };
@@ -85,20 +89,24 @@ export function applyRuntimeEvent(
   sessionId: string | null,
   event: RuntimeEvent,
 ): LocalRuntimeStatus {
-  const withSession = (status: LocalRuntimeStatus['status']) => (sessionId ? status : 'starting');
   switch (event.type) {
-    case 'lost':
+    case 'lost': {
+      // A runtime that was never ready can't be reconnecting, so it is still starting.
+      const isStarting = !sessionId || current.status === 'starting';
       return {
         ...current,
-        // A runtime that was never ready can't be reconnecting, so it is still starting.
-        status: current.status === 'starting' ? 'starting' : withSession('reconnecting'),
+        status: isStarting ? 'starting' : 'reconnecting',
         phase: 'reconnecting',
         canAttemptSend: false,
         error: null,
         retryable: true,
       };
+    }
     case 'status-unknown':
-      return { ...initialLocalRuntimeStatus(sessionId), status: withSession('disconnected') };
+      return {
+        ...initialLocalRuntimeStatus(sessionId),
+        status: sessionId ? 'disconnected' : 'starting',
+      };
     case 'no-bridge':
       return {
         ...initialLocalRuntimeStatus(sessionId),

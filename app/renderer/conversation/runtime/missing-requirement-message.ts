@@ -32,7 +32,7 @@ export function describeMissingRequirement({
   reason,
 }: MissingRequirement): string {
   let [failed, late] = SENTENCES[name];
-  // Replaces the default message. It blames the internet connection, which can contradict the given reason.
+  // Replaces the default message, which blames the internet connection, because the given reason may be another one.
   if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';
   const explanation = reason?.replace(/[^.!?]$/, '$&.');
   return [hasFailed ? failed : late, explanation, 'Vostrel will keep trying.']

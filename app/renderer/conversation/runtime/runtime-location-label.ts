@@ -32,7 +32,8 @@ export function getRuntimeLocationLabel(location: RuntimeLocation, isCheckSlow: 
   const host = conversation?.host_runtime;
   if (isCollaborator) {
     const status = host?.status ?? 'unknown';
-    return `Running on host’s device${MENTIONED_STATES.includes(status) ? ` · ${status}` : ''}`;
+    const label = 'Running on host’s device';
+    return MENTIONED_STATES.includes(status) ? `${label} · ${status}` : label;
   }
   const isHere = !location.isRemoteProject || host?.device_id === currentDeviceId();
   return isHere ? HERE : describeOtherComputer(host?.device_name);

@@ -7,7 +7,7 @@ import { deriveLocalRuntimeReadiness, type LocalRuntimeReadiness } from './local
 let lastSession: { accountId: string; sessionId: string } | null = null;
 
 /**
- * Returns the current session ID or, while the runtime is stopped, the account's last one. A last ID shows that the
+ * Returns the current session ID or, while the runtime is stopped, the last one of this account. If there is one, the
  * runtime has run before, so the user can try to restart it.
  */
 function lastSessionId(accountId: string | null, sessionId: string | null): string | null {

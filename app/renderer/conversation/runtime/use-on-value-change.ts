@@ -10,12 +10,13 @@ export function useOnValueChange(
   value: string | null,
   onChange: () => unknown,
 ): void {
-  const latest = useLatest(onChange);
-  const last = useRef({ conversationId, fact: value });
+  const latestOnChange = useLatest(onChange);
+  const previous = useRef({ conversationId, value });
   useEffect(() => {
-    const before = last.current;
-    last.current = { conversationId, fact: value };
-    const isSame = before.conversationId === conversationId;
-    if (isSame && before.fact !== null && before.fact !== value) latest()();
-  }, [conversationId, value, latest]);
+    const before = previous.current;
+    previous.current = { conversationId, value };
+    const isSameConversation = before.conversationId === conversationId;
+    const hasChanged = before.value !== null && before.value !== value;
+    if (isSameConversation && hasChanged) latestOnChange()();
+  }, [conversationId, value, latestOnChange]);
 }

@@ -15,26 +15,25 @@ const GIVE_UP_AFTER_MS = 60_000;
 /** Returns a short label that tells where the conversation runs. */
 export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
-  const checkedId = (locationPending && conversation?.id) || null;
-  const [check, setCheck] = useState<{ id: string; isLong: boolean } | null>(null);
-
+  const pendingId = (locationPending && conversation?.id) || null;
+  /** Set once the location of a conversation has been unknown for a moment. */
+  const [slowCheck, setSlowCheck] = useState<{ id: string; hasGivenUp: boolean } | null>(null);
   useEffect(() => {
-    if (!checkedId) return;
-    const showCheck = (isLong: boolean) => () => setCheck({ id: checkedId, isLong });
+    if (!pendingId) return;
     const timers = [
-      setTimeout(showCheck(false), SHOW_CHECK_AFTER_MS),
-      setTimeout(showCheck(true), GIVE_UP_AFTER_MS),
+      setTimeout(() => setSlowCheck({ id: pendingId, hasGivenUp: false }), SHOW_CHECK_AFTER_MS),
+      setTimeout(() => setSlowCheck({ id: pendingId, hasGivenUp: true }), GIVE_UP_AFTER_MS),
     ];
     return () => {
       timers.forEach(clearTimeout);
-      setCheck(null);
+      setSlowCheck(null);
     };
-  }, [checkedId]);
+  }, [pendingId]);
 
-  const current = check?.id === checkedId ? check : null;
+  const shownCheck = slowCheck?.id === pendingId ? slowCheck : null;
   const label = getRuntimeLocationLabel(
-    { ...location, locationPending: current !== null },
-    current?.isLong ?? false,
+    { ...location, locationPending: shownCheck !== null },
+    shownCheck?.hasGivenUp ?? false,
   );
   return { label, isChecking: label === CHECKING_LOCATION };
 }

@@ -115,17 +115,19 @@ function restoreQuotes(
 
 /** Merges drafts that were stored separately while a new chat was being created. */
 function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
+  const joinTexts = (first: string, second: string | null) =>
+    [first, second].filter(Boolean).join('\n\n');
+  const joinLists = (first: string, second: string | null) =>
+    JSON.stringify([...JSON.parse(first), ...JSON.parse(second ?? '[]')]);
+
   for (const kind of ['draft', 'files', 'quotes'] as const) {
-    for (const [place, text] of unsentTexts.list(kind)) {
-      const shared = getSharedDraftKey(place);
-      if (shared === place) continue;
-      const existingText = unsentTexts.read(kind, shared);
-      const joined =
-        kind === 'draft'
-          ? [text, existingText].filter(Boolean).join('\n\n')
-          : JSON.stringify([...JSON.parse(text), ...JSON.parse(existingText ?? '[]')]);
-      unsentTexts.write(kind, shared, joined);
-      unsentTexts.write(kind, place, null);
+    const join = kind === 'draft' ? joinTexts : joinLists;
+    for (const [separateKey, separateText] of unsentTexts.list(kind)) {
+      const sharedKey = getSharedDraftKey(separateKey);
+      if (sharedKey === separateKey) continue;
+      const sharedText = unsentTexts.read(kind, sharedKey);
+      unsentTexts.write(kind, sharedKey, join(separateText, sharedText));
+      unsentTexts.write(kind, separateKey, null);
     }
   }
 }
@@ -137,19 +139,23 @@ function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
 export function recoverOutgoingPrompts(accountId: string): void {
   const storedTexts = getUnsentTexts(accountId);
   mergeSeparateDrafts(storedTexts);
-  for (const [place, text] of storedTexts.list('leaving')) {
-    const { submission, lacksFiles, ...record }: OutgoingRecord = JSON.parse(text);
-    const scopeKey = migrateDraftKey(record.scopeKey);
-    const { command_id, conversation_id, content } = submission.command;
-    storedTexts.write('leaving', place, null);
-    const unsent = readUnsent(accountId, conversation_id);
-    if (unsent.some(({ command }) => command.command_id === command_id)) continue;
-    if (conversation_id && !lacksFiles) {
-      storedTexts.write('unsent', conversation_id, JSON.stringify([...unsent, submission]));
+  for (const [storageKey, storedRecord] of storedTexts.list('leaving')) {
+    const record: OutgoingRecord = JSON.parse(storedRecord);
+    const { command } = record.submission;
+    const { command_id, conversation_id } = command;
+    const draftKey = migrateDraftKey(record.scopeKey);
+    storedTexts.write('leaving', storageKey, null);
+
+    const unsentPrompts = readUnsent(accountId, conversation_id);
+    const isAlreadyUnsent = unsentPrompts.some((other) => other.command.command_id === command_id);
+    if (isAlreadyUnsent) continue;
+    if (conversation_id && !record.lacksFiles) {
+      const submissions = [...unsentPrompts, record.submission];
+      storedTexts.write('unsent', conversation_id, JSON.stringify(submissions));
     } else {
-      const written = [content, storedTexts.read('draft', scopeKey)].filter(Boolean);
-      storedTexts.write('draft', scopeKey, written.join('\n\n'));
-      restoreQuotes(submission.command, conversation_id || scopeKey, storedTexts);
+      const texts = [command.content, storedTexts.read('draft', draftKey)].filter(Boolean);
+      storedTexts.write('draft', draftKey, texts.join('\n\n'));
+      restoreQuotes(command, conversation_id || draftKey, storedTexts);
     }
   }
 }

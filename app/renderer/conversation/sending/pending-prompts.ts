@@ -189,7 +189,8 @@ export class PendingPrompts {
     if (!inFlight) return canceling;
     const returnIfNotBegun = async () => {
       await canceling;
-      if (willNeverRun(await this.services.probe(conversationId, commandId))) inFlight.giveBack();
+      const status = await this.services.probe(conversationId, commandId);
+      if (willNeverRun(status)) inFlight.giveBack();
     };
     inFlight.stopping = returnIfNotBegun().catch(() => {});
     await canceling;

@@ -52,19 +52,18 @@ export function createPromptDraft(
 ): PromptDraft {
   const files = (includeComposerAttachments && inputs.attachments?.list()) || [];
   const attachments = files.filter(({ status }) => status === 'ready');
-  const repeated = repeats?.metadata;
-  const pills = contextItems ?? parseContextPills(repeated?.context_pills) ?? [];
-  const { actor_origin, request_turn_id } = repeated ?? {};
+  const earlierNames = repeats && getAttachmentNames(repeats);
+  const { context_pills: earlierPills, actor_origin, request_turn_id } = repeats?.metadata ?? {};
+  const pills = contextItems ?? parseContextPills(earlierPills) ?? [];
   return {
     commandId: clientMessageId ?? createCommandId(),
     content: getContent(text, pills),
     createdAt: new Date().toISOString(),
     startedAt: performance.now(),
     attachments,
-    attachmentFilenames:
-      (repeats && getAttachmentNames(repeats)) ?? listAttachmentReferences(attachments),
+    attachmentFilenames: earlierNames ?? listAttachmentReferences(attachments),
     pills,
-    contextPayloads: repeated?.context_pills ?? pills.map(serializeContextPill),
+    contextPayloads: earlierPills ?? pills.map(serializeContextPill),
     ...(actor_origin && { origin: { actor_origin, request_turn_id } }),
   };
 }
@@ -86,12 +85,24 @@ interface PreparedPromptDetails {
   retryOfCommandId?: string;
 }
 
+/** Returns what the service has to know about a model that Auto has selected. */
+function getRoutingMetadata(choice: AutoChoice): Partial<ActorCommandMetadata> {
+  const { funding_kind, routing_classifier, decision_id, credential_provider } = choice;
+  return {
+    routing_expected_funding_kind: funding_kind,
+    ...(routing_classifier && { routing_classifier }),
+    ...(decision_id && { routing_parent_decision_id: decision_id }),
+    ...(credential_provider && { routing_expected_credential_provider: credential_provider }),
+  };
+}
+
 export function buildPromptCommand(
   draft: PromptDraft,
   details: PreparedPromptDetails,
 ): ActorCommand {
   const { intent, model, retryOfCommandId } = details;
-  const choice = 'model_selection' in model ? model : null;
+  const autoChoice = 'model_selection' in model ? model : null;
+  const modelSelection = autoChoice ? autoChoice.model_selection : (model as ModelSelection);
   return {
     command_id: draft.commandId,
     conversation_id: details.conversationId,
@@ -99,15 +110,10 @@ export function buildPromptCommand(
     author_id: details.authorId,
     content: draft.content,
     metadata: {
-      model_selection: { ...(choice ? choice.model_selection : (model as ModelSelection)) },
+      model_selection: { ...modelSelection },
       ...(retryOfCommandId && { retry_of_command_id: retryOfCommandId }),
-      ...(choice && { routing_expected_funding_kind: choice.funding_kind }),
-      ...(choice?.routing_classifier && { routing_classifier: choice.routing_classifier }),
-      ...(choice?.decision_id && { routing_parent_decision_id: choice.decision_id }),
-      ...(choice?.credential_provider && {
-        routing_expected_credential_provider: choice.credential_provider,
-      }),
-      default_coding_executor: choice?.coding_executor ?? details.codingExecutor,
+      ...(autoChoice && getRoutingMetadata(autoChoice)),
+      default_coding_executor: autoChoice?.coding_executor ?? details.codingExecutor,
       attachment_filenames: draft.attachmentFilenames,
       context_pills: draft.contextPayloads,
       preparation_elapsed_ms: millisecondsSince(draft.startedAt),

@@ -269,7 +269,8 @@ export class PromptSender {
           (error as { code?: unknown }).code === HOST_MISMATCH && !isRuntimeAdmissionError(error);
         if (!isMismatch || !mayRecoverHost) throw error;
         mayRecoverHost = false;
-        if (!(await this.recoverHost(conversation_id))) throw error;
+        const isRecovered = await this.recoverHost(conversation_id);
+        if (!isRecovered) throw error;
         return this.page().sendMessage(complete);
       }
     };

@@ -2,7 +2,10 @@ import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admis
 import type { SnapshotStore } from '../../services/snapshot-store';
 import { getSendDelayReason, type SendConditions, waitsForRuntime } from './send-obstacles';
 
-/** The current reasons why prompts of a chat page can't be sent yet. Waiting prompts are notified when they change. */
+/**
+ * The current reasons why prompts of a chat page can't be sent yet. Prompts that are waiting subscribe to changes of
+ * these reasons.
+ */
 export type SendGate = SnapshotStore<SendConditions>;
 
 const TIMEOUT_MS = 60_000;
@@ -13,22 +16,22 @@ const TIMEOUT_MS = 60_000;
  */
 export function waitForSendGate(gate: SendGate, timeoutMs = TIMEOUT_MS): Promise<void> {
   const getDelayReason = () => getSendDelayReason(gate.getSnapshot());
+  if (!getDelayReason()) return Promise.resolve();
   return new Promise((resolve, reject) => {
-    if (!getDelayReason()) return resolve();
-    const handleTimeout = () => {
-      if (waitsForRuntime(gate.getSnapshot())) {
-        timer = setTimeout(handleTimeout, timeoutMs);
-        return;
-      }
-      stop();
-      reject(new RuntimeAdmissionError(getDelayReason() ?? ''));
+    let timer: ReturnType<typeof setTimeout>;
+    const startTimeout = () => {
+      timer = setTimeout(() => {
+        if (waitsForRuntime(gate.getSnapshot())) return startTimeout();
+        unsubscribe();
+        reject(new RuntimeAdmissionError(getDelayReason() ?? ''));
+      }, timeoutMs);
     };
-    let timer = setTimeout(handleTimeout, timeoutMs);
-    const stop = gate.subscribe(() => {
+    const unsubscribe = gate.subscribe(() => {
       if (getDelayReason()) return;
       clearTimeout(timer);
-      stop();
+      unsubscribe();
       resolve();
     });
+    startTimeout();
   });
 }

@@ -107,7 +107,7 @@ const CASES: Case[] = [
   [
     'the status of the host is unknown',
     { at: { conversation: { ...shared(''), host_runtime: null } } },
-    /can’t confirm whether the host is online/,
+    /can’t tell whether the computer that runs this chat is online/,
     'typing',
   ],
   [
@@ -128,7 +128,7 @@ const CASES: Case[] = [
   [
     'the host of a new chat is offline',
     { isNewChatHostAway: true, isModelUnavailable: true },
-    /^The host of this project is offline/,
+    /^The computer that runs this project’s chats is offline/,
     'sending',
   ],
   [

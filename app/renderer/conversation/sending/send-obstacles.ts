@@ -192,7 +192,7 @@ const OBSTACLES: readonly Row[] = [
   },
   {
     when: (facts) => isHostUnavailable(facts) && facts.place.collaboratorHostStatus === 'unknown',
-    says: 'Vostrel can’t confirm whether the host is online. Check again in a moment.',
+    says: 'Vostrel can’t tell whether the computer that runs this chat is online. Check again in a moment.',
     ...HOST_UNAVAILABLE,
   },
   {
@@ -207,7 +207,7 @@ const OBSTACLES: readonly Row[] = [
   {
     when: ({ isNewChatHostAway }) => isNewChatHostAway,
     stops: 'sending',
-    says: 'The host of this project is offline. Ask its owner to open Vostrel.',
+    says: 'The computer that runs this project’s chats is offline. Ask its owner to open Vostrel.',
     tone: 'warning',
   },
 
@@ -283,7 +283,7 @@ const OBSTACLES: readonly Row[] = [
   {
     when: ({ isQuestionOpen }) => isQuestionOpen,
     stops: 'typing',
-    says: 'Answer the agent’s question first.',
+    says: 'Answer the agent’s question before you send a message.',
   },
   {
     when: ({ isMarkBusy }) => isMarkBusy,

@@ -104,7 +104,7 @@ export interface SubmissionInputs {
      * that conversation.
      */
     keepApart?(commandId: string): void;
-    /** Ends the separate draft. Called when the conversation was created, or could not be created. */
+    /** Ends the separate draft. Called after the conversation was created, or could not be created. */
     rejoin?(): void;
   };
   /** Puts a prompt that was already sent back into the composer, with its files and context items. */

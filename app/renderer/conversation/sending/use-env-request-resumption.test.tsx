@@ -64,7 +64,7 @@ it('tells the agent which environment variables were provided as soon as a promp
   ]);
 });
 
-it('keeps the names of provided environment variables if the agent could not be told', async () => {
+it('keeps the names of provided environment variables until the agent has received them', async () => {
   resumptions = [{ requestId: 'r1', written: ['A'], skipped: [] }];
   send.mockRejectedValue(new Error('offline'));
   open();
@@ -84,7 +84,7 @@ it('keeps showing a new request for environment variables that arrives while the
   bridge.submitPendingEnvRequest.mockResolvedValueOnce({ success: false, ...refusal });
   await act(() => result.current?.submit(answer) ?? Promise.resolve());
   expect(result.current?.error).toBe(
-    'Git does not ignore it. Ask the agent to make git ignore the file, then save again.',
+    'Git does not ignore it. Ask the agent to make git ignore this file, then save the values again.',
   );
 
   bridge.submitPendingEnvRequest.mockImplementationOnce(async () => {

@@ -202,7 +202,7 @@ describe('a prompt that cannot be sent', () => {
   });
 });
 
-it('leaves the files of a refused prompt in that prompt, and removes them from the composer', async () => {
+it('removes the files of a refused prompt from the composer, because the prompt keeps them', async () => {
   const file = {
     _localId: '1',
     attachment_id: 'att-1',

@@ -277,9 +277,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
       const turn = findCommandsAround(turnId).get(turnId);
       if (!turn || turn.submissionFailure?.retryable === false) return;
       page().inputs.clearFinishedBackgroundTasks?.();
-      await (turn.state === 'submission_failed'
-        ? sendAgain(turn)
-        : repetitions.run(turnId, () => ignoreErrors(repeatTurn(turn))));
+      if (turn.state === 'submission_failed') await sendAgain(turn);
+      else await repetitions.run(turnId, () => ignoreErrors(repeatTurn(turn)));
     }
 
     return {
@@ -327,13 +326,19 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         }
       },
       async handleCancel() {
-        if (sender.cancelPreparation()) return;
+        const wasPreparing = sender.cancelPreparation();
+        if (wasPreparing) return;
         const { stoppableCommandId, cancelGeneration, prompts, showError } = page();
         const chatId = page().shownConversationId();
-        await (chatId && stoppableCommandId
-          ? prompts.stop(chatId, stoppableCommandId, cancelGeneration)
-          : cancelGeneration()
-        ).catch(() => showError('The response could not be stopped. Try again.'));
+        try {
+          if (chatId && stoppableCommandId) {
+            await prompts.stop(chatId, stoppableCommandId, cancelGeneration);
+          } else {
+            await cancelGeneration();
+          }
+        } catch {
+          showError('The response could not be stopped. Try again.');
+        }
       },
     };
   }, [page]);

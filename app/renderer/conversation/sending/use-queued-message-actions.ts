@@ -157,7 +157,8 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
       handleQueuedDelete,
       getQueuedCommandState,
       async cancelQueuedForRecall(queued) {
-        if (!(await handleQueuedDelete(queued))) return 'inconclusive';
+        const isDeleted = await handleQueuedDelete(queued);
+        if (!isDeleted) return 'inconclusive';
         const keepQueued = (reason: string) => {
           latest().thread.restoreQueuedCommand(queued.inputId);
           latest().showError(reason);

@@ -21,14 +21,15 @@ export function useSetupKickoff(
   activateConversation: (conversationId: string) => void,
   send: PromptSubmissionOperations['sendHeldPrompt'],
 ): void {
-  const handled = useRef<string | null>(null);
-  const [failures, countFailure] = useReducer((count: number) => count + 1, 0);
+  const lastAttempt = useRef<string | null>(null);
+  const [failureCount, countFailure] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
     if (!setupKickoffReady || !setupKickoff) return;
     const { conversationId, message, clientMessageId } = setupKickoff;
-    const attempt = `${clientMessageId} ${failures}`;
-    if (conversationId !== pageConversationId || handled.current === attempt) return;
-    handled.current = attempt;
+    // Each prompt is sent once, and once more after each failure.
+    const attempt = `${clientMessageId} ${failureCount}`;
+    if (conversationId !== pageConversationId || lastAttempt.current === attempt) return;
+    lastAttempt.current = attempt;
     activateConversation(conversationId);
     void send(conversationId, message, clientMessageId).then((isDone) => {
       if (isDone) onSetupKickoffHandled?.(conversationId, clientMessageId);
@@ -41,6 +42,6 @@ export function useSetupKickoff(
     pageConversationId,
     activateConversation,
     send,
-    failures,
+    failureCount,
   ]);
 }

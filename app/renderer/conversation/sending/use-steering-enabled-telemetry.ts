@@ -20,9 +20,11 @@ export function useSteeringEnabledTelemetry(
   useEffect(() => {
     const before = previous.current;
     previous.current = { conversationId, isReady, commandId };
-    const hasBecomeReady = isReady && (!before.isReady || before.commandId !== commandId);
-    if (!hasBecomeReady || before.conversationId !== conversationId) return;
-    if (!commandId || control?.conversation_id !== conversationId) return;
+    const isSameConversation =
+      before.conversationId === conversationId && control?.conversation_id === conversationId;
+    const wasReady = before.isReady && before.commandId === commandId;
+    if (!commandId || !isSameConversation || !isReady || wasReady) return;
+
     const startedAt = commandStartedAt(commandId);
     if (startedAt === undefined) return;
     logSteeringLifecycle({

@@ -40,24 +40,19 @@ export function invalidateConversationBootstrap(
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
 }
 
-/** Removes the cached states that were changed longest ago if there are too many. */
+/** If too many states are cached, removes those that haven't changed for the longest time. */
 export function evictConversationBootstraps(
   client: QueryClient,
   ...protectedIds: (string | null | undefined)[]
 ): void {
-  const entries = client
-    .getQueryCache()
-    .findAll({ queryKey: [PERMANENT_QUERIES.conversationBootstrap] });
+  const cache = client.getQueryCache();
+  const entries = cache.findAll({ queryKey: [PERMANENT_QUERIES.conversationBootstrap] });
   const excess = entries.length - MAX_BOOTSTRAPS;
   if (excess <= 0) return;
-  entries
-    .filter(
-      ({ queryKey, state }) =>
-        state.fetchStatus === 'idle' && !protectedIds.includes(queryKey[1] as string),
-    )
-    .sort((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt)
-    .slice(0, excess)
-    .forEach((entry) => {
-      client.getQueryCache().remove(entry);
-    });
+  const removable = entries.filter(
+    ({ queryKey, state }) =>
+      state.fetchStatus === 'idle' && !protectedIds.includes(queryKey[1] as string),
+  );
+  const oldestFirst = removable.sort((a, b) => a.state.dataUpdatedAt - b.state.dataUpdatedAt);
+  for (const entry of oldestFirst.slice(0, excess)) cache.remove(entry);
 }

@@ -26,21 +26,22 @@ export function noteAnswerTextShown(): void {
  */
 export function createFrameQueue(): FrameQueue {
   const queue: (() => void)[] = [];
+  let nextFlushAt = 0;
   let frame = 0;
-  let pause: ReturnType<typeof setTimeout> | undefined;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  let notBefore = 0;
-  const awaitFrame = () => {
+  let delayTimer: ReturnType<typeof setTimeout> | undefined;
+  let deadlineTimer: ReturnType<typeof setTimeout> | undefined;
+  const flushInNextFrame = () => {
     frame = requestAnimationFrame(() => {
-      if (performance.now() - textShownAt < TEXT_RENDERING_MS) awaitFrame();
+      const isRenderingText = performance.now() - textShownAt < TEXT_RENDERING_MS;
+      if (isRenderingText) flushInNextFrame();
       else flush();
     });
   };
   const flush = () => {
     cancelAnimationFrame(frame);
-    clearTimeout(pause);
-    clearTimeout(timer);
-    notBefore = performance.now() + MIN_INTERVAL_MS;
+    clearTimeout(delayTimer);
+    clearTimeout(deadlineTimer);
+    nextFlushAt = performance.now() + MIN_INTERVAL_MS;
     for (const run of queue.splice(0)) {
       try {
         run();
@@ -52,11 +53,13 @@ export function createFrameQueue(): FrameQueue {
   };
   return {
     add(run) {
-      if (queue.push(run) > 1) return;
-      timer = setTimeout(flush, MAX_WAIT_MS);
-      const wait = notBefore - performance.now();
-      if (wait > 0) pause = setTimeout(awaitFrame, wait);
-      else awaitFrame();
+      queue.push(run);
+      const isScheduled = queue.length > 1;
+      if (isScheduled) return;
+      deadlineTimer = setTimeout(flush, MAX_WAIT_MS);
+      const delayMs = nextFlushAt - performance.now();
+      if (delayMs > 0) delayTimer = setTimeout(flushInNextFrame, delayMs);
+      else flushInNextFrame();
     },
     flush,
   };

@@ -25,42 +25,53 @@ export const readProjectionOfCommands = (
     abortSignal,
   );
 
+interface LatestRead {
+  projection: Promise<ActorProjection>;
+  isFresh: boolean;
+  /** False while the read waits for the previous one. */
+  hasStarted: boolean;
+}
+
 /**
  * Creates a function that reads the newest turns. Simultaneous calls share one request. A call with `isFresh` only
  * shares a request that hasn't started yet.
  */
 export function createLatestProjectionReader(conversationId: string, abortSignal: AbortSignal) {
-  let latest: {
-    answer: Promise<ActorProjection>;
-    facts: { isFresh: boolean; hasStarted: boolean };
-  } | null = null;
+  const requestProjection = () =>
+    withDeadline(
+      (signal) =>
+        cloudApi.getActorConversationProjection(conversationId, {
+          limit: NEWEST_COMMANDS,
+          requireFresh: true,
+          signal,
+        }),
+      TIMEOUT_MS,
+      'Latest actor projection request timed out',
+      abortSignal,
+    );
+  let latestRead: LatestRead | null = null;
 
   return (isFresh: boolean): Promise<ActorProjection> => {
-    const before = latest;
-    if (before && (!isFresh || (before.facts.isFresh && !before.facts.hasStarted))) {
-      return before.answer;
+    let read: LatestRead;
+    if (latestRead) {
+      const willBeFresh = latestRead.isFresh && !latestRead.hasStarted;
+      if (!isFresh || willBeFresh) return latestRead.projection;
+      // Waits until the previous read has ended, even if it fails.
+      const start = () => {
+        read.hasStarted = true;
+        return requestProjection();
+      };
+      const projection = latestRead.projection.then(start, start);
+      read = { projection, isFresh, hasStarted: false };
+    } else {
+      read = { projection: requestProjection(), isFresh, hasStarted: true };
     }
-    const facts = { isFresh, hasStarted: false };
-    const request = () => {
-      facts.hasStarted = true;
-      return withDeadline(
-        (signal) =>
-          cloudApi.getActorConversationProjection(conversationId, {
-            limit: NEWEST_COMMANDS,
-            requireFresh: true,
-            signal,
-          }),
-        TIMEOUT_MS,
-        'Latest actor projection request timed out',
-        abortSignal,
-      );
-    };
-    const reading = { facts, answer: before ? before.answer.then(request, request) : request() };
-    latest = reading;
+    latestRead = read;
+
     const forget = () => {
-      if (latest === reading) latest = null;
+      if (latestRead === read) latestRead = null;
     };
-    reading.answer.then(forget, forget);
-    return reading.answer;
+    read.projection.then(forget, forget);
+    return read.projection;
   };
 }

@@ -7,8 +7,8 @@ import type { ConversationThread } from './conversation-thread';
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
 /**
- * Milliseconds that loading a page took beyond the fastest one. Below the first limit, the next page gets longer, and
- * above the second one, it gets shorter.
+ * How much longer a page took to load than the fastest one, in milliseconds. If the difference is below the first
+ * limit, the next page contains more turns. If it is above the second one, the next page contains fewer turns.
  */
 const LENGTHEN_BELOW_MS = 15;
 const SHORTEN_ABOVE_MS = 40;

@@ -82,15 +82,15 @@ export function settlePendingSubmission(
   commandId: string,
   outcome: SubmissionOutcome,
 ): void {
-  const existing = findPending(client, conversationId, commandId);
-  if (!existing) return;
-  const { error: _error, failure: _failure, ...rest } = existing;
+  const submission = findPending(client, conversationId, commandId);
+  if (!submission) return;
   if ('dismissed' in outcome) {
-    const others = readPending(client, conversationId).filter(
-      (submission) => submission !== existing,
-    );
+    const others = readPending(client, conversationId).filter((other) => other !== submission);
     client.setQueryData(pendingKey(conversationId), others);
-  } else if ('acceptance' in outcome) {
+    return;
+  }
+  const { error: _previousError, failure: _previousFailure, ...rest } = submission;
+  if ('acceptance' in outcome) {
     replacePending(client, conversationId, { ...rest, ...outcome, status: 'submitting' });
   } else if ('reconciling' in outcome) {
     replacePending(client, conversationId, { ...rest, status: 'reconciling' });

@@ -63,7 +63,7 @@ it.each([
 it('labels a prompt that waits because its chat is archived', () => {
   const state = stateAfter([queueOf({ phase: 'blocked' }, waiting('a', 1))]);
   const [view] = listQueuedMessageViews(listQueuedCommands(state), state, true);
-  expect(view?.queueLabel).toBe('Paused while archived');
+  expect(view?.queueLabel).toBe('Paused while the chat is archived');
 });
 
 it('labels prompts that are still being added to the queue', () => {

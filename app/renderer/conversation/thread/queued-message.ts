@@ -21,7 +21,7 @@ function getQueueLabel(
   const status = getStatus(entry);
   const isInterrupt = entry.command.kind === 'interrupt';
   if (control?.phase === 'blocked') {
-    return isArchived ? 'Paused while archived' : 'Waiting for lane recovery';
+    return isArchived ? 'Paused while the chat is archived' : 'Waiting for lane recovery';
   }
   if (status === 'submitting') {
     return isInterrupt && control?.reserved_interrupt_command_id

@@ -61,7 +61,7 @@ describe('the plan above the composer', () => {
     },
   );
 
-  it('has the same key as in the projection that contains it', () => {
+  it('has the key that is listed for it in the projection', () => {
     expect(listPlanRevisionKeys(conversationOf([[OPEN]]))).toEqual([shown([[OPEN]])?.revisionKey]);
   });
 });

@@ -93,6 +93,13 @@ export function useChatThread({
   const active = state.commandsById.get(control?.active_command_id ?? '');
   const activeAssistantMessageId = active?.assistantMessageId || null;
   const stoppableCommandId = resolveStoppableCommandId(state, liveMessages);
+  const isTurnOpen = control !== null && ['running', 'stopping', 'blocked'].includes(control.phase);
+  const hasQueuedCommands = control !== null && control.pending_command_ids.length > 0;
+
+  // A chat with prompts of other people counts as shared, even after these people have left.
+  const hasPromptOfOthers = messages
+    .flatMap(listPromptsInRow)
+    .some(({ authorId }) => authorId && authorId !== viewer.id);
 
   return {
     ...loaded,
@@ -111,10 +118,7 @@ export function useChatThread({
     actorControl: control,
     activeAssistantMessageId,
     stoppableCommandId,
-    isActorBusy:
-      control !== null &&
-      (['running', 'stopping', 'blocked'].includes(control.phase) ||
-        control.pending_command_ids.length > 0),
+    isActorBusy: isTurnOpen || hasQueuedCommands,
     isActorActive: stoppableCommandId !== null,
     previewConversationId,
     answerPreview: preview,
@@ -132,10 +136,7 @@ export function useChatThread({
       }
       loaded.receiveProjection(projection);
     },
-    // A chat with prompts of other people counts as shared, even after these people have left.
-    isSharedChat:
-      isShared ||
-      messages.flatMap(listPromptsInRow).some(({ authorId }) => authorId && authorId !== viewer.id),
+    isSharedChat: isShared || hasPromptOfOthers,
     resolveQueuedAuthor: resolveAuthor,
   };
 }

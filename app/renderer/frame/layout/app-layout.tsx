@@ -50,7 +50,7 @@ export interface AppLayoutProps {
   /** Must be called when the user has changed who can access a chat or project. */
   onAccessChanged(): void;
   /**
-   * Begins the user's first project. Only set for users without projects, to whom the home page offers to create or
+   * Begins the user's first project. Only set for users without projects, because their home page offers to create or
    * import one.
    */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;

@@ -4,7 +4,7 @@ import { memo, type ReactNode, useDeferredValue, useEffect, useRef } from 'react
 const SETTLED_MS = 250;
 
 /**
- * Makes a page visible that the browser keeps hiding although it should be shown again, as happens on busy computers.
+ * Makes a page visible if the browser still hides it although it is shown again, which happens on busy computers.
  * Preserves the scroll position.
  */
 function ensureVisible(page: HTMLElement): void {

@@ -63,7 +63,7 @@ it('discards pending undoable actions when the user signs out', async () => {
   expect(action).not.toHaveBeenCalled();
 });
 
-it('runs a pending undoable action when the window closes, but not before the user has confirmed closing the window', async () => {
+it('runs a pending undoable action once the user has confirmed that the window should close', async () => {
   const { answer, emit } = stubBridge();
   onTestFinished(() => void vi.unstubAllGlobals());
   answer(windowClosingChannels.ready, () => {});

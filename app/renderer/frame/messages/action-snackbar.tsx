@@ -12,10 +12,10 @@ async function undo({ onUndo }: ActionSnackbarDetail): Promise<void> {
 
 export function ActionSnackbar() {
   useEffect(() => {
-    let isOver = false;
+    let isUnmounted = false;
     const show = ({ detail }: CustomEvent<ActionSnackbarDetail>) => {
       const close = () => {
-        if (!isOver) detail.onAutoClose?.();
+        if (!isUnmounted) detail.onAutoClose?.();
       };
       toast(detail.message, {
         id: `action-${detail.id}`,
@@ -27,7 +27,7 @@ export function ActionSnackbar() {
     };
     window.addEventListener(ACTION_SNACKBAR_EVENT, show);
     return () => {
-      isOver = true;
+      isUnmounted = true;
       window.removeEventListener(ACTION_SNACKBAR_EVENT, show);
       // Closes all messages when the user signs out, so that the next user doesn't see them.
       toast.dismiss();

@@ -6,9 +6,7 @@ interface Question {
   confirmLabel: string;
   intent?: 'danger' | 'primary';
   cancelLabel?: string;
-  /**
-   * The label of a third button. Like “Cancel”, it doesn't confirm the action, but it also calls `onSecondaryAction`.
-   */
+  /** The label of a third button, which calls `onSecondaryAction`. Like “Cancel”, it doesn't confirm the action. */
   secondaryActionLabel?: string;
   onSecondaryAction?: () => void;
 }

@@ -16,19 +16,19 @@ const show = (message: string) =>
  */
 export function MergedWorkNotices() {
   useEffect(() => {
-    const applyPendingUpdates = () =>
-      void getMergesApi()
-        ?.followMerges?.()
-        .catch((error) =>
-          console.error('[merged-work] Failed to update project folders after merges:', error),
-        );
-    const ends = [
-      getMergesApi()?.onProjectFolderNotice?.(show),
-      onRuntimeConnected(applyPendingUpdates),
-    ];
-    applyPendingUpdates();
+    const applyPendingUpdates = async () => {
+      try {
+        await getMergesApi()?.followMerges?.();
+      } catch (error) {
+        console.error('[merged-work] Failed to update project folders after merges:', error);
+      }
+    };
+    const stopNotices = getMergesApi()?.onProjectFolderNotice?.(show);
+    const stopWaitingForRuntime = onRuntimeConnected(() => void applyPendingUpdates());
+    void applyPendingUpdates();
     return () => {
-      for (const end of ends) end?.();
+      stopNotices?.();
+      stopWaitingForRuntime?.();
     };
   }, []);
   return null;

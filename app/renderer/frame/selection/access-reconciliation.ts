@@ -78,7 +78,8 @@ export function createAccessChangeHandlers({
     id: string,
     { name, isOwn }: { name: string | null | undefined; isOwn: boolean },
   ) =>
-    // The user must have removed their own chat or project on another computer, because nobody else can do that.
+    // If users lose access to their own chat or project, they must have removed it on another computer, because nobody
+    // else can do that.
     showNotice(
       id,
       isOwn
@@ -104,7 +105,7 @@ export function createAccessChangeHandlers({
   const moveDraftToNewChat = (conversationId: string, projectId: string | null | undefined) => {
     if (!projectId) return;
     if (owner.current.conversationId === conversationId) {
-      // Removes the focus from the message field, because the field then stores its latest text.
+      // Removes the focus from the message field, which makes the field store its latest text.
       document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
     }
     const draftKey = composerDraftScopeKey(null, conversationId);
@@ -115,7 +116,7 @@ export function createAccessChangeHandlers({
     drafts.restoreText(composerDraftScopeKey(projectId, null), text);
   };
 
-  /** Returns the ID of the open chat if that belongs to the given project, else null. */
+  /** Returns the ID of the open chat if the chat belongs to the given project, otherwise null. */
   const openChatOf = (projectId: string): string | null => {
     const { conversationId } = owner.current;
     const isOfProject = readCachedConversation(client, conversationId)?.project_id === projectId;
@@ -142,8 +143,9 @@ export function createAccessChangeHandlers({
     });
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
-    // Shows no message for a change that the user made in this window. The cloud service reports these changes, too.
-    const wasDoneByUser = wasLeftHere || leftProjects.delete(id) || wasDeletedInThisWindow(id);
+    // The cloud service also reports the changes that the user made in this window. They need no message.
+    const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
+    const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
     owner.applyChange((selection) => clearLostProject(selection, id));
   };
@@ -154,13 +156,14 @@ export function createAccessChangeHandlers({
     const { project } = owner.current;
     const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
+    // If the user has left the project in this window, there is no need to ask the service.
     const [keepsProject, keepsConversation] = await Promise.all([
-      isSelected &&
-        (wasLeftHere ? false : checkAccess(cloudApi.hasProjectAccess(projectId), 'project')),
-      conversationId !== null &&
-        (wasLeftHere
-          ? false
-          : checkAccess(cloudApi.hasConversationAccess(conversationId), 'conversation')),
+      isSelected && !wasLeftHere
+        ? checkAccess(cloudApi.hasProjectAccess(projectId), 'project')
+        : false,
+      conversationId !== null && !wasLeftHere
+        ? checkAccess(cloudApi.hasConversationAccess(conversationId), 'conversation')
+        : false,
     ]);
     if (isSelected && keepsProject === false) leaveProject(project, wasLeftHere);
     const isStillOpen = conversationId !== null && openChatOf(projectId) === conversationId;
@@ -215,14 +218,18 @@ export function createAccessChangeHandlers({
       closeBrowserTabs(conversationId);
       const chat = readCachedConversation(client, conversationId);
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !wasDeletedInThisWindow(conversationId))
+      if (isOpen && !wasDeletedInThisWindow(conversationId)) {
         showLossNotice(conversationId, describeLostChat(chat));
-      // Only the host can have deleted their own chat, on another computer, so the draft isn't needed anymore.
-      if ((chat?.access_role ?? accessRole) === 'host')
+      }
+      const isHost = (chat?.access_role ?? accessRole) === 'host';
+      if (isHost) {
+        // The user has deleted the chat on another computer, so its draft isn't needed anymore.
         getUnsentTexts().deleteTextsOfChat(conversationId);
-      // In other cases, the host has deleted the chat, because collaborators can't lose access to a single chat of a
-      // project. Keeps the collaborator's draft.
-      else moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
+      } else {
+        // The host has deleted the chat, because collaborators can't lose access to a single chat of a project. Keeps
+        // the collaborator's draft.
+        moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
+      }
       closeLostChat(conversationId);
     },
 
@@ -266,7 +273,7 @@ export function createAccessChangeHandlers({
       invalidateSidebar();
       refreshCollaborators();
       if (action === 'revoked') return handleLostProject(projectId, wasLeftHere);
-      // Forgets that the user has left the project, because they have access again. If they lose it once more, a
+      // The user has access again, so they no longer count as having left the project. If they lose access once more, a
       // message has to be shown.
       leftProjects.delete(projectId);
       hideNotice(projectId);
@@ -292,10 +299,12 @@ export function createAccessChangeHandlers({
       }
       if (!conversationId || keepsConversation !== false) return;
       const isOpen = owner.current.conversationId === conversationId;
-      if (isOpen && !isProjectLost && !wasDeletedInThisWindow(conversationId))
-        showLossNotice(conversationId, describeLostChat(chat));
-      if (isOpen && !isProjectLost && chat?.access_role !== 'host')
-        moveDraftToNewChat(conversationId, chat?.project_id);
+      if (isOpen && !isProjectLost) {
+        if (!wasDeletedInThisWindow(conversationId)) {
+          showLossNotice(conversationId, describeLostChat(chat));
+        }
+        if (chat?.access_role !== 'host') moveDraftToNewChat(conversationId, chat?.project_id);
+      }
       closeLostChat(conversationId);
     },
   };

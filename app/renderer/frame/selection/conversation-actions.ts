@@ -158,7 +158,8 @@ export function createConversationActions({
       if (!conversationId) return;
       try {
         const question = await removeChatConfirmText(conversationId, { hasUndo: false });
-        if (!(await confirm(question, 'Remove'))) return;
+        const isConfirmed = await confirm(question, 'Remove');
+        if (!isConfirmed) return;
         await deleteConversationWithBrowser(conversationId);
         removeFromLists(conversationId);
       } catch (error) {

@@ -26,8 +26,8 @@ import {
 } from './selection';
 
 /**
- * The address that was last open in this window, and the account that opened it. After another user has signed in, the
- * window still has this address.
+ * The address that was last open in this window, and the account that opened it. The window keeps the address even if
+ * another user signs in.
  */
 let lastPlace: { userId: string; path: string } | null = null;
 

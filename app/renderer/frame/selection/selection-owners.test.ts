@@ -319,7 +319,7 @@ describe('access reconciliation', () => {
     expect(told).toEqual(['This chat doesn’t exist, or you don’t have access to it.']);
   });
 
-  it("moves a collaborator's draft from a deleted chat to a new one, and deletes the draft of the user's own chat", async () => {
+  it('keeps the draft of a deleted chat only for collaborators, and moves it to a new chat', async () => {
     stubService(({ path }: SentRequest) => reply({}, path.includes('/late') ? 404 : 200));
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });

@@ -23,8 +23,8 @@ export interface SelectionChange {
   selection: Selection;
   route?: string;
   /**
-   * Whether the previous address is no longer valid. It is then replaced in the history, so that going back doesn't
-   * lead there.
+   * Whether the previous address is no longer valid. If so, the new one replaces it in the history, so that going back
+   * doesn't lead there.
    */
   isPlaceGone?: boolean;
 }
@@ -51,7 +51,7 @@ export function createSelection({ page, conversationId, inviteToken }: AppRoute)
 
 /**
  * Selects the project of the history entry to which the user has returned. If a new chat of another project is open,
- * replaces it by a new chat of this project, so that the drafts don't get mixed up.
+ * opens a new chat of this project instead, so that the drafts don't get mixed up.
  */
 export function selectProjectFromHistory(selection: Selection, project: Project): Selection {
   const selectionWithProject = { ...selection, project };
@@ -184,24 +184,23 @@ export function updateSelectionForProjects(
   chooseProject: () => Project | null,
   openConversationProject: { id: string | null; isCollaborator: boolean } | null,
 ): SelectionChange {
-  if (projects.some(({ id }) => id === selection.project?.id)) return { selection };
+  const { conversationId, project: selectedProject } = selection;
+  if (projects.some(({ id }) => id === selectedProject?.id)) return { selection };
   if (projects.length > 0) {
-    const chosen = { ...selection, project: chooseProject() };
-    return { selection: selection.conversationId ? chosen : withoutConversation(chosen) };
+    const changed = { ...selection, project: chooseProject() };
+    return { selection: conversationId ? changed : withoutConversation(changed) };
   }
-  const without = { ...selection, project: null };
+
+  const withoutProject = { ...selection, project: null };
+  if (!conversationId) {
+    return { selection: selectedProject ? withoutConversation(withoutProject) : withoutProject };
+  }
+  const chatProjectId = openConversationProject?.id ?? null;
+  const belongsToLostProject = chatProjectId !== null && chatProjectId === selectedProject?.id;
   // Chats that were shared with the user stay open. Access to them is checked separately.
-  const closesChat =
-    openConversationProject !== null &&
-    openConversationProject.id !== null &&
-    openConversationProject.id === selection.project?.id &&
-    !openConversationProject.isCollaborator;
-  if (!selection.conversationId) {
-    return { selection: selection.project ? withoutConversation(without) : without };
+  if (!belongsToLostProject || openConversationProject?.isCollaborator) {
+    return { selection: withoutProject };
   }
-  if (!closesChat) return { selection: without };
-  return {
-    selection: withoutConversation(without),
-    ...(selection.page === 'home' && { route: '/' }),
-  };
+  const closed = withoutConversation(withoutProject);
+  return selection.page === 'home' ? { selection: closed, route: '/' } : { selection: closed };
 }

@@ -21,25 +21,24 @@ interface SurfaceStatusInputs {
   /** Null until it is loaded. */
   conversation: Conversation | null;
   /** Whether it is known where the project's files are, on this computer or another one. */
-  hasPlace: boolean;
+  hasKnownLocation: boolean;
   isProjectPending: boolean;
 }
 
 export function getProjectSurfaceStatus({
   conversationId,
   conversation,
-  hasPlace,
+  hasKnownLocation,
   isProjectPending,
 }: SurfaceStatusInputs): ProjectSurface['status'] {
-  if (hasPlace) return 'project';
+  if (hasKnownLocation) return 'project';
+  if (!conversationId || conversation?.project_id === null) return 'projectless';
   const isWaitingForHost =
     conversation?.access_role === 'collaborator' &&
-    conversation.project_id !== null &&
     conversation.host_runtime?.status !== 'connected';
-  if (!conversationId || conversation?.project_id === null || isWaitingForHost) {
-    return 'projectless';
-  }
-  return conversation?.project_id && !isProjectPending ? 'unresolved' : 'loading';
+  if (isWaitingForHost) return 'projectless';
+  const isProjectLoaded = Boolean(conversation?.project_id) && !isProjectPending;
+  return isProjectLoaded ? 'unresolved' : 'loading';
 }
 
 export interface ActiveProjectSurface {
@@ -77,7 +76,7 @@ export function useActiveProjectSurface(
     status: getProjectSurfaceStatus({
       conversationId,
       conversation,
-      hasPlace: Boolean(projectPath ?? remoteConversationId),
+      hasKnownLocation: Boolean(projectPath ?? remoteConversationId),
       isProjectPending: isFetching && !isFetchedAfterMount,
     }),
     conversationId: conversation?.id ?? conversationId,
@@ -109,29 +108,27 @@ function useRetryWhenConnected(
   isFetching: boolean,
   refetch: () => Promise<{ isError: boolean }>,
 ): void {
-  const fetching = useRef(isFetching);
-  const isRetryNoted = useRef(false);
-  useEffect(() => {
-    fetching.current = isFetching;
-  });
+  /** Whether to try again after the current request, because the agent runtime was connected during it. */
+  const shouldRetryLater = useRef(false);
   const retry = useEffectEvent(() => {
-    if (fetching.current) isRetryNoted.current = true;
+    if (isFetching) shouldRetryLater.current = true;
     else void refetch();
   });
   useEffect(() => {
     if (!isWaiting) return;
-    const stop = onRuntimeConnected(retry);
+    const unsubscribe = onRuntimeConnected(retry);
     return () => {
-      isRetryNoted.current = false;
-      stop();
+      shouldRetryLater.current = false;
+      unsubscribe();
     };
   }, [isWaiting]);
-  const retryOnce = useEffectEvent(() => {
-    if (!isRetryNoted.current) return;
-    isRetryNoted.current = false;
+
+  const retryAfterRequest = useEffectEvent(() => {
+    if (!shouldRetryLater.current) return;
+    shouldRetryLater.current = false;
     void refetch();
   });
   useEffect(() => {
-    if (isWaiting && !isFetching) retryOnce();
+    if (isWaiting && !isFetching) retryAfterRequest();
   }, [isWaiting, isFetching]);
 }

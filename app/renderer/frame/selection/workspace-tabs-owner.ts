@@ -36,7 +36,7 @@ export class WorkspaceTabsStore {
     activeTabId: null,
   });
   /**
-   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. Before that, no
+   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. During that time, no
    * tabs may be stored, because they would overwrite the existing ones.
    */
   private unread: UnloadedWorkspaceTabs | null = null;
@@ -189,8 +189,8 @@ export class WorkspaceTabsStore {
   }
 
   /**
-   * Returns whether the user has the project open. Also returns true if no project is selected, because a project that
-   * the user has lost is deselected before its tab is closed.
+   * Returns whether the project is open. Also returns true if no project is selected, because a project that the user
+   * has lost is deselected before its tab is closed.
    */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;

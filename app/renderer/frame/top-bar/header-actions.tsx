@@ -45,7 +45,7 @@ export function HeaderActions(props: HeaderActionsProps) {
   const shown = useLastValue(opened);
   return (
     <>
-      {shared && <ShareButton key={String(isCompact)} thing={shared} onMutated={onMutated} />}
+      {shared && <ShareButton key={String(isCompact)} target={shared} onMutated={onMutated} />}
       {!shared && props.mayBeShared && (
         // Reserves the button's space, so that nothing moves when it appears.
         <Button asChild size="xs" className="share-button is-awaited" aria-hidden="true">

@@ -21,15 +21,15 @@ export function findShareTarget(
   return isShown ? createProjectShareTarget(project) : null;
 }
 
-function Details({ thing, onMutated }: { thing: ShareTarget; onMutated(): void }) {
+function Details({ target, onMutated }: { target: ShareTarget; onMutated(): void }) {
   const headingId = useId();
   // The chat or project for which the popover was opened. It stays the same while the popover is open.
-  const [opened] = useState(thing);
+  const [opened] = useState(target);
   return <ShareDetails thing={opened} headingId={headingId} onMutated={onMutated} />;
 }
 
 /** A button that lets the user share the open chat or its project. */
-export function ShareButton({ thing, onMutated }: { thing: ShareTarget; onMutated(): void }) {
+export function ShareButton({ target, onMutated }: { target: ShareTarget; onMutated(): void }) {
   return (
     <Popover>
       <PopoverTrigger asChild>
@@ -41,10 +41,10 @@ export function ShareButton({ thing, onMutated }: { thing: ShareTarget; onMutate
         align="end"
         sideOffset={14}
         collisionPadding={14}
-        aria-label={thing.heading}
+        aria-label={target.heading}
         className="share-popover"
       >
-        <Details thing={thing} onMutated={onMutated} />
+        <Details target={target} onMutated={onMutated} />
       </PopoverContent>
     </Popover>
   );

@@ -14,8 +14,9 @@ export function useCompactHeader(canCompact: boolean): {
 } {
   const title = useRef<HTMLElement>(null);
   const [isTooNarrow, setIsTooNarrow] = useState(false);
+  const wasTooNarrow = useRef(false);
   /** The width of all buttons, measured while they were visible. It is used to determine when they fit again. */
-  const widthOfOthers = useRef(0);
+  const buttonsWidth = useRef(0);
   useLayoutEffect(() => {
     const element = title.current;
     if (!element || !canCompact) return;
@@ -23,11 +24,9 @@ export function useCompactHeader(canCompact: boolean): {
       const barWidth = element.parentElement?.offsetWidth;
       // Ignores a hidden bar, which has no width.
       if (!barWidth) return;
-      const otherWidth = barWidth - element.offsetWidth;
-      setIsTooNarrow((wasCompact) => {
-        if (!wasCompact) widthOfOthers.current = otherWidth;
-        return barWidth - widthOfOthers.current < TITLE_WIDTH;
-      });
+      if (!wasTooNarrow.current) buttonsWidth.current = barWidth - element.offsetWidth;
+      wasTooNarrow.current = barWidth - buttonsWidth.current < TITLE_WIDTH;
+      setIsTooNarrow(wasTooNarrow.current);
     };
     return observeSize([element], measure);
   }, [canCompact]);

@@ -44,7 +44,7 @@ export function createUpdateStatus() {
   });
   /**
    * The version that is installed as soon as it is downloaded, because the user has clicked on "Download". If `version`
-   * is null, this applies to any version.
+   * is null, any version is installed.
    */
   let pendingInstall: { version: string | null } | null = null;
   let isRestarting = false;

@@ -4,7 +4,7 @@ export interface Screen {
   screenName: string;
   /** A pattern such as `/chat/:conversation`, which contains no IDs. */
   path: string;
-  /** Identifies the screen. Another view is counted when this key changes. */
+  /** Identifies the screen. When this key changes, another view is counted. */
   screenKey?: string;
 }
 

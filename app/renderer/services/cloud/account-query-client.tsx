@@ -86,8 +86,8 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
 interface AccountScope {
   client: QueryClient;
   drafts: DraftRegistry;
-  /** How often React has run the effect that keeps the drafts. */
-  uses: number;
+  /** How often React has run the effect that clears the drafts. */
+  effectRuns: number;
 }
 
 function QueriesOfAccount({
@@ -100,17 +100,18 @@ function QueriesOfAccount({
   const [scope] = useState<AccountScope>(() => ({
     client: createAccountQueryClient(accountId),
     drafts: { accountId, held: new Map() },
-    uses: 0,
+    effectRuns: 0,
   }));
   const { client, drafts } = scope;
 
   useEffect(() => {
-    const use = ++scope.uses;
+    scope.effectRuns += 1;
+    const currentRun = scope.effectRuns;
     return () => {
       client.clear();
       queueMicrotask(() => {
         // Keeps the drafts if React has run the effect again immediately after its cleanup.
-        if (scope.uses !== use) return;
+        if (scope.effectRuns !== currentRun) return;
         for (const draft of drafts.held.values()) draft.retire();
         drafts.held.clear();
       });

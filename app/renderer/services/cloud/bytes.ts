@@ -1,7 +1,7 @@
 export function decodeBase64Bytes(text: string): Uint8Array<ArrayBuffer> {
   const binary = atob(text);
   const bytes = new Uint8Array(binary.length);
-  // Ten times as fast as `Uint8Array.from`, which matters for files of many megabytes.
+  // This loop is ten times as fast as `Uint8Array.from`, which matters for files of many megabytes.
   for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index);
   return bytes;
 }

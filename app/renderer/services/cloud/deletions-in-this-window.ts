@@ -3,8 +3,8 @@ import { isPermanentRefusal } from '../session/api-error';
 const deletedIds = new Set<string>();
 
 /**
- * Deletes a chat or project, and remembers its ID. The service sends the same event when the user loses access to an
- * item. The ID tells the window that the user has deleted the item.
+ * Deletes a chat or project, and remembers its ID. The service sends the same event for a deleted item as for one to
+ * which the user has lost access. The stored ID lets the window distinguish the two.
  */
 export async function deleteAndRemember(
   id: string,

@@ -27,8 +27,8 @@ export const reply = (body: unknown, status = 200, headers: HeadersInit = {}) =>
   });
 
 /**
- * Signs a user in and replaces the cloud service by a function. If that returns a plain value instead of a `Response`,
- * the value is sent as the body of a successful response.
+ * Signs a user in, and replaces the cloud service with the function `respond`. If the function returns a plain value
+ * instead of a `Response`, the value becomes the body of a successful response.
  */
 export function stubService(respond: (request: SentRequest) => unknown) {
   const bridge = stubBridge();

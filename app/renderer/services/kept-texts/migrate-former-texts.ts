@@ -26,7 +26,7 @@ function joinDraftsOfChats(unsentTexts: UnsentTexts): void {
   for (const [draftKey, text] of unsentTexts.list('draft')) {
     const currentKey = migrateDraftKey(draftKey);
     if (currentKey === draftKey) continue;
-    // Uses a set, because both keys may contain the same prompt.
+    // Uses a set, because the drafts under both keys may be the same.
     const texts = new Set([unsentTexts.read('draft', currentKey), text]);
     unsentTexts.write('draft', currentKey, [...texts].filter(Boolean).join('\n\n'));
     unsentTexts.write('draft', draftKey, null);
@@ -81,6 +81,8 @@ export async function migrateFormerTexts(accountId: string, target: UnsentTexts)
     moveText('recall', conversationId, readStoredText(storage, key));
     movedEntries.push([key, null]);
   }
-  if (movedEntries.length === 0 || !(await target.save())) return;
+  if (movedEntries.length === 0) return;
+  const isSaved = await target.save();
+  if (!isSaved) return;
   for (const [key, text] of movedEntries) writeStoredText(storage, key, text);
 }

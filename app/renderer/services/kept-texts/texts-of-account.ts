@@ -6,23 +6,26 @@ import { UnsentTexts } from './unsent-texts';
 const openTexts = new Map<string, UnsentTexts>();
 const pendingReads = new Map<string, Promise<void>>();
 
+async function readUnsentTexts(accountId: string): Promise<void> {
+  const texts = await getTextStorage()
+    .read(accountId)
+    // Starts without texts if they can't be loaded. New texts are still stored, or the user gets an error message.
+    .catch(() => ({}));
+  const unsentTexts = new UnsentTexts(accountId, texts);
+  openTexts.set(accountId, unsentTexts);
+  try {
+    await migrateFormerTexts(accountId, unsentTexts);
+  } catch (error) {
+    // Only logs the error, because the texts stay at their old place and are moved at the next start.
+    console.warn('[kept-texts] Failed to move unsent texts from their old place', error);
+  }
+}
+
 /** Loads the texts that the user of this account hasn't sent yet. Must finish before any component reads them. */
 export function loadUnsentTexts(accountId: string): Promise<void> {
-  const read = async () => {
-    const texts = await getTextStorage()
-      .read(accountId)
-      // Starts without texts if they can't be loaded. New texts are still stored, or the user gets an error message.
-      .catch(() => ({}));
-    const unsentTexts = new UnsentTexts(accountId, texts);
-    openTexts.set(accountId, unsentTexts);
-    await migrateFormerTexts(accountId, unsentTexts).catch((error: unknown) => {
-      // Only logs the error, because the texts stay at their old place and are moved at the next start.
-      console.warn('[kept-texts] Failed to move unsent texts from their old place', error);
-    });
-  };
-  const pending = pendingReads.get(accountId) ?? read();
-  pendingReads.set(accountId, pending);
-  return pending;
+  const pendingRead = pendingReads.get(accountId) ?? readUnsentTexts(accountId);
+  pendingReads.set(accountId, pendingRead);
+  return pendingRead;
 }
 
 /** Returns the texts of an account, by default those of the signed-in user. */

@@ -83,7 +83,7 @@ export class UnsentTexts {
   }
 
   /**
-   * Deletes all texts of a deleted chat, and ignores new ones for a few seconds, because the chat's page may still be
+   * Deletes all texts of a deleted chat. Also ignores new texts for a few seconds, because the chat's page may still be
    * open.
    */
   deleteTextsOfChat(conversationId: string): void {

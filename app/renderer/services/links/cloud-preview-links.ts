@@ -1,6 +1,6 @@
 import { isLoopbackPreviewHost, sameLoopbackOrigin } from '../../../shared/loopback-url';
 import { isCloudPreviewUrl } from './cloud-preview-hosts';
-import { getCloudPreview } from './cloud-preview-registry';
+import { type CloudPreviewEntry, getCloudPreview } from './cloud-preview-registry';
 
 export interface ResolvedPreviewLink {
   url: string;
@@ -20,6 +20,28 @@ export function cloudPreviewLinkLabel(url: URL): string {
   return path ? `${LABEL} — ${path}` : LABEL;
 }
 
+/** Resolves a link to a page of the chat's preview, which has a public address. */
+function resolveInPreview(url: URL, preview: CloudPreviewEntry): ResolvedPreviewLink | null {
+  const publicUrl = parseUrl(preview.previewUrl);
+  const urlInSandbox = parseUrl(preview.expectedUrl);
+  const isThisPreview =
+    isCloudPreviewUrl(url) ||
+    url.origin === publicUrl?.origin ||
+    (urlInSandbox !== null && sameLoopbackOrigin(url, urlInSandbox));
+  if (!publicUrl || !isThisPreview) return null;
+  publicUrl.pathname = url.pathname;
+  publicUrl.search = url.search;
+  publicUrl.hash = url.hash;
+  return { url: publicUrl.href, label: cloudPreviewLinkLabel(url) };
+}
+
+/** Resolves a link in a chat that has no preview in the cloud, or whose preview isn't known yet. */
+function resolveWithoutPreview(url: URL, link: string): ResolvedPreviewLink | null {
+  if (isCloudPreviewUrl(url)) return { url: CLOUD_PREVIEW_LINK, label: cloudPreviewLinkLabel(url) };
+  const isLocalPreview = /^https?:$/.test(url.protocol) && isLoopbackPreviewHost(url.hostname);
+  return isLocalPreview ? { url: link, label: 'Preview' } : null;
+}
+
 /**
  * Returns the address that a link to a preview should open, with its label. Returns null if the link leads elsewhere.
  */
@@ -28,26 +50,11 @@ export function resolveCloudPreviewLink(
   link: string,
 ): ResolvedPreviewLink | null {
   if (!conversationId) return null;
-  const entry = getCloudPreview(conversationId);
-  if (link === CLOUD_PREVIEW_LINK) return entry ? { url: entry.previewUrl, label: LABEL } : null;
+  const preview = getCloudPreview(conversationId);
+  if (link === CLOUD_PREVIEW_LINK) {
+    return preview ? { url: preview.previewUrl, label: LABEL } : null;
+  }
   const url = parseUrl(link);
   if (!url) return null;
-  const isCloudPreview = isCloudPreviewUrl(url);
-
-  if (!entry) {
-    if (isCloudPreview) return { url: CLOUD_PREVIEW_LINK, label: cloudPreviewLinkLabel(url) };
-    const isLocalPreview = /^https?:$/.test(url.protocol) && isLoopbackPreviewHost(url.hostname);
-    return isLocalPreview ? { url: link, label: 'Preview' } : null;
-  }
-  const preview = parseUrl(entry.previewUrl);
-  const expected = parseUrl(entry.expectedUrl);
-  const isThisPreview =
-    isCloudPreview ||
-    url.origin === preview?.origin ||
-    (expected !== null && sameLoopbackOrigin(url, expected));
-  if (!preview || !isThisPreview) return null;
-  preview.pathname = url.pathname;
-  preview.search = url.search;
-  preview.hash = url.hash;
-  return { url: preview.href, label: cloudPreviewLinkLabel(url) };
+  return preview ? resolveInPreview(url, preview) : resolveWithoutPreview(url, link);
 }

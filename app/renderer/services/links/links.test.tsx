@@ -182,7 +182,9 @@ it('a link to a preview in the cloud requests the preview’s address, and opens
   const click = () => act(async () => screen.getByRole('button', { name: 'Local' }).click());
   await click();
   expect(findCloudPreview).toHaveBeenCalledOnce();
-  expect(onError).toHaveBeenCalledExactlyOnceWith('This preview is not running.');
+  expect(onError).toHaveBeenCalledExactlyOnceWith(
+    'This preview is not running. Ask the agent to start it.',
+  );
   const previewUrl = 'https://preview.example/';
   registerCloudPreview('c', { expectedUrl: 'http://localhost:3000/', previewUrl });
   await click();

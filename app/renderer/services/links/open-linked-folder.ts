@@ -18,17 +18,18 @@ export async function openLinkedFolder(
   onError: (message: string) => void,
 ): Promise<boolean> {
   const localPath = remoteConversationId ? null : joinPath(projectPath ?? '', path);
-  const isFolder = async () => {
-    if (path.endsWith('/')) return true;
-    if (!localPath) return false;
-    const { code } = await platform.statFile(localPath).catch((error) => error);
-    return code === 'EISDIR';
-  };
-  if (!(await isFolder())) return false;
-  if (!localPath) onError(FOLDER_ELSEWHERE);
-  else {
-    const answer = await platform.openFinderAtPath(localPath);
-    if (!answer.success) onError(answer.error);
+  let isFolder = path.endsWith('/');
+  if (!isFolder && localPath) {
+    const result = await platform.statFile(localPath).catch((error) => error);
+    isFolder = result.code === 'EISDIR';
+  }
+  if (!isFolder) return false;
+
+  if (localPath) {
+    const response = await platform.openFinderAtPath(localPath);
+    if (!response.success) onError(response.error);
+  } else {
+    onError(FOLDER_ELSEWHERE);
   }
   return true;
 }

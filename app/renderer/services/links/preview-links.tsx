@@ -6,7 +6,7 @@ import { getCloudPreview } from './cloud-preview-registry';
 import { CloudPreviewLinkProvider } from './use-cloud-preview-links';
 
 const RUNS_ELSEWHERE = 'This page can only be opened on the computer where the chat runs.';
-const NOT_RUNNING = 'This preview is not running.';
+const NOT_RUNNING = 'This preview is not running. Ask the agent to start it.';
 
 interface PreviewLinksProps {
   conversationId: string | null;
@@ -36,7 +36,8 @@ export function PreviewLinks({
   const openPreview = useCallback(
     async (link: string) => {
       if (findCloudPreview && !getCloudPreview(conversationId ?? '')) {
-        if ((await findCloudPreview()) === null) onError(NOT_RUNNING);
+        const cloudUrl = await findCloudPreview();
+        if (cloudUrl === null) onError(NOT_RUNNING);
         return;
       }
       const preview = resolveCloudPreviewLink(conversationId, link);
@@ -46,7 +47,8 @@ export function PreviewLinks({
       // The preview runs on another computer. On this computer, its `localhost` address would lead to something else.
       if (isLocal && isElsewhere) return onError(RUNS_ELSEWHERE);
       try {
-        if (!(await openPage(preview.url))) openExternal(preview.url);
+        const isOpened = await openPage(preview.url);
+        if (!isOpened) openExternal(preview.url);
       } catch (error) {
         onError((error as Error).message);
       }

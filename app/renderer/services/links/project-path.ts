@@ -10,7 +10,7 @@ export function joinPath(base: string, relative: string): string {
 
 export const pathBaseName = (path: string): string => path.split(/[/\\]/).at(-1) || path;
 
-/** Removes `.` and `..` from a path. The result never leaves the project, because `..` has no effect in its root. */
+/** Resolves `.` and `..` in a path. The result never leaves the project, because `..` has no effect in its root. */
 function resolveDots(path: string): string {
   const segments: string[] = [];
   for (const part of path.split(SEPARATORS)) {

@@ -41,38 +41,65 @@ function localLink(link: string): SmartLink {
   return { kind: linkTargetKind(link) === 'markdown' ? 'document' : 'file', label };
 }
 
-function gitHubLabel(segments: readonly string[], hash: string): string {
-  const [owner, repository, section, item = '', ...more] = segments;
-  const rest = [item, ...more].join('/');
+/** Converts the lines in the fragment of a GitHub link to a suffix. For example, `#L3-L5` becomes `:3–5`. */
+function formatGitHubLines(hash: string): string {
+  const lines = /^#L(?<first>\d+)(?:-L(?<last>\d+))?$/.exec(hash)?.groups;
+  if (!lines) return '';
+  return lines.last ? `:${lines.first}–${lines.last}` : `:${lines.first}`;
+}
+
+/** Returns the label of a page within a repository, or null for an unknown kind of page. */
+function gitHubPageLabel(section: string, path: readonly string[], hash: string): string | null {
+  const [item = '', ...subpath] = path;
   switch (section) {
-    case undefined:
-      return `${owner}/${repository}`;
     case 'pull':
-      if (/^\d+$/.test(item)) return `PR #${item}`;
-      break;
+      return /^\d+$/.test(item) ? `PR #${item}` : null;
     case 'issues':
-      if (/^\d+$/.test(item)) return `Issue #${item}`;
-      break;
+      return /^\d+$/.test(item) ? `Issue #${item}` : null;
     case 'commit':
-      if (/^[\da-f]{7,40}$/i.test(item)) return item.slice(0, 7);
-      break;
+      return /^[\da-f]{7,40}$/i.test(item) ? item.slice(0, 7) : null;
     case 'blob':
-      if (more.length > 0) {
-        const [, from, to] = /^#L(\d+)(?:-L(\d+))?$/.exec(hash) ?? [];
-        return `${more.at(-1)}${from ? `:${from}` : ''}${to ? `–${to}` : ''}`;
-      }
-      break;
+      return subpath.length > 0 ? `${subpath.at(-1)}${formatGitHubLines(hash)}` : null;
     case 'tree':
-      if (item) return `Branch: ${rest}`;
-      break;
+      return item ? `Branch: ${path.join('/')}` : null;
     case 'releases':
-      if (item === 'tag' && more.length > 0) return `Release ${more.join('/')}`;
-      break;
+      return item === 'tag' && subpath.length > 0 ? `Release ${subpath.join('/')}` : null;
     case 'actions':
-      if (item === 'runs' && more.length > 0) return `Run #${more[0]}`;
-      break;
+      return item === 'runs' && subpath.length > 0 ? `Run #${subpath[0]}` : null;
+    default:
+      return null;
   }
-  return segments.join('/');
+}
+
+function gitHubLabel(segments: readonly string[], hash: string): string {
+  const [, , section, ...path] = segments;
+  const pageLabel = section === undefined ? null : gitHubPageLabel(section, path, hash);
+  return pageLabel ?? segments.join('/');
+}
+
+/** Returns the label of a document in a well-known online service, or null for any other page. */
+function onlineDocumentLabel(host: string, segments: readonly string[]): string | null {
+  if (host === GOOGLE_DOCS_HOST) return GOOGLE_DOCUMENTS[segments[0] ?? ''] ?? null;
+  // The address of a Figma file contains its name, as in `/design/ID/My-file`.
+  if (FIGMA_HOSTS.includes(host)) return segments[2]?.replaceAll('-', ' ') ?? 'Figma file';
+  return null;
+}
+
+function classifyWebAddress(url: URL): SmartLink {
+  const host = url.hostname;
+  const segments = url.pathname.split('/').filter(Boolean).map(safeDecodeURIComponent);
+  if (host === GITHUB_HOST && segments.length >= 2) {
+    return { kind: 'github', label: gitHubLabel(segments, url.hash) };
+  }
+  if (isLoopbackPreviewHost(host)) {
+    const path = safeDecodeURIComponent(url.pathname);
+    return { kind: 'preview', label: path === '/' ? 'Preview' : `Preview · ${path}` };
+  }
+  const documentLabel = onlineDocumentLabel(host, segments);
+  if (documentLabel !== null) return { kind: 'document', label: documentLabel };
+  const lastSegment = segments.at(-1);
+  if (lastSegment && FILE_NAME.test(lastSegment)) return { kind: 'file', label: lastSegment };
+  return { kind: 'web', label: url.host + (lastSegment ? ` · ${lastSegment}` : '') };
 }
 
 /** Determines the kind and label of a link. Returns null for unsupported URL schemes. */
@@ -86,26 +113,7 @@ export function classifySmartLink(link: string): SmartLink | null {
     return { kind: 'phone', label: safeDecodeURIComponent(link.slice('tel:'.length)) };
   }
   const url = URL.canParse(link) ? new URL(link) : null;
-  if (!url || !['http:', 'https:'].includes(url.protocol)) return null;
-
-  const segments = url.pathname.split('/').filter(Boolean).map(safeDecodeURIComponent);
-  const lastSegment = segments.at(-1);
-  const host = url.hostname;
-  if (host === GITHUB_HOST && segments.length >= 2) {
-    return { kind: 'github', label: gitHubLabel(segments, url.hash) };
-  }
-  if (isLoopbackPreviewHost(host)) {
-    const path = safeDecodeURIComponent(url.pathname);
-    return { kind: 'preview', label: path === '/' ? 'Preview' : `Preview · ${path}` };
-  }
-  const googleDocument =
-    host === GOOGLE_DOCS_HOST ? GOOGLE_DOCUMENTS[segments[0] ?? ''] : undefined;
-  if (googleDocument) return { kind: 'document', label: googleDocument };
-  if (FIGMA_HOSTS.includes(host)) {
-    return { kind: 'document', label: segments[2]?.replaceAll('-', ' ') ?? 'Figma file' };
-  }
-  if (lastSegment && FILE_NAME.test(lastSegment)) return { kind: 'file', label: lastSegment };
-  return { kind: 'web', label: url.host + (lastSegment ? ` · ${lastSegment}` : '') };
+  return url && ['http:', 'https:'].includes(url.protocol) ? classifyWebAddress(url) : null;
 }
 
 /** Returns whether the text of a link is only its address, so that it can be replaced by a better label. */

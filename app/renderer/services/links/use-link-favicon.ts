@@ -10,8 +10,8 @@ export function useLinkFavicon(link: string, enabled: boolean): string | null {
       const answer = await window.DesktopBridge?.browserWorkspace
         ?.resolveLinkFavicon?.(link)
         .catch(() => null);
-      const url = (answer?.success && answer.faviconUrl) || null;
-      if (isCurrent) setFavicon({ link, url });
+      const url = answer?.success ? answer.faviconUrl : null;
+      if (isCurrent) setFavicon({ link, url: url || null });
     };
     void load();
     return () => {

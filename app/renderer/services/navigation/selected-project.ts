@@ -18,14 +18,15 @@ export function pickInitialProject<Project extends { id: string; updated_at?: st
   savedProjectId: string | null,
   savedActiveTabId: string | null,
 ): Project | null {
-  const chosen =
+  const savedProject =
     projects.find(({ id }) => id === savedProjectId) ??
     projects.find(({ id }) => projectTabId(id) === savedActiveTabId);
-  if (chosen) return chosen;
-  const [first = null, ...others] = projects;
-  return others.reduce(
-    (latest, project) =>
-      latest && (project.updated_at ?? '') > (latest.updated_at ?? '') ? project : latest,
-    first,
-  );
+  if (savedProject) return savedProject;
+
+  let latestProject: Project | null = null;
+  for (const project of projects) {
+    const isLater = (project.updated_at ?? '') > (latestProject?.updated_at ?? '');
+    if (!latestProject || isLater) latestProject = project;
+  }
+  return latestProject;
 }

@@ -29,7 +29,7 @@ export interface SavedWorkspaceTabs {
   activeTabId: string | null;
 }
 
-/** Saved tabs whose projects couldn't be loaded. `after` is the project ID of the tab to the left. */
+/** Saved tabs whose projects couldn't be loaded. `after` is the project ID of the tab that was to the left. */
 export interface UnloadedWorkspaceTabs {
   tabs: (SavedWorkspaceTabs['tabs'][number] & { after?: string | null })[];
   activeTabId: string | null;
@@ -55,22 +55,24 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
   const record = parseStoredRecord(text);
   if (!record) return null;
   const { tabs, projectIds, activeTabId } = record;
-  // Earlier versions stored only the IDs of the projects.
-  const entries: unknown[] = Array.isArray(tabs)
-    ? tabs
-    : Array.isArray(projectIds)
-      ? projectIds.map((projectId) => ({ projectId }))
-      : [];
-  const saved = new Map<string, SavedWorkspaceTabs['tabs'][number]>();
+  let entries: unknown[] = [];
+  if (Array.isArray(tabs)) {
+    entries = tabs;
+  } else if (Array.isArray(projectIds)) {
+    // Earlier versions stored only the IDs of the projects.
+    entries = projectIds.map((projectId) => ({ projectId }));
+  }
+
+  const tabsByProject = new Map<string, SavedWorkspaceTabs['tabs'][number]>();
   for (const entry of entries) {
     const tab = entry as { projectId?: unknown; conversationId?: unknown } | null;
     const projectId = nonEmptyText(tab?.projectId);
-    if (projectId && !saved.has(projectId)) {
-      saved.set(projectId, { projectId, conversationId: nonEmptyText(tab?.conversationId) });
-    }
+    if (!projectId || tabsByProject.has(projectId)) continue;
+    const conversationId = nonEmptyText(tab?.conversationId);
+    tabsByProject.set(projectId, { projectId, conversationId });
   }
   return {
-    tabs: [...saved.values()],
+    tabs: [...tabsByProject.values()],
     activeTabId: typeof activeTabId === 'string' ? activeTabId : null,
   };
 }
@@ -82,7 +84,7 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 const getInsertIndex = (ids: readonly unknown[], after: string | null | undefined) =>
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;
 
-/** Adds the saved tabs whose projects can be loaded by now, each at its old position. */
+/** Adds the saved tabs whose projects can be loaded now, each at its old position. */
 export function restoreLoadedTabs<Project extends TabProject>(
   tabs: Tabs<Project>,
   unloadedTabs: UnloadedWorkspaceTabs['tabs'],
@@ -131,18 +133,29 @@ export function retargetActiveTab<Project extends TabProject>(
   if (!activeTabId || !tabs.some(({ id }) => id === activeTabId)) {
     return { tabs: [...tabs], activeTabId };
   }
-  const retargeted: WorkspaceTab<Project> = project
+  const newTab: WorkspaceTab<Project> = project
     ? projectTab(project)
     : { id: activeTabId, label: NEW_CHAT, project: null, conversationId: null };
-  const isReplaced = (tab: WorkspaceTab<Project>) =>
-    project !== null && (tab.id === retargeted.id || tab.project?.id === project.id);
-  return {
-    tabs: tabs.flatMap((tab) => {
-      if (tab.id === activeTabId) return [retargeted];
-      return isReplaced(tab) ? [] : [tab];
-    }),
-    activeTabId: retargeted.id,
-  };
+  const belongsToProject = (tab: WorkspaceTab<Project>) =>
+    project !== null && (tab.id === newTab.id || tab.project?.id === project.id);
+
+  const newTabs: WorkspaceTab<Project>[] = [];
+  for (const tab of tabs) {
+    if (tab.id === activeTabId) newTabs.push(newTab);
+    // Removes another tab of the same project, so that each project has only one.
+    else if (!belongsToProject(tab)) newTabs.push(tab);
+  }
+  return { tabs: newTabs, activeTabId: newTab.id };
+}
+
+/** Replaces the content of a tab, which keeps its ID. If there is no tab with this ID, adds the new tab at the end. */
+function replaceOrAddTab<Project extends TabProject>(
+  tabs: Tabs<Project>,
+  tabId: string,
+  newTab: WorkspaceTab<Project>,
+): WorkspaceTab<Project>[] {
+  if (!tabs.some(({ id }) => id === tabId)) return [...tabs, newTab];
+  return tabs.map((tab) => (tab.id === tabId ? { ...newTab, id: tabId } : tab));
 }
 
 /**
@@ -156,20 +169,16 @@ export function ensureProjectTab<Project extends TabProject>(
   currentConversationId: string | null,
   target: Project,
 ): WorkspaceTabs<Project> {
-  const activeId = currentProject
-    ? (activeTabId ?? projectTabId(currentProject.id))
-    : projectTabId(target.id);
   let newTabs = [...tabs];
+  let newActiveTabId = projectTabId(target.id);
   if (currentProject) {
-    const current = projectTab(currentProject, currentConversationId);
-    newTabs = newTabs.some(({ id }) => id === activeId)
-      ? newTabs.map((tab) => (tab.id === activeId ? { ...current, id: activeId } : tab))
-      : [...newTabs, current];
+    newActiveTabId = activeTabId ?? projectTabId(currentProject.id);
+    const currentTab = projectTab(currentProject, currentConversationId);
+    newTabs = replaceOrAddTab(newTabs, newActiveTabId, currentTab);
   }
-  newTabs = newTabs.some(({ project }) => project?.id === target.id)
-    ? updateProjectInTabs(newTabs, target)
-    : [...newTabs, projectTab(target)];
-  return { tabs: newTabs, activeTabId: activeId };
+  const hasTargetTab = newTabs.some(({ project }) => project?.id === target.id);
+  newTabs = hasTargetTab ? updateProjectInTabs(newTabs, target) : [...newTabs, projectTab(target)];
+  return { tabs: newTabs, activeTabId: newActiveTabId };
 }
 
 export function closeWorkspaceTab<Project extends TabProject>(

@@ -27,11 +27,14 @@ export function loadAccessRoster(
   const now = Date.now();
   const cachedRoster = rosters.get(key);
   if (cachedRoster && cachedRoster.expiresAt > now) return cachedRoster.value;
-  for (const [otherKey, { expiresAt }] of rosters) if (expiresAt <= now) rosters.delete(otherKey);
-  const value = requestRoster(kind, id);
-  rosters.set(key, { value, expiresAt: now + CACHE_MS });
-  value.catch(() => {
-    if (rosters.get(key)?.value === value) rosters.delete(key);
+  for (const [otherKey, { expiresAt }] of rosters) {
+    if (expiresAt <= now) rosters.delete(otherKey);
+  }
+  const roster = requestRoster(kind, id);
+  rosters.set(key, { value: roster, expiresAt: now + CACHE_MS });
+  roster.catch(() => {
+    // Removes the failed request from the cache, so that the next call tries again.
+    if (rosters.get(key)?.value === roster) rosters.delete(key);
   });
-  return value;
+  return roster;
 }

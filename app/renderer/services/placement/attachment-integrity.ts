@@ -15,7 +15,8 @@ export async function verifyAttachmentIntegrity(
   }
   // `crypto.subtle` is only available on pages with a secure address.
   if (!globalThis.crypto?.subtle) throw new Error('File integrity verification is unavailable.');
-  if ((await sha256Hex(bytes)) !== expected) {
+  const actual = await sha256Hex(bytes);
+  if (actual !== expected) {
     throw new Error('Attachment bytes do not match the recorded content hash.');
   }
 }

@@ -8,7 +8,7 @@ export const runsOnHostComputer = (project: Project | null | undefined): boolean
   project?.access_role === 'member' && !project.path;
 
 /**
- * Returns whether chats are possible in this project: a member needs either the project's files on this computer, or a
+ * Returns whether the user can chat in this project. This requires either the project's files on this computer, or a
  * host who shares the project.
  */
 export const canUseProjectHere = (project: Project | null | undefined): boolean =>

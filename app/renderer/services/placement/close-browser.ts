@@ -10,8 +10,8 @@ export function closeBrowserTabs(conversationId: string): void {
 }
 
 /**
- * The archived chats whose development servers were already stopped. If one of these chats has a running server, it was
- * started later, and must not be stopped.
+ * The archived chats whose development servers were already stopped. A server that still runs in one of these chats was
+ * started later, so it must not be stopped.
  */
 const stoppedChats = new Set<string>();
 
@@ -55,8 +55,8 @@ async function ignoreMissingChat(change: Promise<unknown>): Promise<void> {
 }
 
 /**
- * Deletes a chat and then closes its browser tabs. Doesn't wait until the tabs are closed. Otherwise, the chat's page
- * would stay open for a moment and report that the user has lost access.
+ * Deletes a chat and then closes its browser tabs. Doesn't wait for the tabs, because the chat's page would stay open
+ * during that time and report that the user has lost access.
  */
 export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
   await ignoreMissingChat(cloudApi.deleteConversation(conversationId));

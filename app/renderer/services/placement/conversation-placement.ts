@@ -7,25 +7,28 @@ export type Placement =
 
 type MaybeConversation = Conversation | null | undefined;
 
+/** Whether a chat's agents work on another computer or in the cloud. */
+function worksElsewhere({ access_role, host_runtime: host }: Conversation): boolean {
+  if (access_role === 'collaborator') return true;
+  if (!host) return false;
+  const deviceId = currentDeviceId();
+  const isOtherDevice = Boolean(host.device_id) && host.device_id !== deviceId;
+  if (host.location === 'cloud' || isOtherDevice) return true;
+
+  const runtimeId = currentOriginRuntimeId();
+  const isOtherRuntime =
+    Boolean(runtimeId) && Boolean(host.runtime_id) && host.runtime_id !== runtimeId;
+  if (!isOtherRuntime) return false;
+  // When this computer's agent runtime is restarted, it gets another ID. The service then reports the previous ID as
+  // disconnected.
+  const isDisconnected = host.status === 'offline' || host.status === 'unknown';
+  const isPreviousRuntime = deviceId !== null && host.device_id === deviceId && isDisconnected;
+  return !isPreviousRuntime;
+}
+
 /** Returns the chat's ID if its agents work on another computer or in the cloud, otherwise null. */
 export function remoteHostConversationId(conversation: MaybeConversation): string | null {
-  if (!conversation) return null;
-  const host = conversation.host_runtime;
-  const deviceId = currentDeviceId();
-  const runtime = currentOriginRuntimeId();
-  const isOtherRuntime = Boolean(runtime && host?.runtime_id && host.runtime_id !== runtime);
-  // Whether the chat was hosted by this computer before its agent runtime was restarted.
-  const isPreviousRuntime =
-    deviceId !== null &&
-    host?.device_id === deviceId &&
-    isOtherRuntime &&
-    (host.status === 'offline' || host.status === 'unknown');
-  const isRemote =
-    host?.location === 'cloud' ||
-    conversation.access_role === 'collaborator' ||
-    Boolean(host?.device_id && host.device_id !== deviceId) ||
-    (isOtherRuntime && !isPreviousRuntime);
-  return isRemote ? conversation.id : null;
+  return conversation && worksElsewhere(conversation) ? conversation.id : null;
 }
 
 export function isCollaboratorConversation(

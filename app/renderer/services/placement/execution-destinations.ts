@@ -43,7 +43,7 @@ export interface TransferRequest {
 const readDestinations = (path: string, deviceId?: string | null) =>
   read<ExecutionDestinations>(
     withQuery(path, [['device_id', deviceId || null]]),
-    errorWithDetails('Failed to list the computers for this chat'),
+    errorWithDetails('Failed to list the computers that can run this chat'),
   );
 
 /** Lists the computers on which chats can work, and moves chats between them. */

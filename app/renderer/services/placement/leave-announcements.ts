@@ -1,7 +1,4 @@
-/**
- * Creates a function that sends an event within this window, and a function that listens for it. The events below say
- * that the user has left a project, or archived or deleted a chat.
- */
+/** Creates a function that sends an event within this window, and a function that listens for this event. */
 function createAnnouncement<Key extends string>(name: string, key: Key) {
   return {
     announce: (id: string) =>

@@ -31,38 +31,38 @@ export const surfaceProject = <Project>(
 export const projectScopeKey = (project: ScopedProject | null | undefined): string =>
   project?.id || project?.path || '__no-project__';
 
+const HIDDEN = { hasProjectSurface: false, canUseProjectSurfaceActions: false };
+const VISIBLE_WITHOUT_ACTIONS = { hasProjectSurface: true, canUseProjectSurfaceActions: false };
+
 /**
  * Determines which project the side panel shows, and whether its actions can be used. While the open chat is being
  * loaded again, its last known project stays visible, with disabled actions.
  */
 export function resolveProjectSurface(facts: SurfaceFacts): ProjectSurface {
-  const { previousSurface, ...given } = facts;
-  const { conversationId, scopeKey, status } = given;
-  const previous =
-    conversationId && previousSurface?.conversationId === conversationId ? previousSurface : null;
-  const empty = { hasProjectSurface: false, canUseProjectSurfaceActions: false };
+  const { previousSurface, ...current } = facts;
+  const { conversationId, projectId, projectName, scopeKey, status } = current;
+  const isSameChat = conversationId && previousSurface?.conversationId === conversationId;
+  const previous = isSameChat ? previousSurface : null;
 
-  if (status === 'project' && (given.projectPath || given.remoteConversationId)) {
-    return { ...given, hasProjectSurface: true, canUseProjectSurfaceActions: true };
+  if (status === 'project' && (current.projectPath || current.remoteConversationId)) {
+    return { ...current, hasProjectSurface: true, canUseProjectSurfaceActions: true };
   }
   if (status === 'unresolved') {
-    const { projectId, projectName } = given;
     if (!previous?.projectPath) {
-      return { conversationId, projectId, projectName, scopeKey, status, ...empty };
+      return { conversationId, projectId, projectName, scopeKey, status, ...HIDDEN };
     }
     return {
       ...previous,
       projectId: projectId ?? previous.projectId,
       projectName: projectName ?? previous.projectName,
       status,
-      hasProjectSurface: true,
-      canUseProjectSurfaceActions: false,
+      ...VISIBLE_WITHOUT_ACTIONS,
     };
   }
   if (status === 'loading') {
-    return previous?.projectPath || previous?.remoteConversationId
-      ? { ...previous, status, hasProjectSurface: true, canUseProjectSurfaceActions: false }
-      : { conversationId, scopeKey, status, ...empty };
+    const wasVisible = previous?.projectPath || previous?.remoteConversationId;
+    if (!wasVisible) return { conversationId, scopeKey, status, ...HIDDEN };
+    return { ...previous, status, ...VISIBLE_WITHOUT_ACTIONS };
   }
   return {
     conversationId,

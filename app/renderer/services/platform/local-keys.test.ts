@@ -57,7 +57,7 @@ describe('localKeys.saveApiKeys', () => {
       return true;
     });
     await expect(localKeys.saveApiKeys({ openai_api_key: 'a' })).rejects.toThrow(
-      'The account changed',
+      'The signed-in account changed',
     );
     expect(saved).not.toHaveBeenCalled();
   });

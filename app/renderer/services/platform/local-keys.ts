@@ -32,30 +32,36 @@ async function validateProvider(
   return validate(request);
 }
 
+/** Returns the details to store with a valid key. Throws an error with the reason if the key isn't valid. */
+function requireValidKey(label: string, validation: ProviderValidation): KeyValidation {
+  if (validation.is_valid !== true) {
+    const reason = validation.message || 'Key did not validate.';
+    throw new Error(reason.startsWith(label) ? reason : `${label}: ${reason}`);
+  }
+  return {
+    redacted_label: validation.redacted_label,
+    validation_status: validation.status,
+    last_validated_at: validation.checked_at,
+  };
+}
+
 /** Validates all keys that aren't empty, and stores them only if all of them are valid. */
-async function saveApiKeys(keys: ApiKeys, validations: Validations = {}): Promise<void> {
+async function saveApiKeys(keys: ApiKeys, knownValidations: Validations = {}): Promise<void> {
   const save = getCredentialsApi()?.saveApiKeys;
   if (!save) throw new Error(NO_KEY_STORE);
   const isSameAccount = createFence(() => authSession.getState().user?.id);
-  const checked: Record<string, KeyValidation> = {};
+  const validations: Record<string, KeyValidation> = {};
   for (const { provider, field, label } of API_KEYS) {
     const apiKey = keys[field]?.trim();
     if (!apiKey) continue;
-    const result = validations[provider] ?? (await validateProvider(provider, { apiKey }));
-    if (result.is_valid !== true) {
-      const reason = result.message || 'Key did not validate.';
-      throw new Error(reason.startsWith(label) ? reason : `${label}: ${reason}`);
-    }
-    checked[provider] = {
-      redacted_label: result.redacted_label,
-      validation_status: result.status,
-      last_validated_at: result.checked_at,
-    };
+    const validation = knownValidations[provider] ?? (await validateProvider(provider, { apiKey }));
+    validations[provider] = requireValidKey(label, validation);
   }
   // Doesn't store the keys if another user has signed in during the validation, because they would belong to that user.
-  if (!isSameAccount())
-    throw new Error('The account changed while the keys were being checked. Try again.');
-  await save(keys, checked);
+  if (!isSameAccount()) {
+    throw new Error('The signed-in account changed while the keys were being checked. Try again.');
+  }
+  await save(keys, validations);
 }
 
 /** Manages the user's API keys for model providers. They are stored on this computer only. */

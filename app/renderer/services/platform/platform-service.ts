@@ -21,7 +21,7 @@ type Operation = {
 
 type Call = (...args: unknown[]) => unknown;
 
-/** Reads the property for each call, because operations may be added to the object later. */
+/** Reads the property again for each call, because operations may be added to the object later. */
 const bridge = () => window.DesktopBridge;
 
 /** Returns the function with which an automated test has replaced this operation, if there is one. */

@@ -26,8 +26,9 @@ const OTHER_CAPS: Record<Modifier, KeyCap> = {
 
 /** Returns the names of keys, shortcuts and places that users of this operating system know. */
 export function getSystemTerms(isMac: boolean = platformService.isMac()) {
+  const modifierCaps = isMac ? MAC_CAPS : OTHER_CAPS;
   const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [
-    ...modifiers.map((modifier) => (isMac ? MAC_CAPS : OTHER_CAPS)[modifier]),
+    ...modifiers.map((modifier) => modifierCaps[modifier]),
     key === 'Esc' ? { label: key, name: 'Escape' } : { label: key },
   ];
   const openFolder = isMac ? 'Open in Finder' : 'Open in file manager';

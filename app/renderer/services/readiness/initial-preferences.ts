@@ -19,16 +19,14 @@ export function getDefaultsForNewCodexSubscription(
   { preferences, isPersisted }: Pick<UserPreferencesState, 'preferences' | 'isPersisted'>,
   wasConnected: boolean | null,
 ): Partial<UserPreferences> | null {
+  const isConnected = isCodexSubscriptionConnected(readiness);
   const isNew = !isPersisted || wasConnected === false;
-  if (!isCodexSubscriptionConnected(readiness) || preferences.default_coding_agent === 'codex') {
-    return null;
-  }
-  return isNew
-    ? {
-        default_model_selection: preferences.default_model_selection,
-        default_coding_agent: 'codex',
-      }
-    : null;
+  const isAlreadyDefault = preferences.default_coding_agent === 'codex';
+  if (!isConnected || !isNew || isAlreadyDefault) return null;
+  return {
+    default_model_selection: preferences.default_model_selection,
+    default_coding_agent: 'codex',
+  };
 }
 
 /**

@@ -25,7 +25,8 @@ interface FollowedChannel {
   readonly settled: Promise<void>;
   settle(): void;
   /**
-   * Whether this subscription replaces an earlier one to the same chat. Events between the two may have been missed.
+   * Whether this subscription replaces an earlier one to the same chat. If so, the window may have missed events in
+   * between.
    */
   isReplacement: boolean;
   wasConfirmed: boolean;

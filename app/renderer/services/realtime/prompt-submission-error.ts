@@ -40,10 +40,10 @@ export function promptSubmissionError(result: RefusedSubmission): Error {
     return new RuntimeAdmissionError(text ?? CONNECTION_UNCONFIRMED, retryable, code);
   }
   const classification = parseChatErrorClassification(result.classification);
-  return Object.assign(
-    new Error(getMessage(classification)),
-    code && { code },
-    retryable !== undefined && { retryable },
-    classification && { classification },
-  );
+  const details = {
+    ...(code && { code }),
+    ...(retryable !== undefined && { retryable }),
+    ...(classification && { classification }),
+  };
+  return Object.assign(new Error(getMessage(classification)), details);
 }

@@ -5,10 +5,13 @@ import { logStructured } from '../session/structured-log';
 import { windowSettings } from '../session/window-settings';
 import { isWireRecord, type WireRecord } from './realtime-event-type';
 
-/** A short maximum, so that the window reconnects soon after the service is available again. */
+/**
+ * The longest delay before a new connection is tried. It is short, so that the window reconnects soon after the service
+ * is available again.
+ */
 const MAX_RECONNECT_DELAY_MS = 10_000;
 
-/** What the shared realtime connection calls when something happens that concerns a chat. */
+/** The functions that the shared realtime connection calls for each chat that uses the connection. */
 export interface ConnectedConversation {
   isConnected(): boolean;
   handleRoutedEvent(event: WireRecord): void;

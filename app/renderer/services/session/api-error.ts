@@ -53,13 +53,12 @@ export async function readApiError(response: Response): Promise<ApiResponseError
     detail?: unknown;
   } | null;
   const details = body?.error ?? body?.detail;
-  const record = isRecord(details) ? details : null;
-  const message = nonEmptyText(record ? record.message : details);
-  return new ApiResponseError(
-    message ?? `HTTP ${response.status}: ${response.statusText}`,
-    response.status,
-    nonEmptyText(record?.code) ?? nonEmptyText(record?.error_code),
-  );
+  // The details are either the message itself, or a record that contains it.
+  const fields = isRecord(details) ? details : { message: details };
+  const { status, statusText } = response;
+  const message = nonEmptyText(fields.message) ?? `HTTP ${status}: ${statusText}`;
+  const code = nonEmptyText(fields.code) ?? nonEmptyText(fields.error_code);
+  return new ApiResponseError(message, status, code);
 }
 
 /** The message of the error for a read request that took too long. */

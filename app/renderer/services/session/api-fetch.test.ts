@@ -176,7 +176,9 @@ describe('apiFetch with an expired token', () => {
     bridge.answer(authChannels.acquireAccessToken, () =>
       createSessionSnapshot({ accessToken: 'token-of-bob', user: { id: 'bob' } }),
     );
-    await expect(apiFetch('/one', { method: 'DELETE' })).rejects.toThrow('Account changed');
+    await expect(apiFetch('/one', { method: 'DELETE' })).rejects.toThrow(
+      'signed-in account changed',
+    );
     expect(request).not.toHaveBeenCalled();
   });
 });

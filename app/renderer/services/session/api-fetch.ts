@@ -72,8 +72,13 @@ async function fetchWithAuth(
   const isSameAccount = accountId() ? createFence(accountId) : () => true;
 
   let token = authSession.getAccessToken();
-  if (!authSession.isAccessTokenFresh()) token = (await authSession.refresh()) ?? token;
-  if (!isSameAccount()) throw new Error('Account changed during cloud request.');
+  if (!authSession.isAccessTokenFresh()) {
+    const newToken = await authSession.refresh();
+    token = newToken ?? token;
+  }
+  if (!isSameAccount()) {
+    throw new Error('The signed-in account changed during this request. Try again.');
+  }
   if (!token) {
     const unavailable = getRenewalError();
     if (unavailable) throw unavailable;
@@ -95,25 +100,24 @@ async function fetchWithAuth(
  */
 export async function apiFetch(path: string, options: ApiRequestOptions = {}): Promise<Response> {
   const { skipAuth = false, requireFresh = false, timeoutMs, ...request } = options;
-  const limits = [request.signal, timeoutMs && AbortSignal.timeout(timeoutMs)].filter(
-    (signal): signal is AbortSignal => Boolean(signal),
-  );
-  const signal = limits.length > 0 ? AbortSignal.any(limits) : undefined;
+  const signals: AbortSignal[] = [];
+  if (request.signal) signals.push(request.signal);
+  if (timeoutMs) signals.push(AbortSignal.timeout(timeoutMs));
+  const signal = signals.length > 0 ? AbortSignal.any(signals) : undefined;
+
   if (!request.method && request.priority !== 'high') await waitUntilPageRendered();
   const device = await withAbortSignal(
     () => loadDeviceIdentity(false),
     signal ?? AbortSignal.timeout(IDENTITY_TIMEOUT_MS),
   );
-  return fetchWithOfflineCache(
-    path,
-    { ...request, signal, skipAuth, requireFresh },
-    (sendSignal) =>
-      withAbortSignal(
-        () => fetchWithAuth(path, { ...request, signal: sendSignal, skipAuth }, device),
-        sendSignal,
-      ),
-    { deviceId: device?.device_id ?? null },
-  );
+  const sendToService = (sendSignal: AbortSignal | undefined) =>
+    withAbortSignal(
+      () => fetchWithAuth(path, { ...request, signal: sendSignal, skipAuth }, device),
+      sendSignal,
+    );
+  const cachedRequest = { ...request, signal, skipAuth, requireFresh };
+  const deviceId = device?.device_id ?? null;
+  return fetchWithOfflineCache(path, cachedRequest, sendToService, { deviceId });
 }
 
 /**

@@ -33,8 +33,12 @@ const actions = {
 
   async logout(): Promise<void> {
     const auth = getSignInApi();
-    if (auth?.logout) authSession.applyDesktopSessionSnapshot(await auth.logout());
-    else await authApi.logout();
+    if (auth?.logout) {
+      const snapshot = await auth.logout();
+      authSession.applyDesktopSessionSnapshot(snapshot);
+    } else {
+      await authApi.logout();
+    }
   },
 };
 

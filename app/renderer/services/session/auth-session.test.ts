@@ -42,7 +42,7 @@ describe('AuthSessionStore in the application', () => {
     expect(store.getLastRefreshState()).toEqual({ status: 'transient', retryAt: 5 });
   });
 
-  it('chooses the request to the main process by the given options', async () => {
+  it('sends a different request to the main process depending on the options', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot({ generation: 7 }));
     answer(authChannels.reportUnauthorized, () =>

@@ -24,7 +24,10 @@ export interface AuthState {
 export interface RefreshOptions {
   /** Requests a new token even if the current one hasn't expired yet. */
   force?: boolean;
-  /** The token that the service has refused. If the session already has a newer token, that one is returned instead. */
+  /**
+   * The token that the service has refused. If the session already has a newer token, returns the newer one instead of
+   * requesting another.
+   */
   refusedToken?: string | null;
   /** Renews the token even during the delay after a failed attempt, because the user wants to try again now. */
   bypassBackoff?: boolean;
@@ -189,7 +192,10 @@ export class AuthSessionStore {
     return snapshot.refreshStatus === 'ok' ? token : null;
   }
 
-  /** Renews the token by the session cookie, which only the service can read. Used without a main process. */
+  /**
+   * Renews the token with the session cookie, which only the service can read. Used in an ordinary browser, where there
+   * is no main process.
+   */
   private async refreshAsBrowser(): Promise<string | null> {
     let response: Response;
     try {

@@ -28,8 +28,8 @@ export function isLatestProjectionPath(path: string): boolean {
 }
 
 /**
- * Returns whether the path asks which features the service supports. Older services respond with 404, which doesn't
- * mean that projects were deleted.
+ * Returns whether the path requests the features that the service supports. Older services respond with status 404,
+ * which usually means that a project was deleted.
  */
 export const isCapabilitiesPath = (path: string) =>
   removeQueryString(path) === '/projects/capabilities';
@@ -51,20 +51,20 @@ export function offlineCacheKey(
 
 /** Returns the beginnings of all cache keys that are outdated after a change at this path. */
 export function getOutdatedCacheKeyPrefixes(changedPath: string): string[] {
-  const conversation = /^\/(?:chat\/conversations|agents\/conversation-actors)\/([^/?]+)/.exec(
-    changedPath,
-  );
-  const stale = ['/chat/sidebar?'];
-  if (conversation) {
-    stale.push(
+  const conversationPath = /^\/(?:chat\/conversations|agents\/conversation-actors)\/(?<id>[^/?]+)/;
+  const conversationId = conversationPath.exec(changedPath)?.groups?.id;
+  const prefixes = ['/chat/sidebar?'];
+  if (conversationId) {
+    prefixes.push(
       '/chat/conversations?',
-      `/chat/conversations/${conversation[1]}`,
-      `/agents/conversation-actors/${conversation[1]}/projection`,
+      `/chat/conversations/${conversationId}`,
+      `/agents/conversation-actors/${conversationId}/projection`,
     );
   } else if (removeQueryString(changedPath) === '/chat/conversations') {
-    stale.push('/chat/conversations?');
+    prefixes.push('/chat/conversations?');
   }
-  if (changedPath.startsWith('/projects'))
-    stale.push('/projects', 'device:', '/chat/conversations?');
-  return stale;
+  if (changedPath.startsWith('/projects')) {
+    prefixes.push('/projects', 'device:', '/chat/conversations?');
+  }
+  return prefixes;
 }

@@ -85,6 +85,79 @@ export async function invalidateOfflineReads(
     await cache.remove(getAccountPrefix(userId) + prefix);
 }
 
+/** The request of a signed-in user, with the place where its response is saved. */
+interface CacheAccess {
+  path: string;
+  signal: AbortSignal | undefined;
+  cache: OfflineReadCache;
+  key: string;
+  userId: string;
+  /** Returns false once another user has signed in, or the user has signed out. */
+  isSameAccount(): boolean;
+}
+
+/** Sends a request that changes data, and updates the saved copies of these data. */
+async function sendChange(method: string, send: Send, access: CacheAccess): Promise<Response> {
+  const { path, signal, cache, key, userId, isSameAccount } = access;
+  const response = await send(signal);
+  if (!response.ok || !isSameAccount()) return response;
+  if (method === 'DELETE' && isSingleRecordPath(path)) {
+    await invalidateOfflineReads(cache, userId, path);
+  }
+  const isWrittenThrough =
+    path === '/auth/me/preferences' || isSingleRecordPath(removeQueryString(path));
+  if ((method === 'PATCH' || method === 'PUT') && isWrittenThrough) {
+    const text = await response.clone().text();
+    if (isSameAccount()) await cache.write(key, text);
+  }
+  return response;
+}
+
+/** Returns the saved copy of a response, or null if there is none. Deletes a copy that isn't valid JSON. */
+async function readCopy(access: CacheAccess): Promise<Response | null> {
+  const { path, signal, cache, key, isSameAccount } = access;
+  let copyKey = key;
+  let text = await cache.read(key);
+  if (text === undefined && isLatestProjectionPath(path)) {
+    copyKey = `${key}?limit=50`;
+    text = await cache.read(copyKey);
+  }
+  if (text === undefined || signal?.aborted || !isSameAccount()) return null;
+  try {
+    JSON.parse(text);
+  } catch {
+    await cache.remove(copyKey);
+    return null;
+  }
+  return new Response(text, {
+    headers: { 'Content-Type': 'application/json', [COPY_HEADER]: '1' },
+  });
+}
+
+/** Returns the saved copy after the service has failed to respond, and reports that the copy is used. */
+async function findSubstituteCopy(access: CacheAccess): Promise<Response | null> {
+  const copy = await readCopy(access);
+  if (copy) for (const listener of copyListeners) listener(access.path);
+  return copy;
+}
+
+/** Requests data from the service. The text is null if the service refuses the request. */
+function readFromService(
+  send: Send,
+  { path, signal }: CacheAccess,
+): Promise<{ response: Response; text: string | null }> {
+  const isProjectList = path === '/projects' || path.startsWith('/projects?');
+  return withDeadline(
+    async (limitedSignal) => {
+      const response = await send(limitedSignal);
+      return { response, text: response.ok ? await response.clone().text() : null };
+    },
+    isProjectList ? PROJECT_LIST_TIMEOUT_MS : READ_TIMEOUT_MS,
+    READ_TIMED_OUT,
+    signal,
+  );
+}
+
 /**
  * Sends a request of `apiFetch`, and saves the response on this device. If the service can't be reached, returns the
  * saved copy instead.
@@ -101,72 +174,24 @@ export async function fetchWithOfflineCache(
     return send(signal);
   }
   const isSameAccount = createFence(currentAccountUserId);
-  const keyOf = (target: string) => offlineCacheKey(getAccountPrefix(userId), target, deviceId);
+  const key = offlineCacheKey(getAccountPrefix(userId), path, deviceId);
+  const access: CacheAccess = { path, signal, cache, key, userId, isSameAccount };
   const method = request.method?.toUpperCase() ?? 'GET';
-
-  if (method !== 'GET') {
-    const response = await send(signal);
-    if (!response.ok || !isSameAccount()) return response;
-    if (method === 'DELETE' && isSingleRecordPath(path)) {
-      await invalidateOfflineReads(cache, userId, path);
-    }
-    const isWrittenThrough =
-      path === '/auth/me/preferences' || isSingleRecordPath(removeQueryString(path));
-    if ((method === 'PATCH' || method === 'PUT') && isWrittenThrough) {
-      const text = await response.clone().text();
-      if (isSameAccount()) await cache.write(keyOf(path), text);
-    }
-    return response;
-  }
+  if (method !== 'GET') return sendChange(method, send, access);
   if (!isCacheablePath(path)) return send(signal);
 
-  const key = keyOf(path);
   const generation = getGeneration(key);
-  const readCopy = async (): Promise<Response | null> => {
-    let copyKey = key;
-    let text = await cache.read(key);
-    if (text === undefined && isLatestProjectionPath(path)) {
-      copyKey = `${key}?limit=50`;
-      text = await cache.read(copyKey);
-    }
-    if (text === undefined || signal?.aborted || !isSameAccount()) return null;
-    try {
-      JSON.parse(text);
-    } catch {
-      await cache.remove(copyKey);
-      return null;
-    }
-    return new Response(text, {
-      headers: { 'Content-Type': 'application/json', [COPY_HEADER]: '1' },
-    });
-  };
-
-  const findSubstituteCopy = async (): Promise<Response | null> => {
-    const copy = await readCopy();
-    if (copy) for (const listener of copyListeners) listener(path);
-    return copy;
-  };
-
   signal?.throwIfAborted();
   if (isOffline() && !request.requireFresh) {
-    const copy = await readCopy();
+    const copy = await readCopy(access);
     if (copy) return copy;
     throw new Error(NOT_SAVED);
   }
   try {
-    const { response, text } = await withDeadline(
-      async (limited) => {
-        const answer = await send(limited);
-        return { response: answer, text: answer.ok ? await answer.clone().text() : null };
-      },
-      path === '/projects' || path.startsWith('/projects?')
-        ? PROJECT_LIST_TIMEOUT_MS
-        : READ_TIMEOUT_MS,
-      READ_TIMED_OUT,
-      signal,
-    );
+    const { response, text } = await readFromService(send, access);
     if (!isSameAccount()) throw new Error('Account changed during cloud read.');
     if (text !== null) {
+      // Throws an error if the response isn't valid JSON, so that the saved copy is used instead.
       JSON.parse(text);
       if (!isProjectionPath(path) && !signal?.aborted) {
         await writeQueue.run(key, async () => {
@@ -179,11 +204,13 @@ export async function fetchWithOfflineCache(
       await cache.remove(key);
       if (!isCapabilitiesPath(path)) await invalidateOfflineReads(cache, userId, path);
     } else if (isTemporaryFailure(response.status) && !request.requireFresh) {
-      return (await findSubstituteCopy()) ?? response;
+      const copy = await findSubstituteCopy(access);
+      return copy ?? response;
     }
     return response;
   } catch (error) {
-    const copy = request.requireFresh || signal?.aborted ? null : await findSubstituteCopy();
+    if (request.requireFresh || signal?.aborted) throw error;
+    const copy = await findSubstituteCopy(access);
     if (copy) return copy;
     throw error;
   }
@@ -217,7 +244,8 @@ export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
   const writeVerified = async (key: string, value: unknown) => {
     const text = JSON.stringify(value);
     await cache.write(key, text);
-    if ((await cache.read(key)) !== text) throw new Error(COPY_FAILED);
+    const writtenText = await cache.read(key);
+    if (writtenText !== text) throw new Error(COPY_FAILED);
   };
   const saveList = async () => {
     assertUnchanged();

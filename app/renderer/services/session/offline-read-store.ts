@@ -70,7 +70,8 @@ export const offlineReadCache: OfflineReadCache = {
     // store may contain further items that belonged to a longer list.
     const readAll = (store: IDBObjectStore) =>
       store.getAll(IDBKeyRange.bound(key, itemKey(key, MAX_INDEX)));
-    const [textOrLength, ...items] = (await transact('readonly', readAll)) ?? [];
+    const entries = await transact('readonly', readAll);
+    const [textOrLength, ...items] = entries ?? [];
     if (typeof textOrLength === 'number') return items.slice(0, textOrLength).join();
     return typeof textOrLength === 'string' ? textOrLength : undefined;
   },

@@ -1,9 +1,8 @@
 import { getSignInApi } from '../platform/main-process';
 
 /**
- * Calls the listener after each change of the session. The main process also reports the session when somebody requests
- * a token, even if nothing has changed. Such reports are ignored, because a listener that requests a token would
- * otherwise cause an endless loop.
+ * Calls the listener after each change of the session. Ignores reports of the main process without a change, which
+ * arrive whenever a token is requested. Otherwise, a listener that requests a token would cause an endless loop.
  */
 export function onSessionChanged(listener: () => void): () => void {
   let lastSnapshot = '';

@@ -1,7 +1,7 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { ServiceRecord } from '../../../shared/ipc-result';
 
-/** Returns null, which stands for a feature that doesn't exist in this variant of the application. */
+/** Returns null, which means that this variant of the application doesn't have the feature. */
 const notOffered = <Offer>(): Offer | null => null;
 
 const bridge = () => window.DesktopBridge;

@@ -138,7 +138,7 @@ describe('the session', () => {
     expect(sent).toHaveLength(1);
   });
 
-  it('is recovered by loading the user’s profile, but only if no user is known', async () => {
+  it('is recovered by loading the user’s profile if no user is known yet', async () => {
     service = { '/auth/me': { user: ADA }, '/auth/refresh': { access_token: 't', expires_in: 60 } };
     await recoverAuthSession();
     expect(authSession.getState()).toMatchObject({ status: 'authenticated', user: ADA });

@@ -11,6 +11,8 @@ function handleSessionError(error: unknown): null {
   return null;
 }
 
+type SignInApi = NonNullable<ReturnType<typeof getSignInApi>>;
+
 function markSessionUnknown(message: string, error: unknown): null {
   console.warn(message, error);
   authSession.markStatus('unknown');
@@ -76,9 +78,20 @@ export async function bootstrapAuthSession(): Promise<AuthUser | null> {
   const fresh = takeHashAccessToken();
   if (fresh) return beginSession(fresh.accessToken, fresh.expiresIn);
   try {
-    return (await authSession.refresh()) ? await loadUser() : null;
+    const token = await authSession.refresh();
+    return token ? await loadUser() : null;
   } catch (error) {
     return markSessionUnknown('[auth] silent session recovery unavailable', error);
+  }
+}
+
+/** Restores a session that the application's main process manages. */
+async function recoverDesktopSession(auth: SignInApi, force: boolean): Promise<void> {
+  try {
+    const snapshot = await (force ? auth.retrySession() : auth.acquireAccessToken());
+    authSession.applyDesktopSessionSnapshot(snapshot);
+  } catch (error) {
+    markSessionUnknown('[auth] desktop session recovery unavailable', error);
   }
 }
 
@@ -89,15 +102,10 @@ export async function bootstrapAuthSession(): Promise<AuthUser | null> {
 export async function recoverAuthSession(force = false): Promise<void> {
   const auth = getSignInApi();
   if (auth?.acquireAccessToken) {
-    try {
-      authSession.applyDesktopSessionSnapshot(
-        await (force ? auth.retrySession() : auth.acquireAccessToken()),
-      );
-    } catch (error) {
-      markSessionUnknown('[auth] desktop session recovery unavailable', error);
-    }
+    await recoverDesktopSession(auth, force);
     return;
   }
+
   let token = authSession.getAccessToken();
   if (!authSession.isAccessTokenFresh()) {
     try {
@@ -108,9 +116,8 @@ export async function recoverAuthSession(force = false): Promise<void> {
     }
   }
   if (!token) {
-    if (authSession.getLastRefreshState().status === 'no_session') {
-      authSession.markStatus('unauthenticated');
-    }
+    const isSignedOut = authSession.getLastRefreshState().status === 'no_session';
+    if (isSignedOut) authSession.markStatus('unauthenticated');
   } else if (authSession.getState().user?.id) {
     authSession.markStatus('authenticated');
   } else {

@@ -50,7 +50,8 @@ export function createSessionIdStore(bridge: Bridge): SessionIdStore {
       bridge.onReconnecting(clearId),
       bridge.onReconnected(fetchId),
       bridge.onReady(fetchId),
-      // After a failed start, the runtime connects for the first time, which causes no `reconnected` event.
+      // If the first start of the runtime fails, a later connection is still its first one, so there is no
+      // `reconnected` event.
       bridge.onRuntimeAvailability(({ runtimeConnected }) => {
         if (runtimeConnected && id.getSnapshot() === null) fetchId();
       }),

@@ -27,7 +27,7 @@ afterEach(() => {
 /** The calls that are queued for the widget's script until it has loaded. */
 const getQueuedCalls = () => (window.Intercom as unknown as { q: unknown[][] }).q;
 
-it('the support chat starts for each user, and hides its button while a component requests that', async () => {
+it('the support chat starts for each user, and its button is hidden while a component requests that', async () => {
   const chat = await load({ ...ON, VOSTREL_SUPPORT_WIDGET_ID: 'a/b' });
   const release = [chat.hideSupportLauncher(), chat.hideSupportLauncher()];
   chat.bootSupportChat(ada);

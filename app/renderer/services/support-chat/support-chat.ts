@@ -4,8 +4,8 @@ import { windowSettings } from '../session/window-settings';
 type WidgetCommand = (...args: unknown[]) => void;
 
 /**
- * Takes the place of the support chat's function until its script has loaded, and queues all calls. The script expects
- * the properties `q` and `c`.
+ * Replaces the support chat's function until the script has loaded, and queues all calls. The script expects the
+ * properties `q` and `c`.
  */
 interface QueuingCommand extends WidgetCommand {
   q: unknown[][];

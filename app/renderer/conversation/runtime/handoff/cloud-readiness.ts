@@ -5,20 +5,27 @@ const RECOVERING = 'Cloud connection is recovering automatically.';
 
 /** Determines from the main process's response whether the user can continue the chat in the cloud. */
 export function parseCloudReadiness(response: HandoffReadinessAnswer): CloudReadiness {
-  const readiness = response.success ? response.readiness : null;
-  const isReady = readiness?.ready === true;
-  const requiresUserAuth =
-    (!response.success && response.requiresUserAuth === true) ||
-    readiness?.requires_user_auth === true;
-  const isRepairing = !isReady && !requiresUserAuth && readiness?.repairing !== false;
-  const isQuiet = isReady || !(isRepairing || requiresUserAuth);
-  const message = readiness?.reason || (response.success ? null : response.error) || RECOVERING;
+  if (!response.success) {
+    const requiresUserAuth = response.requiresUserAuth === true;
+    return {
+      isReady: false,
+      isRepairing: !requiresUserAuth,
+      requiresUserAuth,
+      isChecking: false,
+      error: response.error || RECOVERING,
+    };
+  }
+  const { readiness } = response;
+  const isReady = readiness.ready === true;
+  const requiresUserAuth = readiness.requires_user_auth === true;
+  const isRepairing = !isReady && !requiresUserAuth && readiness.repairing !== false;
+  const hasProblem = !isReady && (isRepairing || requiresUserAuth);
   return {
     isReady,
     isRepairing,
     requiresUserAuth,
     isChecking: false,
-    error: isQuiet ? null : message,
+    error: hasProblem ? readiness.reason || RECOVERING : null,
   };
 }
 

@@ -131,8 +131,9 @@ export class PreviewSync {
 
   private async restoreAfterReturn(): Promise<void> {
     if (this.owesLocalRestore && !this.options().viewOnly) {
-      // Tries again during the next sync if the chat's folder isn't known yet.
-      if (!(await this.restoreLocal(NOT_RESTARTED))) return;
+      const isRestored = await this.restoreLocal(NOT_RESTARTED);
+      // The chat's folder isn't known yet. The next sync tries again.
+      if (!isRestored) return;
       this.owesLocalRestore = false;
       this.show({ opensByItself: true });
     }

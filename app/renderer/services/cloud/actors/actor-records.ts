@@ -29,7 +29,7 @@ export interface ActorCommandMetadata {
   routing_parent_decision_id?: string;
   /** The origin of a command that no user has sent: `delegation_completion` or `background_progress`. */
   actor_origin?: string;
-  /** Set when a subagent has finished: the turn that started it. */
+  /** The turn that started the subagent. Only set for commands that report the result of a subagent. */
   request_turn_id?: string;
   [key: string]: unknown;
 }

@@ -22,6 +22,11 @@ interface ActorStatus {
 
 export type ActorStatusMap = Record<string, ActorStatus>;
 
+interface ActorStatusesResponse {
+  /** The states by conversation ID. */
+  statuses?: Record<string, { running: boolean; awaits_answer?: boolean; actor_revision: number }>;
+}
+
 /** A subagent's task. The subagent has a chat of its own. */
 export interface DelegationRun {
   id: string;
@@ -68,18 +73,14 @@ const delegationsPath = (id: string) => apiPath`/agents/conversations/${id}/dele
  * to wait for them.
  */
 async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap> {
-  const distinct = [...new Set(ids)];
+  const distinctIds = [...new Set(ids)];
   const allStatuses: ActorStatusMap = {};
-  for (let start = 0; start < distinct.length; start += STATUS_BATCH) {
-    const { statuses } = await read<{
-      statuses?: Record<
-        string,
-        { running: boolean; awaits_answer?: boolean; actor_revision: number }
-      >;
-    }>(
+  for (let start = 0; start < distinctIds.length; start += STATUS_BATCH) {
+    const batch = distinctIds.slice(start, start + STATUS_BATCH);
+    const { statuses } = await read<ActorStatusesResponse>(
       '/agents/conversation-actors/statuses',
       errorWithMessage('Failed to reconcile conversation activity'),
-      jsonRequest('POST', { conversation_ids: distinct.slice(start, start + STATUS_BATCH) }),
+      jsonRequest('POST', { conversation_ids: batch }),
     );
     for (const [id, { running, awaits_answer, actor_revision }] of Object.entries(statuses ?? {})) {
       allStatuses[id] = {

@@ -16,7 +16,7 @@ export interface AcceptedCommand {
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
 /**
- * Returns how long ago the user sent the command. The result is at least the time that it took to prepare the command,
+ * Returns how long ago the user sent the command. This is never less than the time that it took to prepare the command,
  * even if the computer's clock was set back in the meantime.
  */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {

@@ -19,7 +19,10 @@ interface AttachmentUploadTimings {
   completeMs?: number;
 }
 
-/** Headers that the service includes in its signature, but that the storage rejects when a page sends them. */
+/**
+ * Headers that are part of the ticket's signature, but that must not be sent by a page, because the storage would
+ * reject the request.
+ */
 const SIGNED_ONLY_HEADERS = new Set([
   'x-goog-content-length-range',
   'x-goog-if-generation-match',
@@ -47,7 +50,7 @@ async function requestTicket(
   return ticket;
 }
 
-/** Sends the file directly to the storage that the ticket names, without token and cookies. */
+/** Sends the file directly to the storage at the ticket's address, without the session's token and cookies. */
 async function sendBytes(ticket: AttachmentUploadTicket, file: File): Promise<void> {
   const headers = Object.entries(ticket.headers).filter(
     ([name]) => !SIGNED_ONLY_HEADERS.has(name.toLowerCase()),

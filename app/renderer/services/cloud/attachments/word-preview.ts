@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../../base/common/is-record';
 import { apiFetch } from '../../session/api-fetch';
 import { FilePreviewError } from '../errors/file-preview-error';
 import { previewFailure } from './attachment-content';
@@ -19,16 +20,12 @@ async function createPreviewError(response: Response): Promise<FilePreviewError>
   const { status } = response;
   const body = (await response.json().catch(() => null)) as { detail?: unknown } | null;
   const detail = body?.detail;
-  const fields = (typeof detail === 'object' && detail !== null ? detail : {}) as {
-    [field: string]: unknown;
-  };
-  const message = typeof detail === 'string' ? detail : fields.message;
+  // The detail is either the message itself, or a record that contains it.
+  const { message, code, retryable } = isRecord(detail) ? detail : { message: detail };
+  const isTemporary = status === 408 || status === 429 || status >= 500;
   return new FilePreviewError(typeof message === 'string' ? message : FAILED, {
-    code: typeof fields.code === 'string' ? fields.code : `HTTP_${status}`,
-    retryable:
-      typeof fields.retryable === 'boolean'
-        ? fields.retryable
-        : status === 408 || status === 429 || status >= 500,
+    code: typeof code === 'string' ? code : `HTTP_${status}`,
+    retryable: typeof retryable === 'boolean' ? retryable : isTemporary,
   });
 }
 
@@ -52,7 +49,9 @@ export async function previewWordDocument(
     if (!response.ok) throw await createPreviewError(response);
     const sourceHash = response.headers.get('X-Vostrel-Source-SHA256')?.trim().toLowerCase() ?? '';
     const pageCount = Number(response.headers.get('X-Vostrel-PDF-Pages'));
-    if (!/^[0-9a-f]{64}$/.test(sourceHash) || !Number.isSafeInteger(pageCount) || pageCount < 1) {
+    const isHashValid = /^[0-9a-f]{64}$/.test(sourceHash);
+    const isPageCountValid = Number.isSafeInteger(pageCount) && pageCount >= 1;
+    if (!isHashValid || !isPageCountValid) {
       throw new FilePreviewError('Word preview returned invalid integrity metadata', {
         code: 'ERR_WORD_PREVIEW_INTEGRITY',
         retryable: true,

@@ -48,7 +48,10 @@ const getPath = (id: string) => apiPath`/chat/conversations/${id}`;
 /** Returns a chat's status, or null if it doesn't exist or the user has no access to it. */
 async function findStatus(id: string): Promise<ConversationStatus | null> {
   const response = await apiFetch(getPath(id));
-  if (response.ok) return ((await response.json()) as Conversation).status;
+  if (response.ok) {
+    const conversation: Conversation = await response.json();
+    return conversation.status;
+  }
   if (response.status === 403 || response.status === 404) return null;
   return errorWithStatus('Failed to reconcile conversation access')(response);
 }
@@ -166,7 +169,8 @@ export const conversationRequests = {
     deleteAndRemember(id, async () => {
       const refusal = errorWithDetails('Failed to remove this chat. Please try again.');
       const response = await apiFetch(getPath(id), { method: 'DELETE' });
-      // Removes the drafts of a deleted chat from this computer, even if someone else has deleted the chat.
+      // Removes the drafts of the deleted chat from this computer. Status 404 means that someone else has already
+      // deleted the chat.
       if (response.ok || response.status === 404) getUnsentTexts().deleteTextsOfChat(id);
       if (!response.ok) await refusal(response);
     }),

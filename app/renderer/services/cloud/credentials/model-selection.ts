@@ -112,21 +112,23 @@ export function isCatalogModelUsable(
   ignoreSelectability = false,
 ): boolean {
   if (entry.available === false) return false;
-  const isOffered = entry.user_selectable !== false && isModelEnabled(entry, availability);
-  if (!ignoreSelectability && !isOffered) return false;
+  const isSelectable = entry.user_selectable !== false && isModelEnabled(entry, availability);
+  if (!isSelectable && !ignoreSelectability) return false;
   // The rehearsal model, a simulation without an AI, is part of the application and needs no credentials.
   if (entry.is_ai === false) return true;
+
   const runsOnSubscription =
     entry.provider === 'openai' &&
     entry.codex_subscription_supported === true &&
     availability.codex_subscription_connected === true;
-  return (
-    runsOnSubscription ||
-    isProviderAvailable(entry.personal_credential_provider ?? entry.provider, availability)
-  );
+  const credentialProvider = entry.personal_credential_provider ?? entry.provider;
+  return runsOnSubscription || isProviderAvailable(credentialProvider, availability);
 }
 
-/** Removes the rehearsal model, a simulation without an AI, because it must not become the default for new chats. */
+/**
+ * Returns the availability without the rehearsal model, a simulation without an AI, because this model must not become
+ * the default for new chats.
+ */
 export const excludeRehearsalModel = (
   availability: ProviderAvailability,
 ): ProviderAvailability => ({
@@ -191,15 +193,16 @@ export function resolveModelSelection(
   availability: ProviderAvailability,
   ignoreSelectability = false,
 ): ModelSelection {
-  const selection = isModelSelection(stored) ? stored : null;
-  if (!selection) return effectiveDefaultModel(availability);
-  if (availability.model_catalog.length === 0) return selection;
-  if (!isModelUsable(selection, availability, ignoreSelectability)) {
-    return usableModelSelection(selection, availability);
+  if (!isModelSelection(stored)) return effectiveDefaultModel(availability);
+  const isCatalogKnown = availability.model_catalog.length > 0;
+  if (!isCatalogKnown) return stored;
+  if (!isModelUsable(stored, availability, ignoreSelectability)) {
+    return usableModelSelection(stored, availability);
   }
   const { reasoning_efforts = [], default_effort = null } =
-    findCatalogModel(selection, availability) ?? {};
-  const { effort } = selection;
-  const isOffered = !effort || reasoning_efforts.length === 0 || reasoning_efforts.includes(effort);
-  return isOffered ? selection : { ...selection, effort: default_effort };
+    findCatalogModel(stored, availability) ?? {};
+  const { effort } = stored;
+  const isEffortSupported =
+    !effort || reasoning_efforts.length === 0 || reasoning_efforts.includes(effort);
+  return isEffortSupported ? stored : { ...stored, effort: default_effort };
 }

@@ -24,9 +24,12 @@ export interface EnvironmentModule {
 
 export interface EnvironmentInventory {
   projectId: string;
-  /** The version of the values with which the app was last published successfully. */
+  /**
+   * The version of the values with which the app was last published successfully. Each change of the values creates a
+   * new version.
+   */
   verifiedVersion?: number;
-  /** The version of newer values, with which publishing hasn't succeeded. */
+  /** The version of newer values with which publishing hasn't succeeded yet. */
   unverifiedCandidateVersion?: number;
   requirementsSha?: string;
   modules: EnvironmentModule[];

@@ -14,11 +14,11 @@ type DeploymentSource = { branch: string; expectedSha: string } & (
 );
 
 interface DeploymentCapabilities {
-  /** Whether new projects can start with an app that can be published. */
+  /** Whether new projects can start with an app that is ready to be published. */
   isLeanPublishEnabled: boolean;
   /** Whether publishing a project on GitHub requires the GitHub App. True if the service doesn't report it. */
   isGitHubAppRequired: boolean;
-  /** Whether the service didn't respond. The other values are then only defaults. */
+  /** Whether the service didn't respond. If so, the other values are only defaults. */
   isServiceAway?: boolean;
 }
 

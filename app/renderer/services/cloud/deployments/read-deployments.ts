@@ -41,22 +41,24 @@ function publicUrl(value: unknown): string | undefined {
   return isAllowed ? parseNonEmptyText(value) : undefined;
 }
 
+/** Parses a link, which may be a plain address or a record with a label. Returns null if the address isn't valid. */
+function parseEvidenceLink(entry: unknown, defaultLabel: string): EvidenceLink | null {
+  const record = isRecord(entry) ? entry : { url: entry };
+  const url = linkUrl(getFirstValue(record, 'url', 'href'));
+  if (!url) return null;
+  const label = parseNonEmptyText(getFirstValue(record, 'label', 'name'));
+  return { label: label ?? defaultLabel, url };
+}
+
 export function parseDeploymentEvidenceLinks(record: ServiceValues): EvidenceLink[] {
   const evidence = getFirstValue(record, 'evidence_links', 'log_urls', 'evidence');
-  const links = (Array.isArray(evidence) ? evidence : []).flatMap((entry: unknown, index) => {
-    const fallback = `Evidence ${index + 1}`;
-    const { label, url } = isRecord(entry)
-      ? {
-          label: parseNonEmptyText(getFirstValue(entry, 'label', 'name')),
-          url: getFirstValue(entry, 'url', 'href'),
-        }
-      : { label: undefined, url: entry };
-    const address = linkUrl(url);
-    return address ? [{ label: label ?? fallback, url: address }] : [];
-  });
-  const build = linkUrl(record.cloud_build_log_url);
-  if (build && links.every(({ url }) => url !== build)) {
-    links.push({ label: 'Cloud Build', url: build });
+  const entries: unknown[] = Array.isArray(evidence) ? evidence : [];
+  const links = entries
+    .map((entry, index) => parseEvidenceLink(entry, `Evidence ${index + 1}`))
+    .filter((link) => link !== null);
+  const buildLogUrl = linkUrl(record.cloud_build_log_url);
+  if (buildLogUrl && links.every(({ url }) => url !== buildLogUrl)) {
+    links.push({ label: 'Cloud Build', url: buildLogUrl });
   }
   return links;
 }

@@ -18,6 +18,9 @@ export class RuntimeAdmissionError extends Error {
   }
 }
 
-/** Recognizes the error by a property, because copies of errors from other processes have lost their class. */
+/**
+ * Recognizes the error by a property instead of its class, because errors from other processes are copied without their
+ * class.
+ */
 export const isRuntimeAdmissionError = (value: unknown): boolean =>
   typeof value === 'object' && value !== null && 'kind' in value && value.kind === KIND;

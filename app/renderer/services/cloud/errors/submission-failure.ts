@@ -84,7 +84,7 @@ const TEXT_BY_CODE: Readonly<Record<string, string>> = {
   sidecar_backend_auth_failed: SIGN_IN_AGAIN,
   disk_full: 'The disk is full. Free up some space, then try again.',
   host_runtime_unavailable:
-    'The computer where this chat runs is offline. Open Vostrel on it, then try again.',
+    'The computer where this chat runs is offline. Open Vostrel on that computer, then try again.',
   sidecar_backend_rate_limited: 'The service is busy. Try again shortly.',
   prompt_submission_recovery_pending:
     'Finish retrying the previous message before sending another.',

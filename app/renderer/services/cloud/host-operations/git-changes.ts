@@ -8,8 +8,8 @@ import { type HostOperationRequest, runHostOperation } from './run-host-operatio
 /** Git operations that change the checkout of a chat on another computer. */
 
 /**
- * The branch that was checked out when the user chose the action. The host refuses the action if another branch is
- * checked out by then.
+ * The branch that was checked out when the user chose the action. If another branch is checked out now, the host
+ * refuses the action.
  */
 type ExpectedBranch = { expectedBranch?: string | null };
 

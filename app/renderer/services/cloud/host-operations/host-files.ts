@@ -40,40 +40,54 @@ async function statProjectFile(conversationId: string, filePath: string): Promis
   return { size, modifiedAt };
 }
 
+/** Reads a part of a file, beginning at `offset`. */
+async function readFileChunk(
+  conversationId: string,
+  filePath: string,
+  { size, modifiedAt }: FileStat,
+  offset: number,
+) {
+  const fallback = 'File read returned an unsupported result.';
+  // If the file has changed since the first part was read, the host refuses to return another part.
+  const result = await requireResult(conversationId, {
+    name: 'project.file.read_chunk',
+    payload: {
+      filePath,
+      offset,
+      length: CHUNK_BYTES,
+      expectedSize: size,
+      expectedModifiedAt: modifiedAt,
+    },
+    actionPrefix: 'project-file-read',
+    fallback,
+  });
+  const chunk = asFields(result);
+  const data = asText(chunk?.dataBase64);
+  if (!chunk || data === undefined) throw new Error(fallback);
+  return {
+    bytes: decodeBase64Bytes(data),
+    bytesRead: asNumber(chunk.bytesRead) ?? 0,
+    isLast: Boolean(chunk.complete),
+  };
+}
+
 async function readProjectFileBytes(
   conversationId: string,
   filePath: string,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const fallback = 'File read returned an unsupported result.';
-  const { size, modifiedAt } = await statProjectFile(conversationId, filePath);
+  const file = await statProjectFile(conversationId, filePath);
   const chunks: Uint8Array<ArrayBuffer>[] = [];
   let offset = 0;
-  do {
-    // If the file has changed since the first part was read, the host refuses to return another part.
-    const chunk = asFields(
-      await requireResult(conversationId, {
-        name: 'project.file.read_chunk',
-        payload: {
-          filePath,
-          offset,
-          length: CHUNK_BYTES,
-          expectedSize: size,
-          expectedModifiedAt: modifiedAt,
-        },
-        actionPrefix: 'project-file-read',
-        fallback,
-      }),
-    );
-    const data = asText(chunk?.dataBase64);
-    if (!chunk || data === undefined) throw new Error(fallback);
-    chunks.push(decodeBase64Bytes(data));
-    const bytesRead = asNumber(chunk.bytesRead) ?? 0;
-    offset += bytesRead;
-    if (chunk.complete) break;
-    if (size > 0 && bytesRead <= 0) {
+  let isComplete = false;
+  while (!isComplete) {
+    const chunk = await readFileChunk(conversationId, filePath, file, offset);
+    chunks.push(chunk.bytes);
+    offset += chunk.bytesRead;
+    isComplete = chunk.isLast || offset >= file.size;
+    if (!isComplete && chunk.bytesRead <= 0) {
       throw new Error('File read returned an empty chunk before completion.');
     }
-  } while (offset < size);
+  }
   return new Uint8Array(await new Blob(chunks).arrayBuffer());
 }
 

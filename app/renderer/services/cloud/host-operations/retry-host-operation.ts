@@ -9,7 +9,7 @@ const isTransientFailure = (error: unknown) =>
   (error.name === 'TimeoutError' ||
     (error instanceof TypeError && /fetch|network|load failed/i.test(error.message)));
 
-/** Returns the delay before a second attempt, or null if that wouldn't help. */
+/** Returns the delay before a second attempt, or null if a second attempt wouldn't help. */
 function getRetryDelay(outcome: HostOperationOutcome): number | null {
   if (!('error' in outcome) || !outcome.retryable || !isTransientCode(outcome.code)) return null;
   const suggested = outcome.retryAfterMs ?? 0;
@@ -24,23 +24,25 @@ export async function retryTransientHostOperation(
   operation: () => Promise<HostOperationOutcome>,
   signal?: AbortSignal,
 ): Promise<HostOperationOutcome> {
-  signal?.throwIfAborted();
-  let delay: number;
-  try {
-    const outcome = await operation();
+  const run = async () => {
     signal?.throwIfAborted();
-    const suggested = getRetryDelay(outcome);
-    if (suggested === null) return outcome;
-    delay = suggested;
+    try {
+      return await operation();
+    } finally {
+      // Discards the result if it is no longer needed.
+      signal?.throwIfAborted();
+    }
+  };
+
+  let retryDelay: number | null;
+  try {
+    const outcome = await run();
+    retryDelay = getRetryDelay(outcome);
+    if (retryDelay === null) return outcome;
   } catch (error) {
-    signal?.throwIfAborted();
-    if (!isTransientFailure(error)) throw error;
-    delay = RETRY_DELAY_MS;
+    if (signal?.aborted || !isTransientFailure(error)) throw error;
+    retryDelay = RETRY_DELAY_MS;
   }
-  await wait(delay, signal);
-  try {
-    return await operation();
-  } finally {
-    signal?.throwIfAborted();
-  }
+  await wait(retryDelay, signal);
+  return run();
 }

@@ -1,4 +1,7 @@
-import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
+import {
+  type HostActionError,
+  HostActionErrorCode,
+} from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { Conversation } from '../conversations/conversation';
 import { conversationRequests } from '../conversations/conversation-requests';
 import {
@@ -67,23 +70,12 @@ async function announceUnavailableHost(conversationId: string): Promise<Conversa
   return conversation;
 }
 
-export async function runHostOperation(
+/** Converts the host's error. If the host is unavailable, also loads the current state of the chat. */
+async function createFailure(
   conversationId: string,
-  request: HostOperationRequest,
-  options?: HostOperationOptions,
-): Promise<HostOperationOutcome> {
-  const { name, payload, fallback } = request;
-  const prefix = request.actionPrefix ?? name.replaceAll('.', '-');
-  const { outcome } = await executeConversationHostOperation(
-    conversationId,
-    { action_id: request.actionId ?? newActionId(prefix), operation_name: name, payload },
-    options,
-  );
-  if (outcome?.$case !== 'error') {
-    return outcome?.result ? { result: outcome.result } : { error: fallback, retryable: false };
-  }
-  const { message, retryable, retryAfterMs, safeDetails } = outcome.error;
-  const code = HostActionErrorCode[outcome.error.code] ?? 'UNRECOGNIZED';
+  { code: errorCode, message, retryable, retryAfterMs, safeDetails }: HostActionError,
+): Promise<HostOperationFailure> {
+  const code = HostActionErrorCode[errorCode] ?? 'UNRECOGNIZED';
   const conversation = UNAVAILABLE_CODES.has(code)
     ? await announceUnavailableHost(conversationId)
     : undefined;
@@ -96,4 +88,19 @@ export async function runHostOperation(
     ...(safeDetails && { details: safeDetails }),
     ...(conversation && { conversation }),
   };
+}
+
+export async function runHostOperation(
+  conversationId: string,
+  { name, payload, fallback, actionPrefix, actionId }: HostOperationRequest,
+  options?: HostOperationOptions,
+): Promise<HostOperationOutcome> {
+  const prefix = actionPrefix ?? name.replaceAll('.', '-');
+  const { outcome } = await executeConversationHostOperation(
+    conversationId,
+    { action_id: actionId ?? newActionId(prefix), operation_name: name, payload },
+    options,
+  );
+  if (outcome?.$case === 'error') return createFailure(conversationId, outcome.error);
+  return outcome?.result ? { result: outcome.result } : { error: fallback, retryable: false };
 }

@@ -28,22 +28,25 @@ async function supportsProjectOrigin(): Promise<boolean> {
   if (!response.ok) {
     throw await readChatApiError(response, 'Could not check project creation support.');
   }
-  return ((await response.json()) as Answer).project_origin === true;
+  const capabilities: Answer = await response.json();
+  return capabilities.project_origin === true;
 }
 
 export const projectRequests = {
   async createProject(request: object): Promise<Project> {
     const body: Answer = { ...request };
-    if ('project_origin' in body && !(await supportsProjectOrigin())) delete body.project_origin;
+    if ('project_origin' in body) {
+      const isSupported = await supportsProjectOrigin();
+      if (!isSupported) delete body.project_origin;
+    }
     const refusal = errorWithDetails('Failed to create project');
     return normalizeProject(await read('/projects', refusal, jsonRequest('POST', body)));
   },
 
   async listProjects(): Promise<Project[]> {
     const refusal = errorWithStatus('Failed to list projects');
-    return (await read<ReceivedProject[]>('/projects?local_view=true', refusal)).map(
-      normalizeProject,
-    );
+    const projects = await read<ReceivedProject[]>('/projects?local_view=true', refusal);
+    return projects.map(normalizeProject);
   },
 
   async getProject(id: string, { fresh = false } = {}): Promise<Project> {
