@@ -70,14 +70,15 @@ function countNext(
   renderedCount: number,
   textLength: number,
 ): number {
-  const atOnce = Math.max(PIECES_PER_STEP, Math.ceil(pieces.length / MAX_STEPS));
-  const maxAdded = Math.max(END_LENGTH, textLength / MAX_STEPS);
-  let [count, added] = [renderedCount, 0];
-  while (count < renderedCount + atOnce && added < maxAdded) {
-    added += pieces[count]?.text.length ?? 0;
-    count += 1;
+  const maxNewPieces = Math.max(PIECES_PER_STEP, Math.ceil(pieces.length / MAX_STEPS));
+  const maxNewLength = Math.max(END_LENGTH, textLength / MAX_STEPS);
+  let newPieces = 0;
+  let newLength = 0;
+  while (newPieces < maxNewPieces && newLength < maxNewLength) {
+    newLength += pieces[renderedCount + newPieces]?.text.length ?? 0;
+    newPieces++;
   }
-  return count;
+  return renderedCount + newPieces;
 }
 
 interface LongBeginningProps {

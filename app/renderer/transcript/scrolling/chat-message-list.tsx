@@ -85,15 +85,17 @@ function calculateOpeningPosition(
   messages: readonly TranscriptRow[],
   keys: readonly string[],
 ) {
-  const { place, rows } = viewport.opening({
+  const { place: openingPlace, rows } = viewport.opening({
     has: (key) => keys.includes(key),
     latestKey: () => keys.at(-1) ?? null,
   });
-  const heights = new Map(rows?.map(({ key, size }) => [key, size]));
-  const end = place ? keys.indexOf(place.key) : keys.length;
-  let top = 0;
-  for (const row of messages.slice(0, end)) top += heights.get(row.rowId) ?? estimateRowHeight(row);
-  return { top: Math.max(0, top - (place?.top ?? 0)), rows };
+  const knownHeights = new Map(rows?.map(({ key, size }) => [key, size]));
+  const rowIndex = openingPlace ? keys.indexOf(openingPlace.key) : keys.length;
+  let rowTop = 0;
+  for (const row of messages.slice(0, rowIndex)) {
+    rowTop += knownHeights.get(row.rowId) ?? estimateRowHeight(row);
+  }
+  return { top: Math.max(0, rowTop - (openingPlace?.top ?? 0)), rows };
 }
 
 /** The position of a row after the virtualizer has scrolled to it, in pixels below the top of the view. */
