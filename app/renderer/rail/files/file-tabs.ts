@@ -108,18 +108,20 @@ export function switchFileTabsToChat(
   conversationId: string | null,
   place: FilePlace | null,
 ): FileTabs {
-  const entered = { ...state, conversationId, place };
-  if (!place) return entered;
+  const newState = { ...state, conversationId, place };
+  if (!place) return newState;
   const { projectId, scopeKey } = place;
-  const remaining =
-    state.projectId === projectId
-      ? entered
-      : removeFileTabs(entered, (tab) => !isOfConversation(tab, conversationId));
-  const previousScope = state.place?.scopeKey;
-  const hasMoved =
-    state.conversationId === conversationId && previousScope && previousScope !== scopeKey;
-  return {
-    ...(hasMoved ? copyTabsToFolder(remaining, previousScope, scopeKey) : remaining),
-    projectId,
-  };
+  const isSameProject = state.projectId === projectId;
+  const remainingTabs = isSameProject
+    ? newState
+    : removeFileTabs(newState, (tab) => !isOfConversation(tab, conversationId));
+
+  // A chat moves to another folder when its agent first changes a file.
+  const isSameChat = state.conversationId === conversationId;
+  const previousScopeKey = isSameChat ? state.place?.scopeKey : undefined;
+  const hasMoved = previousScopeKey && previousScopeKey !== scopeKey;
+  const tabs = hasMoved
+    ? copyTabsToFolder(remainingTabs, previousScopeKey, scopeKey)
+    : remainingTabs;
+  return { ...tabs, projectId };
 }

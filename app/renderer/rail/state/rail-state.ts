@@ -98,22 +98,36 @@ const newInstance = (tabId: RightRailTabId, browserTabId?: string): RightRailTab
   ...(browserTabId && { browserTabId }),
 });
 
+/**
+ * Finds an open tab that can show a tool. For a page of the browser, this is the tab that already shows the page, or an
+ * empty one.
+ */
+function findUsableTab(
+  tabs: readonly RightRailTabInstance[],
+  tabId: RightRailTabId,
+  browserTabId: string | undefined,
+): RightRailTabInstance | undefined {
+  const toolTabs = tabs.filter((tab) => tab.tabId === tabId);
+  if (!browserTabId) return toolTabs[0];
+  return (
+    toolTabs.find((tab) => tab.browserTabId === browserTabId) ??
+    toolTabs.find((tab) => !tab.browserTabId)
+  );
+}
+
 function openTabInstance(
   state: RightRailState,
   tabId: RightRailTabId,
   browserTabId: string | undefined,
   isNew: boolean,
 ): RightRailState {
-  const candidates = isNew ? [] : state.tabInstances.filter((instance) => instance.tabId === tabId);
-  const existingInstance = browserTabId
-    ? (candidates.find((instance) => instance.browserTabId === browserTabId) ??
-      candidates.find((instance) => !instance.browserTabId))
-    : candidates[0];
-  const selectedInstance = existingInstance ?? newInstance(tabId, browserTabId);
+  const { tabInstances } = state;
+  const existingTab = isNew ? undefined : findUsableTab(tabInstances, tabId, browserTabId);
+  const selectedTab = existingTab ?? newInstance(tabId, browserTabId);
   return normalizeRightRailState({
     ...state,
-    tabInstances: existingInstance ? state.tabInstances : [...state.tabInstances, selectedInstance],
-    activeInstanceId: selectedInstance.instanceId,
+    tabInstances: existingTab ? tabInstances : [...tabInstances, selectedTab],
+    activeInstanceId: selectedTab.instanceId,
     allCollapsed: false,
   });
 }
@@ -122,16 +136,14 @@ function openTabInstance(
 function closeTabInstance(state: RightRailState, instanceId: string): RightRailState {
   const index = state.tabInstances.findIndex((instance) => instance.instanceId === instanceId);
   if (index < 0) return state;
-  const tabInstances = state.tabInstances.toSpliced(index, 1);
-  const successor = tabInstances[index] ?? tabInstances.at(-1);
+  const remainingTabs = state.tabInstances.toSpliced(index, 1);
+  const nextTab = remainingTabs[index] ?? remainingTabs.at(-1);
+  const wasActive = state.activeInstanceId === instanceId;
   return normalizeRightRailState({
     ...state,
-    tabInstances,
-    activeInstanceId:
-      state.activeInstanceId === instanceId
-        ? (successor?.instanceId ?? null)
-        : state.activeInstanceId,
-    allCollapsed: tabInstances.length > 0 && state.allCollapsed,
+    tabInstances: remainingTabs,
+    activeInstanceId: wasActive ? (nextTab?.instanceId ?? null) : state.activeInstanceId,
+    allCollapsed: remainingTabs.length > 0 && state.allCollapsed,
   });
 }
 
@@ -149,35 +161,37 @@ function reorderInstances(state: RightRailState, ids: readonly string[]): RightR
  * can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
-  const { tabIds, activeTabId, added } = pages;
-  const hasTab = (page: string) => state.tabInstances.some((tab) => tab.browserTabId === page);
-  const successor = activeTabId && !hasTab(activeTabId) ? activeTabId : undefined;
-  const isPageGone = ({ tabId, browserTabId }: RightRailTabInstance) =>
-    tabId === 'browser' && !(browserTabId && tabIds.includes(browserTabId));
+  const isShownIn = (tabs: readonly RightRailTabInstance[], page: string) =>
+    tabs.some((tab) => tab.browserTabId === page);
+  const { activeTabId: activePage } = pages;
+  const canShowActivePage = activePage && !isShownIn(state.tabInstances, activePage);
+  const nextPage = canShowActivePage ? activePage : undefined;
 
   let newState = state;
-  for (const instance of state.tabInstances.filter(isPageGone)) {
-    const { instanceId, tabId, browserTabId } = instance;
+  for (const tab of state.tabInstances) {
+    const { instanceId, tabId, browserTabId } = tab;
+    const isPageOpen = browserTabId && pages.tabIds.includes(browserTabId);
+    if (tabId !== 'browser' || isPageOpen) continue;
+
     const isActive = instanceId === state.activeInstanceId;
-    if (isActive && (successor || tabIds.length === 0)) {
-      if (successor === browserTabId) continue;
-      const keptInstance = { instanceId, tabId, ...(successor && { browserTabId: successor }) };
-      const tabInstances = newState.tabInstances.map((candidate) =>
-        candidate === instance ? keptInstance : candidate,
-      );
+    const canStayOpen = isActive && (nextPage || pages.tabIds.length === 0);
+    if (canStayOpen) {
+      const isAlreadyEmpty = !browserTabId && !nextPage;
+      if (isAlreadyEmpty) continue;
+      const keptTab = { instanceId, tabId, ...(nextPage && { browserTabId: nextPage }) };
+      const tabInstances = newState.tabInstances.map((each) => (each === tab ? keptTab : each));
       newState = { ...newState, tabInstances };
     } else if (isActive || browserTabId) {
       newState = { ...closeTabInstance(newState, instanceId), allCollapsed: state.allCollapsed };
     }
   }
-  const pagesWithoutTab = added.filter(
-    (page) => !newState.tabInstances.some((tab) => tab.browserTabId === page),
-  );
+
+  const pagesWithoutTab = pages.added.filter((page) => !isShownIn(newState.tabInstances, page));
   if (pagesWithoutTab.length === 0) return newState;
-  const opened = pagesWithoutTab.map((page) => newInstance('browser', page));
+  const newTabs = pagesWithoutTab.map((page) => newInstance('browser', page));
   return normalizeRightRailState({
     ...newState,
-    tabInstances: [...newState.tabInstances, ...opened],
+    tabInstances: [...newState.tabInstances, ...newTabs],
   });
 }
 

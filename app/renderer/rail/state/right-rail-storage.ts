@@ -60,12 +60,10 @@ export function readRightRailState(
   scopeKey: string,
   projectScope: string | null,
 ): RightRailState {
+  const projectKey = PROJECT_PREFIX + encodeURIComponent(projectScope || 'global');
   const ownText = readStoredText(storage, rightRailStorageKey(scopeKey));
-  const text =
-    ownText ??
-    readStoredText(storage, PROJECT_PREFIX + encodeURIComponent(projectScope || 'global')) ??
-    '';
-  const stored = parseStoredRecord(text);
+  // A chat without a stored panel gets the panel of its project.
+  const stored = parseStoredRecord(ownText ?? readStoredText(storage, projectKey) ?? '');
   if (!stored) return defaultRightRailState;
 
   const width = typeof stored.panelWidth === 'number' ? stored.panelWidth : DEFAULT_PANEL_WIDTH;
