@@ -45,13 +45,10 @@ export function PickerPanel({ open, onClose, referenceElement, ...panel }: Picke
   /** Whether the panel has ever been opened. Until then, nothing is rendered, because most panels are never opened. */
   const [isNeeded, setNeeded] = useState(open);
   if (open && !isNeeded) setNeeded(true);
-  useEffect(
-    () =>
-      open && referenceElement
-        ? watchForLeavingView(referenceElement, () => latestOnClose()())
-        : undefined,
-    [open, referenceElement, latestOnClose],
-  );
+  useEffect(() => {
+    if (!open || !referenceElement) return;
+    return watchForLeavingView(referenceElement, () => latestOnClose()());
+  }, [open, referenceElement, latestOnClose]);
 
   if (!referenceElement || !isNeeded) return null;
   return (

@@ -20,20 +20,19 @@ const removeSidePrefix = (side: 'a/' | 'b/', quotedPath = ''): string | null => 
 export function parseDiffGitHeader(line: string): DiffPaths | null {
   if (!line.startsWith(START)) return null;
   const names = line.slice(START.length);
+
   // If the file wasn't renamed, the line contains the same path twice. Splitting it in the middle also works for paths
   // with spaces.
   const middle = (names.length - 1) / 2;
-  const [first, second] = [names.slice(0, middle), names.slice(middle + 1)];
-  if (
-    names[middle] === ' ' &&
-    removeSidePrefix('a/', first) &&
-    removeSidePrefix('a/', first) === removeSidePrefix('b/', second)
-  ) {
-    const path = removeSidePrefix('a/', first) ?? '';
-    return { oldPath: path, newPath: path };
+  const firstPath = removeSidePrefix('a/', names.slice(0, middle));
+  const secondPath = removeSidePrefix('b/', names.slice(middle + 1));
+  if (names[middle] === ' ' && firstPath && firstPath === secondPath) {
+    return { oldPath: firstPath, newPath: firstPath };
   }
+
   const [, oldName, newName] = TWO_NAMES.exec(names) ?? [];
-  const [oldPath, newPath] = [removeSidePrefix('a/', oldName), removeSidePrefix('b/', newName)];
+  const oldPath = removeSidePrefix('a/', oldName);
+  const newPath = removeSidePrefix('b/', newName);
   return oldPath === null || newPath === null ? null : { oldPath, newPath };
 }
 

@@ -29,17 +29,21 @@ const BLOCKED_SNAPSHOT = 'A merge in the project folder or in a chat isn’t fin
 
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;
-  const last =
+  const isSnapshotBlocked = reason === 'checkpoint' && !willRetry;
+  const lastBackup =
     lastBackedUpAt === undefined
       ? 'No successful remote backup is recorded for this session.'
       : `Last successful backup: ${formatBackupAge(lastBackedUpAt, now)}.`;
   const countdown = nextRetryAt === null ? '' : ` ${formatRetryCountdown(nextRetryAt, now)}`;
-  const next = willRetry
+  const nextStep = willRetry
     ? `Automatic retry scheduled${countdown}. You can retry now.`
     : 'Automatic retry is not available. Select Retry after resolving the issue.';
-  const why = `Latest changes are not backed up because ${REASONS[reason]}.`;
-  const cause = reason === 'checkpoint' && !willRetry ? BLOCKED_SNAPSHOT : null;
-  return [why, cause, last, next].filter(Boolean).join(' ');
+  return [
+    `Latest changes are not backed up because ${REASONS[reason]}.`,
+    ...(isSnapshotBlocked ? [BLOCKED_SNAPSHOT] : []),
+    lastBackup,
+    nextStep,
+  ].join(' ');
 }
 
 export function custodyStatusView(

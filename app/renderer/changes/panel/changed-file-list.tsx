@@ -14,10 +14,10 @@ function useStableScrollPosition(files: readonly FileChangeEntry[]) {
   useLayoutEffect(() => {
     if (!list.current) return;
     const topRow = Math.floor(list.current.scrollTop / ROW_HEIGHT);
-    const first = filesBefore.current[topRow];
-    const key = first && fileSelectionKey(first);
-    const placeNow = files.findIndex((file) => fileSelectionKey(file) === key);
-    if (placeNow > topRow) list.current.scrollTop += (placeNow - topRow) * ROW_HEIGHT;
+    const topFile = filesBefore.current[topRow];
+    const topFileKey = topFile && fileSelectionKey(topFile);
+    const newRow = files.findIndex((file) => fileSelectionKey(file) === topFileKey);
+    if (newRow > topRow) list.current.scrollTop += (newRow - topRow) * ROW_HEIGHT;
     filesBefore.current = files;
   }, [files]);
   return list;

@@ -17,18 +17,21 @@ export function findChangesMissingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
   { view, activeWorktreeId, hasUncommittedChanges }: CheckoutFacts,
 ): { isOfCheckout: boolean; missing: 'changes' | 'commits' | null } {
-  const { scopedPrInfo: own, publishState } = view;
+  const { scopedPrInfo: checkoutPullRequest, publishState } = view;
+  const isOfWorktree = worktreeId === null || worktreeId === activeWorktreeId;
   const isOfCheckout =
-    own?.number === number &&
-    [linkedUrl, url].includes(own.url) &&
-    (worktreeId === null || worktreeId === activeWorktreeId);
+    isOfWorktree &&
+    checkoutPullRequest?.number === number &&
+    [linkedUrl, url].includes(checkoutPullRequest.url);
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
-  const { ahead, hasUpstream, localHeadSha } = publishState;
+
   // Compares the commit hashes first, because `ahead` may refer to the base branch instead of the pull request's
   // branch.
-  if (own?.headSha && own.headSha === localHeadSha) return { isOfCheckout, missing: null };
-  const isAhead = hasUpstream ? ahead > 0 : Boolean(own?.headSha);
+  const { ahead, hasUpstream, localHeadSha } = publishState;
+  const { headSha } = checkoutPullRequest;
+  if (headSha && headSha === localHeadSha) return { isOfCheckout, missing: null };
+  const isAhead = hasUpstream ? ahead > 0 : Boolean(headSha);
   return { isOfCheckout, missing: isAhead ? 'commits' : null };
 }
 

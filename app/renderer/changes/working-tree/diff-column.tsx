@@ -116,12 +116,17 @@ interface DiffColumnProps {
 export function DiffColumn(props: DiffColumnProps) {
   const { label, rows, side, from, to, isPlain, colours, width, searched, digits } = props;
   const lines = useRef<HTMLDivElement>(null);
+  // The rows in which the selection begins and ends. They are joined to a string, because React compares the result.
   const selectionRows = useSyncExternalStore(selectionStore.subscribe, () => {
-    const ends = selectionStore.getSnapshot();
-    return ends && ends[0].column === lines.current ? ends.map(({ row }) => row).join(' ') : '';
+    const selectionEnds = selectionStore.getSnapshot();
+    if (selectionEnds?.[0].column !== lines.current) return '';
+    return selectionEnds.map(({ row }) => row).join(' ');
   });
-  const shown = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
-  if (!isPlain) for (let index = from; index < to; index++) shown.add(index);
+  /** The rows that have an element of their own. */
+  const separateRows = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
+  if (!isPlain) {
+    for (let index = from; index < to; index++) separateRows.add(index);
+  }
   return (
     <div className="diff-column" style={{ '--digits': digits } as CSSProperties}>
       <Gutter {...{ rows, from, to, side, digits }} />
@@ -133,15 +138,15 @@ export function DiffColumn(props: DiffColumnProps) {
           className="diff-column__lines"
           style={{ '--characters': width } as CSSProperties}
           onCopy={(event) => {
-            const ends = selectionStore.getSnapshot();
-            if (ends?.[0].column !== event.currentTarget) return;
+            const selectionEnds = selectionStore.getSnapshot();
+            if (selectionEnds?.[0].column !== event.currentTarget) return;
             if (document.getSelection()?.isCollapsed) return;
-            event.clipboardData.setData('text/plain', getSelectedText(rows, ends));
+            event.clipboardData.setData('text/plain', getSelectedText(rows, selectionEnds));
             event.preventDefault();
           }}
         >
           {isPlain && <RowRuns className="diff-row" textOf={getRowText} {...{ rows, from, to }} />}
-          {[...shown]
+          {[...separateRows]
             .sort((a, b) => a - b)
             .map((index) => (
               <Row key={index} row={rows[index] ?? null} {...{ index, colours, searched }} />
