@@ -22,7 +22,7 @@ async function readDefaultBackup(): Promise<SourceStorageProvider | null> {
 export function useCodeBackupChoice() {
   const github = getCodeBackupsApi()?.githubIntegration;
   const [choice, setChoice] = useState<CodeBackupChoice | null>(null);
-  const [chosen, setChosen] = useState<SourceStorageProvider | null>(null);
+  const [selectedDestination, selectDestination] = useState<SourceStorageProvider | null>(null);
   useEffect(() => {
     if (!github) return;
     return retryUntilSuccess(async () => {
@@ -33,12 +33,12 @@ export function useCodeBackupChoice() {
       if (recovery === 'retry') throw new Error(error);
     }, AGAIN_MS);
   }, [github]);
-  const destination = chosen ?? choice?.usual ?? null;
+  const destination = selectedDestination ?? choice?.usual ?? null;
   return {
     isLoading: github !== undefined && !choice,
     choice,
     destination,
-    choose: setChosen,
+    choose: selectDestination,
     /**
      * Returns where to back up the code. Uses the account's default if the GitHub connection hasn't been checked yet.
      */

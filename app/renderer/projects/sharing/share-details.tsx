@@ -42,7 +42,9 @@ function CopyLinkButton({ link }: { link: string | null }) {
       variant="outline"
       size="sm"
       disabled={!link}
-      onClick={() => void (link && copy(link))}
+      onClick={() => {
+        if (link) void copy(link);
+      }}
       {...hoverProps}
     >
       {copied ? <Icon icon={Check} size={14} /> : <CopyIcon ref={ref} size={14} />}

@@ -99,23 +99,25 @@ async function hasPublishedApp({ id }: Project): Promise<boolean> {
 }
 
 async function removeProjectText(project: Project, chats: readonly Conversation[]) {
-  const [isPublished, unmerged, areAtWork, sandboxes] = await Promise.all([
+  const [isPublished, unmergedWork, areAgentsRunning, hasSandbox] = await Promise.all([
     hasPublishedApp(project),
     describeUnmergedWork(chats),
     mayHaveRunningAgents(chats),
     mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
-  const remaining = 'Your local project folder and any remote Git repository will remain.';
-  const consequences = isPublished ? `${APP_DELETION_WARNING} ${remaining}` : remaining;
   const heading = `Remove project "${project.name}"?`;
+  const remainingFiles = 'Your local project folder and any remote Git repository will remain.';
+  const consequences = isPublished ? `${APP_DELETION_WARNING} ${remainingFiles}` : remainingFiles;
   if (chats.length === 0) {
     return `${heading}\nThis will remove the project from Vostrel. ${consequences}`;
   }
-  const deleted = `This will remove the project from Vostrel and permanently delete ${formatChatCount(chats.length)} in it.${areAtWork ? ` ${RUNNING_AGENTS_WARNING}` : ''}`;
-  const finalWarning = sandboxes.includes(true)
-    ? SANDBOX_WARNING
-    : 'Deleted chats cannot be recovered.';
-  return `${heading}\n${unmerged}${deleted} ${consequences} ${finalWarning}`;
+  const sentences = [
+    `This will remove the project from Vostrel and permanently delete ${formatChatCount(chats.length)} in it.`,
+    ...(areAgentsRunning ? [RUNNING_AGENTS_WARNING] : []),
+    consequences,
+    hasSandbox.includes(true) ? SANDBOX_WARNING : 'Deleted chats cannot be recovered.',
+  ];
+  return `${heading}\n${unmergedWork}${sentences.join(' ')}`;
 }
 
 /**

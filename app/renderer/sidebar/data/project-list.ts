@@ -23,16 +23,21 @@ export function applyLocalChanges(
   changes: ReadonlyMap<string, LocalChange>,
   requestedAt: number,
 ): Project[] {
-  const newer = new Map([...changes].filter(([, { at }]) => at > requestedAt));
+  const projects: Project[] = [];
+  for (const loadedProject of loadedProjects) {
+    const change = changes.get(loadedProject.id);
+    const isChanged = change && change.at > requestedAt;
+    const project = isChanged ? change.project : loadedProject;
+    if (project) projects.push(project);
+  }
+
+  // Adds new projects that the response doesn't contain yet.
   const loadedIds = new Set(loadedProjects.map(({ id }) => id));
-  const added = [...newer].flatMap(([id, { project }]) =>
-    loadedIds.has(id) ? [] : (project ?? []),
-  );
-  const listed = loadedProjects.flatMap((project) => {
-    const change = newer.get(project.id);
-    return change ? (change.project ?? []) : project;
-  });
-  return [...listed, ...added];
+  for (const [id, { at, project }] of changes) {
+    const isMissing = at > requestedAt && !loadedIds.has(id);
+    if (isMissing && project) projects.push(project);
+  }
+  return projects;
 }
 
 export function createProjectList() {
