@@ -48,7 +48,7 @@ export class PanelTabs {
           .map(({ tabId }) => tabId);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
-        // A browser that an agent has hidden keeps its tabs. A browser without tabs was removed.
+        // A browser that an agent has only hidden keeps its tabs. If it has no tabs, it was closed.
         const isClosed =
           isSame && previousWorkspace?.visible && !workspace.visible && tabIds.length > 0;
         if (isClosed && this.rail.current.rail.activeTab === 'browser') {
@@ -61,7 +61,7 @@ export class PanelTabs {
     });
   };
 
-  /** Shows the browser if an agent has requested this. The request may be older than the visit to the chat. */
+  /** Shows the browser if an agent has requested this, even if that was before the user opened the chat. */
   private async showBrowserIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
     if (!this.claims.claim(workspaceId, 'browser', revision)) return;

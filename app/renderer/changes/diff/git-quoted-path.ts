@@ -1,6 +1,9 @@
 const BYTES_OF_LETTERS: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/** Matches an escaped byte as an octal number, another escaped character, or text without escaped characters. */
+/**
+ * Matches one part of a quoted path: a byte as an octal number such as `\303`, another escaped character, or plain
+ * text.
+ */
 const QUOTED_PART = /\\(?<octal>[0-7]{1,3})|\\(?<escaped>.)|(?<text>[^\\]+)/gsu;
 
 /** Decodes a path that git has put in quotes. Returns null if the token isn't a complete quoted path. */

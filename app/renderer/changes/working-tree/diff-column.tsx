@@ -116,13 +116,14 @@ interface DiffColumnProps {
 export function DiffColumn(props: DiffColumnProps) {
   const { label, rows, side, from, to, isPlain, colours, width, searched, digits } = props;
   const lines = useRef<HTMLDivElement>(null);
-  // The rows in which the selection begins and ends. They are joined to a string, because React compares the result.
+  // The rows in which the selection begins and ends. They are joined to a string, because React would treat a new array
+  // as a change.
   const selectionRows = useSyncExternalStore(selectionStore.subscribe, () => {
     const selectionEnds = selectionStore.getSnapshot();
     if (selectionEnds?.[0].column !== lines.current) return '';
     return selectionEnds.map(({ row }) => row).join(' ');
   });
-  /** The rows that have an element of their own. */
+  /** The rows that are rendered as separate elements. All others are rendered together as plain text. */
   const separateRows = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
   if (!isPlain) {
     for (let index = from; index < to; index++) separateRows.add(index);

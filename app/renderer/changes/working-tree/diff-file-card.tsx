@@ -33,7 +33,7 @@ interface DiffFileBodyProps {
 function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFileBodyProps) {
   const colours = useFileColors(file);
   const rowCount = columns[0]?.length ?? 0;
-  // Joined to a string, because React compares the result.
+  // Joined to a string, because React would treat a new array as a change.
   const visibleRange = useSyncExternalStore(scroll.subscribe, () =>
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   );

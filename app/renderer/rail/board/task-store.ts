@@ -96,7 +96,7 @@ export class TaskStore {
           })
         : null;
     if (!isOther) {
-      // Only the folder is different: the chat has moved into a worktree. Keeps the tasks and unsaved texts.
+      // The chat has only moved to another folder of the same project, so the tasks and unsaved texts are kept.
       this.pullRequests?.request(false);
       return;
     }

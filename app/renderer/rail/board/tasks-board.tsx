@@ -73,7 +73,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
     taskDrafts.subscribe,
     () => taskDrafts.getNewTitle(projectId) !== '',
   );
-  // Shows the field again if a new task was refused and its title returned.
+  // Opens the field again if a new task couldn't be added, because its title has returned to the field.
   if (hasTitle && !isAdding) setIsAdding(true);
   useReturnFocusAfter(isAdding);
   useEffect(

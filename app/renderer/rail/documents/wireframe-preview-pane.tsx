@@ -96,7 +96,10 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
   const [isLoaded, setIsLoaded] = useState(false);
   const [isLoading, setIsLoading] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  /** May be newer than the tab's revision, if the agent has changed the wireframe since the tab was opened. */
+  /**
+   * The revision on screen. It is newer than the tab's revision if the agent has changed the wireframe since the tab
+   * was opened.
+   */
   const [shownRevision, setShownRevision] = useState(revision);
   const lastLoad = useRef(0);
   const shownVersion = useRef<number>(null);

@@ -87,7 +87,7 @@ export interface EndDeploymentAction {
 }
 
 /** Returns why a deployment can't be ended now, or undefined if it can. */
-function explainWhyNotEndable(
+function getEndDisabledReason(
   run: DeploymentRun,
   { isBusy, isPublishUnderWay }: PublishingActivity,
 ): string | undefined {
@@ -108,7 +108,7 @@ export function getEndDeploymentAction(
   run: DeploymentRun,
   activity: PublishingActivity,
 ): EndDeploymentAction {
-  const refusal = explainWhyNotEndable(run, activity);
+  const refusal = getEndDisabledReason(run, activity);
   if (isDeploymentActive(run)) return { kind: 'cancel', label: 'Cancel publish', refusal };
   const label = run.providerCleanupAvailable ? 'Clean up failed publish' : 'Unpublish';
   return { kind: 'undeploy', label, refusal };

@@ -62,7 +62,7 @@ export function readRightRailState(
 ): RightRailState {
   const projectKey = PROJECT_PREFIX + encodeURIComponent(projectScope || 'global');
   const ownText = readStoredText(storage, rightRailStorageKey(scopeKey));
-  // A chat without a stored panel gets the panel of its project.
+  // Uses the panel that an earlier version has stored for the project if the chat has no panel of its own yet.
   const stored = parseStoredRecord(ownText ?? readStoredText(storage, projectKey) ?? '');
   if (!stored) return defaultRightRailState;
 

@@ -71,10 +71,10 @@ function Choices({
   const newestFirst = useMemo(() => projects.toSorted(compareProjectsNewestFirst), [projects]);
   const matchingProjects = filterProjects(newestFirst, isSearched ? search : '');
   // First renders as many entries as fit into the window, and then the same number again in each further step.
-  const [renderedCount, setDrawn] = useState(getVisibleEntryCount);
+  const [renderedCount, setRenderedCount] = useState(getVisibleEntryCount);
   useEffect(() => {
     if (renderedCount >= matchingProjects.length) return;
-    const timer = setTimeout(() => setDrawn(renderedCount + getVisibleEntryCount()));
+    const timer = setTimeout(() => setRenderedCount(renderedCount + getVisibleEntryCount()));
     return () => clearTimeout(timer);
   }, [renderedCount, matchingProjects.length]);
   const role = isSearched ? 'button' : 'menuitem';

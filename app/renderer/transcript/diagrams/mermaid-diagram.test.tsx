@@ -55,7 +55,7 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   localStorage.clear();
-  // Runs pending idle callbacks, which would otherwise never run.
+  // Runs the idle callbacks that the fake timers haven't run yet.
   vi.runOnlyPendingTimers();
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -70,7 +70,7 @@ it('shows the source of a diagram that can’t be rendered within 10 seconds, an
   expect(screen.getByText('hang').closest('pre')).not.toBeNull();
   expect(screen.getByText('next').closest('svg')).not.toBeNull();
 
-  // The cache contains this diagram, so the worker isn't needed again.
+  // This diagram is in the cache, so the worker doesn't have to render it.
   draw('next');
   expect(screen.getAllByText('next')).toHaveLength(2);
   expect(StandInWorker.asked).toEqual(['hang', 'next']);

@@ -18,7 +18,8 @@ export interface DiffHunk {
 }
 
 /**
- * Matches a hunk's header: the first line and number of lines before the change, the same after it, and the context.
+ * Matches a hunk's header. Its groups are the first line and the number of lines in the old file, the same for the new
+ * file, and the context.
  */
 const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
@@ -47,7 +48,7 @@ function createHunkReader() {
   let isCombined = false;
   let oldNum = 1;
   let newNum = 1;
-  // The number of lines of the current hunk that haven't been read yet, before and after the change.
+  // How many lines of the current hunk are still to be read, in the old and in the new file.
   let oldLeft = 0;
   let newLeft = 0;
 

@@ -43,9 +43,9 @@ function closingMarks(text: string): string {
     const openIndex = openMarks.findIndex((openMark) => openMark.startsWith(character));
     if (canClose && openIndex >= 0) {
       const openMark = openMarks[openIndex] ?? '';
-      // Formatting within the closed one ends as well.
+      // Removes the mark, and all marks that were opened after it.
       openMarks.splice(0, openIndex + 1);
-      // If one of the two marks is longer, its other characters still have a meaning: `***both** italic*`.
+      // The lengths can differ. In `***both** italic*`, the second mark closes only two of the three asterisks.
       if (openMark.length > mark.length) openMarks.unshift(openMark.slice(mark.length));
       mark = mark.slice(openMark.length);
     }
@@ -60,8 +60,8 @@ function closingMarks(text: string): string {
 }
 
 /**
- * Returns the index of a table's first line if the second line is still missing or incomplete. Only the second line
- * shows that this is a table. Returns null if there is no such table.
+ * Finds a table at the end of the text whose second line is still missing or incomplete. Until that line is complete,
+ * the table would be rendered as text. Returns the index of the table's first line, or null if there is no such table.
  */
 function findUnfinishedTable(lines: readonly string[]): number | null {
   const endsWithNewline = lines.at(-1) === '';
@@ -85,7 +85,7 @@ export function completeUnfinishedMarkdown(text: string): string {
   const lines = text.split('\n');
   const fences = createFenceFinder();
   let paragraphStart = 0;
-  /** The first line of the last list item, heading, quotation or table row, or of the paragraph. */
+  /** The line at which the last list item, heading, quotation, table row or paragraph begins. */
   let blockStart = 0;
   let isFenced = false;
   for (const [index, line] of lines.entries()) {
@@ -110,7 +110,7 @@ export function completeUnfinishedMarkdown(text: string): string {
     .join('');
   const lastBlock = lines.slice(blockStart).join('\n');
   const clearText = lastBlock.replace(UNKNOWN_LINE, '').replace(LAST_MARKS, '');
-  // Formatting in a table ends with its cell.
+  // In a table, formatting can't continue in the next cell.
   const lastCell = TABLE_ROW.test(clearText)
     ? clearText.slice(clearText.lastIndexOf('|'))
     : clearText;

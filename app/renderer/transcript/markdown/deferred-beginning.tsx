@@ -14,14 +14,14 @@ import { KeepReadingPositionContext } from '../scrolling/keep-reading-position';
 import { LONG_TEXT, type TextPiece } from './split-text';
 
 /**
- * The length of the part of a long text that is rendered first. This is the end of the text, because the chat is
- * scrolled down. This many characters always fill the window.
+ * The minimum length of the end of a long text, which is rendered first, because the chat is scrolled to the end. This
+ * many characters always fill the window.
  */
 const END_LENGTH = 10_000;
 const PIECES_PER_STEP = 10;
 /**
- * The maximum number of steps in which the beginning is rendered. Each step makes the browser process all earlier ones
- * again.
+ * The maximum number of steps in which the beginning is rendered. With more steps, rendering would take longer, because
+ * the browser processes all earlier steps again in each one.
  */
 const MAX_STEPS = 100;
 
@@ -62,8 +62,8 @@ export function countDeferredPieces(pieces: readonly TextPiece[]): number {
 }
 
 /**
- * Returns how many pieces have to be rendered after the next step. A step can't be interrupted, so it contains at most
- * one large piece.
+ * Returns the total number of pieces that are rendered after the next step. A step can't be interrupted, so it contains
+ * at most one large piece.
  */
 function countNext(
   pieces: readonly TextPiece[],
@@ -83,7 +83,7 @@ function countNext(
 
 interface LongBeginningProps {
   text: string;
-  /** All pieces of the text. `children` contains the elements only for those at the beginning. */
+  /** All pieces of the text. Only the pieces at its beginning have an element in `children`. */
   pieces: readonly TextPiece[];
   className: string | undefined;
   children: ReactNode[];

@@ -1,6 +1,6 @@
 /**
  * Checks whether a project file exists. All texts of a chat share one `schedulerScope`, whose `current` is the latest
- * version of this function. Checks that are still waiting for an earlier version are skipped.
+ * version of this function. Checks that were requested with an earlier version and haven't started yet are skipped.
  */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;

@@ -64,7 +64,7 @@ function firstFenceEnd(lines: readonly string[]): number {
   return -1;
 }
 
-/** Removes a fence around a whole answer, which then contains markdown and not code. */
+/** Removes a code fence around a whole answer, because such an answer contains markdown and not code. */
 export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const opening = WHOLE_FENCE.exec(text);
   // Keeps a fence without a language while the text is still arriving, because more text could follow after the code
@@ -101,7 +101,7 @@ const isData = (line: string) =>
   line.length > LONGEST_WORD && splitIntoWords(line).some((word) => word.length > LONGEST_WORD);
 const fenceData = (line: string) => (isData(line) ? ['```', line, '```'] : [line]);
 
-/** Returns the index after the last of the consecutive lines that match, beginning with the line at `start`. */
+/** Returns the index of the first line from `start` on that doesn't match. */
 function findEndOfLines(
   lines: readonly string[],
   start: number,

@@ -28,7 +28,10 @@ function closeGaps(node: Nodes): void {
 const LONG_CODE = 10_000;
 const OPENING = /^(?:`{3}|~{3})/;
 
-/** Removes the content of long code blocks. Returns it by the number of the line that opens its block. */
+/**
+ * Removes the content of long code blocks from a text. `codeByLine` contains the removed content, by the number of the
+ * line that opens the code block.
+ */
 function removeLongCode(text: string) {
   const fences = createFenceFinder();
   const remainingLines: string[] = [];

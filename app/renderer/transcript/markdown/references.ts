@@ -14,10 +14,7 @@ import type { TextPiece } from './split-text';
 /** Matches the definition of a link or footnote, also within a quotation or a list. */
 const DEFINITION = /^[ \t>*+\d.)-]*\[[^\]\n]+\]:/m;
 const BRACKETS = /\[((?:\\.|[^\\[\]])+)\]/g;
-/**
- * Matches code and the definitions of footnotes. Footnotes are numbered by their first reference in the text, which
- * can't be in these parts.
- */
+/** Matches the parts of a text that can't contain references to footnotes: code, and the definitions of footnotes. */
 const NO_REFERENCE = /(`+)[\s\S]*?\1|^ {0,3}\[\^[^\]\n]+\]:(?:.+\n?)*/gm;
 
 interface NoteCount {

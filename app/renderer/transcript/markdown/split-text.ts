@@ -4,7 +4,7 @@ import { splitTable } from './split-table';
 
 /** Rendering a text of this length at once would block the window. */
 export const LONG_TEXT = 100_000;
-/** The length from which a single block of a long text is split, too. */
+/** In a long text, single blocks of at least this length are split as well. */
 const LONG_BLOCK = 20_000;
 
 export interface TextPiece {

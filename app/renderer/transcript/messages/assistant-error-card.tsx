@@ -65,7 +65,7 @@ interface AssistantErrorCardProps {
   parsed: AssistantErrorInfo;
   onOpenSettings?: (section: SettingsSectionLink) => void;
   onRetry?: Retry;
-  /** Offered if a retry would fail again. */
+  /** Lets the user edit the prompt. This is only offered if a retry would fail again. */
   onEdit?(): void;
   onDismiss?(): void;
 }

@@ -32,8 +32,8 @@ export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
 const MANY_ROWS = 30;
 
 /**
- * The part of the window's height that is filled with rows at first. React renders these rows in small steps. The other
- * rows follow as soon as the real height is known.
+ * The part of the window's height that is filled with rows at first. The other rows follow when the height of the
+ * transcript has been measured.
  */
 const INITIAL_HEIGHT_SHARE = 3 / 4;
 
@@ -151,7 +151,7 @@ function createScrolledRows(
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
       const { scrollElement, elementsCache } = virtualizer;
       if (!row || !scrollElement) return null;
-      // Adds a pixel, because the row to which the user has scrolled may begin a fraction of a pixel below this line.
+      // Adds a pixel, because the row to which the user has scrolled may begin a fraction of a pixel lower.
       const line = topOfElement(scrollElement) + distance + 1;
       const prompts = promptsInside(elementsCache.get(row.key));
       return (
@@ -186,7 +186,7 @@ function createScrolledRows(
     },
     stop() {
       virtualizer.cancelScroll();
-      // Also ends a scroll animation of the browser.
+      // Scrolling to the current position also ends a scroll animation of the browser.
       const scroller = virtualizer.scrollElement;
       scroller?.scrollTo({ top: scroller.scrollTop, behavior: 'instant' });
     },

@@ -20,8 +20,8 @@ export function estimateRowHeight(row: TranscriptRow): number {
 }
 
 /**
- * Returns whether the rows next to this one were already on the page. Skips neighboring rows that were added together
- * with this one.
+ * Returns whether the nearest row on one side was on the page before this one. Skips rows that were added together with
+ * this one.
  */
 function hasKnownRow(
   row: HTMLElement,

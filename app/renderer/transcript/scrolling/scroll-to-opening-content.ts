@@ -16,8 +16,8 @@ function heightsAround(line: Element, row: Element) {
 }
 
 /**
- * Scrolls to the content that a click on a line is about to open, as far as the line stays visible. Must be called
- * before the content opens. Returns a function that ends this early.
+ * Scrolls so that the content that a click on a line is about to open becomes visible. The line itself stays visible.
+ * Must be called before the content opens. Returns a function that ends this early.
  */
 export function scrollToOpeningContent(
   scroller: HTMLElement,

@@ -35,7 +35,7 @@ export function BrowserWorkspaceGuestHost({
 }: BrowserWorkspaceGuestHostProps) {
   const workspaces = useRunningWorkspaces(currentWorkspace);
   const [target, setTarget] = useState<ForegroundTarget | null>(null);
-  const [container, setPlace] = useState<HTMLElement | null>(null);
+  const [container, setContainer] = useState<HTMLElement | null>(null);
   const shownTarget = foregroundEnabled ? target : null;
   const { area, sizes } = usePageArea(shownTarget);
 
@@ -92,7 +92,7 @@ export function BrowserWorkspaceGuestHost({
       {children}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only lets keyboard users leave the pages inside */}
       <div
-        ref={setPlace}
+        ref={setContainer}
         className="browser-workspace__background-host"
         data-close-tab-scope="side-panel"
         onKeyDown={leaveOnF6}
