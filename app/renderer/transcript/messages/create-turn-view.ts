@@ -1,5 +1,9 @@
 import { isAwaitingPermission } from '../../../../base/common/permission-status';
-import { listToolCalls, type TimelineBlock, type ToolCall } from '../../conversation/rows/timeline-block';
+import {
+  listToolCalls,
+  type TimelineBlock,
+  type ToolCall,
+} from '../../conversation/rows/timeline-block';
 import type {
   ActorTurnError,
   AssistantTranscriptRow,
