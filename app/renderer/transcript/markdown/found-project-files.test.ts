@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 
-it('remembers a found file after a restart, and forgets one that is gone', async () => {
+it('remembers after a restart which files exist, and forgets deleted ones', async () => {
   const first = await import('./found-project-files');
   first.recordFileCheck('/p a.ts', true);
   first.recordFileCheck('/p b.ts', true);
