@@ -80,7 +80,9 @@ export function CodeBackupField({
             )}
           </RadioGroupItem>
           {(obstacle || destination === 'github') && (
-            <p className="start-project__note">{obstacle ?? 'Saved when you press Sync GitHub.'}</p>
+            <p className="start-project__note">
+              {obstacle ?? 'Your code is pushed to GitHub when you press Sync GitHub.'}
+            </p>
           )}
         </RadioGroup>
       ) : (

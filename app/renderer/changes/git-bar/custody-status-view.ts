@@ -25,7 +25,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
 };
 
 /** Explains to the user why the project's files can't be recorded for a backup. */
-const BLOCKED_SNAPSHOT = 'A merge in the project folder or in a chat isn’t finished.';
+const BLOCKED_SNAPSHOT = 'Finish the merge in the project folder or in one of its chats first.';
 
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;

@@ -49,10 +49,10 @@ function remedyFor(
     return { label: 'Merge and sync', onClick: () => retry({ mergeNewer: true }) };
   }
   if (code === 'OWN_COMMITS') {
-    return { label: 'Include them', onClick: () => retry({ sendsOwnCommits: true }) };
+    return { label: 'Include these commits', onClick: () => retry({ sendsOwnCommits: true }) };
   }
   if (code === 'TAKEN_BACK' && leaveTakenBack) {
-    return { label: 'Continue without them', onClick: leaveTakenBack };
+    return { label: 'Continue without these commits', onClick: leaveTakenBack };
   }
   if (unmerged && askAgent) {
     return { label: 'Ask agent to merge', onClick: () => askAgent(mergePrompt(unmerged)) };

@@ -105,8 +105,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       if (resolvedProjectPath !== git.resolved_project_path) {
         const rest =
           branch === git.branch
-            ? 'Its previous folder was kept.'
-            : 'Its previous branch no longer exists.';
+            ? 'The chat’s previous folder was kept.'
+            : 'The chat’s previous branch no longer exists.';
         toast.info(`This chat now works in ${resolvedProjectPath}. ${rest}`);
       }
       return null;

@@ -101,7 +101,7 @@ export function BackgroundAgentsPanel({
         title="No background agents yet"
         description={
           isElsewhere
-            ? 'Delegated work will appear here. Background commands only appear on the computer where this chat runs.'
+            ? 'Subagents will appear here. Background commands only appear on the computer where this chat runs.'
             : 'Delegated work and background commands will appear here.'
         }
       />

@@ -109,7 +109,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
     return (
       <EmptyState
         {...blank}
-        description="The preview runs on the same computer as this chat. If that is this computer, type the preview’s URL in the address bar."
+        description="This chat’s preview runs on the same computer as the chat. If you are using that computer, type the preview’s URL in the address bar."
       />
     );
   }

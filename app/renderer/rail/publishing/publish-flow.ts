@@ -82,7 +82,7 @@ const MOVED = 'This chat moved to another folder before you confirmed. Click Pub
 
 function describeChanges({ changes, isSent }: PublishPlan): string {
   const sent = isSent ? ' and pushed to GitHub' : '';
-  if (!changes) return ` First, all of its files are committed${sent}.`;
+  if (!changes) return ` First, all files in the project are committed${sent}.`;
   const { names, count } = changes;
   if (count === 0) return '';
   const others = count > names.length ? ` and ${count - names.length} more` : '';

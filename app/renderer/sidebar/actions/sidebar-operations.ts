@@ -33,7 +33,7 @@ const DEPLOYMENT_CHECK_TIMEOUT_MS = 5000;
 /** The browser allows only six connections to the service. Some of them must stay free for loading the lists. */
 const MAX_CONCURRENT_REQUESTS = 4;
 const APP_DELETION_WARNING =
-  'Its published app will be deleted, including all data that the app has saved.';
+  'The project’s published app will be deleted, including all data that the app has saved.';
 
 /** Functions that return the current state of the sidebar and the window, or change it. */
 interface SidebarOperationInputs {
@@ -169,7 +169,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
       const removeUnlessBusy = async () => {
         if (!(await hasNewWork())) return remove();
         showAlert(
-          `“${name}” wasn’t removed\nAn agent has started working in this chat. Remove it again to stop the agent.`,
+          `“${name}” wasn’t removed\nAn agent has started working in the meantime. Remove “${name}” again to stop the agent.`,
         );
       };
       const removeLater = () => attempt(failure, removeUnlessBusy).finally(finish);
