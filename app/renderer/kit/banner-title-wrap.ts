@@ -33,8 +33,6 @@ export function updateTitleWrap(
 export function exceedsOneLine(height: number, style: { lineHeight: string; fontSize: string }) {
   const fontSize = Number.parseFloat(style.fontSize);
   const lineHeight = Number.parseFloat(style.lineHeight);
-  const line = Number.isNaN(lineHeight)
-    ? 1.5 * (Number.isNaN(fontSize) ? 13 : fontSize)
-    : lineHeight;
-  return height > line + 1;
+  const defaultLineHeight = 1.5 * (Number.isNaN(fontSize) ? 13 : fontSize);
+  return height > (Number.isNaN(lineHeight) ? defaultLineHeight : lineHeight) + 1;
 }

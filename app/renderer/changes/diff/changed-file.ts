@@ -55,10 +55,12 @@ export function* parseChangeSetFromDiff(
     const { displayPath: path, status, additions, deletions, hunks, isBinary } = file;
     const patch = withoutLastLineFeed(getHunksText(section));
     const isUntracked = untrackedPaths.includes(path);
-    const isWhole = status === 'added' || status === 'deleted';
-    (isUntracked ? untracked : files).push({
+    const isAddedOrDeleted = status === 'added' || status === 'deleted';
+    const trackedStatus = isAddedOrDeleted ? status : 'modified';
+    const list = isUntracked ? untracked : files;
+    list.push({
       path,
-      status: isUntracked ? 'added' : isWhole ? status : 'modified',
+      status: isUntracked ? 'added' : trackedStatus,
       additions,
       deletions,
       patch,

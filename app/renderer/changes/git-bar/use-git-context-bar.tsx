@@ -114,7 +114,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
 
   const retry = () =>
     run(async () => {
-      if (await context.refreshGitContext()) return null;
+      const gitState = await context.refreshGitContext();
+      if (gitState) return null;
       const label = hostErrorLabel(errorCode, remoteId !== null);
       return label ?? actionView?.commitDisabledReason ?? null;
     });
@@ -161,7 +162,9 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const openPreview = useCallback(async () => {
     const { openPage, runtimeHandoff: handoff } = latestInputs();
     const url = await handoff.refreshPreview();
-    if (url && !(await openPage(url))) openExternal(url);
+    if (!url) return;
+    const isOpened = await openPage(url);
+    if (!isOpened) openExternal(url);
   }, [latestInputs, openExternal]);
   const isPreviewOffered = !ownNotice && isCloudActive && cloudPreviewUrl !== null;
   const hasPlace = Boolean(projectPath ?? remoteId);

@@ -12,7 +12,9 @@ interface GitActionResultProps {
 /** Shows how a git action has ended. */
 export function GitActionResult({ outcome, onGoOn, onDismiss }: GitActionResultProps) {
   const { ok, wayOn, hasMoreToDo, message } = outcome;
-  const tone = hasMoreToDo || wayOn ? 'warning' : ok ? 'success' : 'error';
+  const needsUser = hasMoreToDo || wayOn;
+  const resultTone = ok ? 'success' : 'error';
+  const tone = needsUser ? 'warning' : resultTone;
   const { label = '', operation, ...consent } = wayOn ?? {};
   const action = operation && { label, onClick: () => onGoOn(operation, consent) };
   return <ErrorBanner {...{ tone, action, onDismiss }} title={message} />;

@@ -43,7 +43,8 @@ export function useFileDiff(
     const reading = ++readings.current.last;
     const isWanted = () => latestSelection() === selectionKey && readings.current.shown < reading;
     const known = fileDiffs.find(diffKey);
-    const scenario = known ? 'repeat-open' : reading === 1 ? 'cold-open' : 'file-switch';
+    const uncachedScenario = reading === 1 ? 'cold-open' : 'file-switch';
+    const scenario = known ? 'repeat-open' : uncachedScenario;
     const start = performance.now();
     const settle = (file: FileDiff | null, error: string | null) => {
       readings.current.shown = reading;

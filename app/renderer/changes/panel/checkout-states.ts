@@ -192,12 +192,14 @@ export function autoSelectedChangeKey(
   states: readonly CheckoutState[],
   pullRequests: readonly LinkedPullRequest[],
 ): string | null {
-  const others = getOtherPullRequests(states, pullRequests).map((entry) => ({
-    keys: [linkedPullRequestKey(entry)],
-    rowCount: 1,
-  }));
-  const all = [...states.map((state) => worktreeDetailKeys(state, pullRequests)), ...others];
-  const [key = null, ...further] = all.flatMap(({ keys }) => keys);
-  const rowCount = all.reduce((sum, state) => sum + state.rowCount, 0);
-  return further.length === 0 && rowCount === 1 ? key : null;
+  const checkouts = states.map((state) => worktreeDetailKeys(state, pullRequests));
+  const otherPullRequests = getOtherPullRequests(states, pullRequests);
+  const keys = [
+    ...checkouts.flatMap((checkout) => checkout.keys),
+    ...otherPullRequests.map(linkedPullRequestKey),
+  ];
+  const checkoutRowCount = checkouts.reduce((sum, checkout) => sum + checkout.rowCount, 0);
+  const rowCount = checkoutRowCount + otherPullRequests.length;
+  const isSingleChange = keys.length === 1 && rowCount === 1;
+  return isSingleChange ? (keys[0] ?? null) : null;
 }

@@ -99,7 +99,7 @@ export function reduceBackgroundTasks(
     case 'left':
       return new Map();
     case 'finished-cleared': {
-      const running = [...tasks].filter(([, entry]) => isRunningTask(entry));
+      const running = [...tasks].filter(([_taskId, task]) => isRunningTask(task));
       return running.length === tasks.size ? tasks : new Map(running);
     }
     case 'listed':

@@ -28,8 +28,8 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
   }, [hash, isLoaded]);
   const openFile = useCallback(
     async (linked: string, line?: string) => {
-      if (place && (await openLinkedFolder(platform, place, linked, showAlert))) return;
-      owner.openFile(linked, line);
+      const isFolder = place && (await openLinkedFolder(platform, place, linked, showAlert));
+      if (!isFolder) owner.openFile(linked, line);
     },
     [platform, place, owner],
   );

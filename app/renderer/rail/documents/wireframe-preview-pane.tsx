@@ -125,7 +125,8 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
     setShownRevision(answer.revision ?? revision);
   }
   async function reloadIfChanged(): Promise<void> {
-    if ((await readVersion()) !== shownVersion.current) await load();
+    const version = await readVersion();
+    if (version !== shownVersion.current) await load();
   }
   const loadNow = useEffectEvent(() => void load());
   // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `refreshToken` changes

@@ -77,7 +77,8 @@ function ProjectPublishes(props: PublishPanelProps) {
     return <PanelSkeleton label="Loading publish history" variant="detail" />;
   }
   const open = async (url: string) => {
-    if (!(await openSite(url))) void platformCapabilities().publish.openProductionUrl(url);
+    const isOpened = await openSite(url);
+    if (!isOpened) void platformCapabilities().publish.openProductionUrl(url);
   };
   const overview = (
     <PublishOverview

@@ -85,7 +85,8 @@ async function endProjectAccess(
     await request(id);
   } catch (error) {
     if (!isNotFound(error)) throw error;
-    if ((await cloudApi.listProjects()).some((project) => project.id === id)) throw error;
+    const projects = await cloudApi.listProjects();
+    if (projects.some((project) => project.id === id)) throw error;
   }
 }
 
@@ -159,7 +160,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const finish = () => void removing.delete(id);
     try {
       const question = await createQuestion();
-      if (!(await confirm(question, 'Remove'))) return finish();
+      const isConfirmed = await confirm(question, 'Remove');
+      if (!isConfirmed) return finish();
       const isUserWarned = question.includes(RUNNING_AGENTS_WARNING);
       const hasNewWork = async () => {
         const all = await listChats();
@@ -167,7 +169,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
         return all.some(isNew) || (!isUserWarned && mayHaveRunningAgents(all));
       };
       const removeUnlessBusy = async () => {
-        if (!(await hasNewWork())) return remove();
+        const isBusy = await hasNewWork();
+        if (!isBusy) return remove();
         showAlert(
           `“${name}” wasn’t removed\nAn agent has started working in the meantime. Remove “${name}” again to stop the agent.`,
         );
@@ -214,8 +217,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const confirmation = count > 0 && (await askToArchive(chats, confirm));
     if (!confirmation) return;
     const archive = async (id: string) => {
-      if (!(await mayStillArchive(confirmation, id)))
-        throw new Error('An agent is working in this chat.');
+      const canArchive = await mayStillArchive(confirmation, id);
+      if (!canArchive) throw new Error('An agent is working in this chat.');
       await archiveConversationWithBrowser(id);
     };
     const message = `Archiving ${formatChatCount(count)} of ${project.name}…`;
@@ -312,7 +315,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const finish = () => void leaving.delete(id);
     const unmerged = await showMessageIfSlow(CHECKING_UNMERGED_WORK, describeOwnUnmergedWork(id));
     const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.\n${unmerged}`;
-    if (!(await confirm(question.trim(), 'Leave project'))) return finish();
+    const isConfirmed = await confirm(question.trim(), 'Leave project');
+    if (!isConfirmed) return finish();
     const leave = () => endMembership(project).finally(finish);
     scheduleRemoval([id], `Leaving project “${name}”…`, leave, finish);
   }

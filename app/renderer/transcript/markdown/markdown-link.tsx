@@ -61,13 +61,15 @@ export function MarkdownLink({
   const smart = isChat ? classifySmartLink(link) : null;
   const isOnVostrelGit = smart && smart.kind !== 'github' && pullRequest;
   const request = isOnVostrelGit ? `PR #${pullRequest.split('/').at(-1)}` : null;
-  const icon = request ? 'request' : isChat && preview ? 'preview' : smart?.kind;
+  const linkIcon = isChat && preview ? 'preview' : smart?.kind;
+  const icon = request ? 'request' : linkIcon;
   const text = onlyText(children);
   const isBare = icon !== undefined && text !== null && linkTextMatchesTarget(text, link);
   const label = node?.properties[SMART_LABEL];
   // Shows the address as the agent wrote it, or the complete address if the agent left out "https://".
   const address = text && EXTERNAL.test(text) ? text : link;
-  const written = isExternal ? address : typeof label === 'string' ? label : smart?.label;
+  const shortLabel = typeof label === 'string' ? label : smart?.label;
+  const written = isExternal ? address : shortLabel;
   const name = request ?? preview?.label ?? ((!options.isTyped && written) || children);
   const url = preview?.url ?? link;
   // In a prompt, links to files appear a moment after the text. They get no icon, because an icon would move the text.

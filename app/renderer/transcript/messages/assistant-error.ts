@@ -167,7 +167,7 @@ const TEXT_TESTS: readonly [AssistantErrorCode, (text: string) => boolean][] = [
 
 export function classifyProviderErrorText(text: string): AssistantErrorCode {
   const lowerCased = text.toLowerCase();
-  return TEXT_TESTS.find(([, fits]) => fits(lowerCased))?.[0] ?? 'unknown';
+  return TEXT_TESTS.find(([_code, matches]) => matches(lowerCased))?.[0] ?? 'unknown';
 }
 
 const PROVIDERS: readonly [ErrorProvider, string[]][] = [
@@ -178,7 +178,7 @@ const PROVIDERS: readonly [ErrorProvider, string[]][] = [
 
 export function guessProvider(text: string): ErrorProvider | undefined {
   const lowerCased = text.toLowerCase();
-  return PROVIDERS.find(([, names]) => containsAny(lowerCased, names))?.[0];
+  return PROVIDERS.find(([_provider, names]) => containsAny(lowerCased, names))?.[0];
 }
 
 /** Returns where the technical details begin, or -1. */
