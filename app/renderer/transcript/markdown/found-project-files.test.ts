@@ -5,7 +5,9 @@ it('remembers after a restart which files exist, and forgets deleted ones', asyn
   first.recordFileCheck('/p a.ts', true);
   first.recordFileCheck('/p b.ts', true);
   first.recordFileCheck('/p b.ts', false);
-  await vi.waitFor(() => expect(localStorage.getItem('vostrel.foundFiles.v1')).toContain('a.ts'));
+  await vi.waitFor(() =>
+    expect(localStorage.getItem('vostrel.foundFiles.v1')).toContain('/p a.ts'),
+  );
 
   vi.resetModules();
   const { wasFileFound } = await import('./found-project-files');
