@@ -23,7 +23,7 @@ export function useCloseOnOutsideClick(
       if (press.button !== 0 || !isTopmostOverlay(surface) || target.closest(anyTextField)) return;
       if (surface.contains(target) || anchor?.contains(target)) return;
       const restOfPress = new AbortController();
-      const keep = (event: Event) => {
+      const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
         // Stops ignoring events after the click event, which follows immediately. Uses a timer, because there is no
@@ -31,9 +31,9 @@ export function useCloseOnOutsideClick(
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {
-        window.addEventListener(type, keep, { capture: true, signal: restOfPress.signal });
+        window.addEventListener(type, ignoreEvent, { capture: true, signal: restOfPress.signal });
       }
-      keep(press);
+      ignoreEvent(press);
       latest()();
     };
     window.addEventListener('pointerdown', onPress, true);

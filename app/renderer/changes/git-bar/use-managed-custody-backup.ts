@@ -34,7 +34,7 @@ export async function requestBackup(
 const lastStates = new Map<string, ManagedCustodyState>();
 
 function useCustodyState(place: string | null): ManagedCustodyState {
-  const [told, setTold] = useState<{ place: string; state: ManagedCustodyState } | null>(null);
+  const [latest, setLatest] = useState<{ place: string; state: ManagedCustodyState } | null>(null);
   useEffect(() => {
     if (!place) return;
     const [projectId] = JSON.parse(place) as [string];
@@ -42,9 +42,9 @@ function useCustodyState(place: string | null): ManagedCustodyState {
     let hasChanged = false;
     const update = (state: ManagedCustodyState) => {
       lastStates.set(place, state);
-      setTold({ place, state });
+      setLatest({ place, state });
     };
-    const end = getCodeBackupsApi()?.onCustodyStateChanged?.((change) => {
+    const unsubscribe = getCodeBackupsApi()?.onCustodyStateChanged?.((change) => {
       if (change.projectId !== projectId) return;
       hasChanged = true;
       update(change.state);
@@ -59,10 +59,10 @@ function useCustodyState(place: string | null): ManagedCustodyState {
       });
     return () => {
       isCurrent = false;
-      end?.();
+      unsubscribe?.();
     };
   }, [place]);
-  if (told && told.place === place) return told.state;
+  if (latest && latest.place === place) return latest.state;
   return (place && lastStates.get(place)) || IDLE;
 }
 

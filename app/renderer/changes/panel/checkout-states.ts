@@ -43,22 +43,34 @@ export function listChatCheckouts({
     worktrees?: ConversationWorktrees | null;
     git?: ConversationGitMetadata | null;
   };
-  const items = (worktrees?.items ?? []).toSorted((a, b) =>
+  const newestWorktrees = (worktrees?.items ?? []).toSorted((a, b) =>
     b.created_at.localeCompare(a.created_at),
   );
-  const active = items.find(({ id }) => id === worktrees?.selected_id);
-  const ownBranch = branch ?? git?.branch ?? null;
-  const checkouts = items.map((item) => ({
-    id: `worktree:${item.id}`,
-    label: item.context || item.branch || 'Worktree',
-    path: item.path,
-    branch: item.branch || (item === active ? ownBranch : null),
-    isActive: item === active,
-  }));
-  if (active) return checkouts.sort((a, b) => Number(b.isActive) - Number(a.isActive));
-  const label = items.length > 0 ? (ownBranch ?? 'Project folder') : null;
-  const folder = { id: 'local', label, path: projectPath, branch: ownBranch, isActive: true };
-  return [folder, ...checkouts];
+  const currentWorktree = newestWorktrees.find(({ id }) => id === worktrees?.selected_id);
+  const currentBranch = branch ?? git?.branch ?? null;
+  const checkouts = newestWorktrees.map((worktree) => {
+    const isActive = worktree === currentWorktree;
+    return {
+      id: `worktree:${worktree.id}`,
+      label: worktree.context || worktree.branch || 'Worktree',
+      path: worktree.path,
+      branch: worktree.branch || (isActive ? currentBranch : null),
+      isActive,
+    };
+  });
+  if (currentWorktree) {
+    return checkouts.sort((a, b) => Number(b.isActive) - Number(a.isActive));
+  }
+
+  // The chat works in the project folder itself.
+  const projectFolder = {
+    id: 'local',
+    label: newestWorktrees.length > 0 ? (currentBranch ?? 'Project folder') : null,
+    path: projectPath,
+    branch: currentBranch,
+    isActive: true,
+  };
+  return [projectFolder, ...checkouts];
 }
 
 /**

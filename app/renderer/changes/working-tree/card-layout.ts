@@ -41,13 +41,14 @@ export function layoutCards(
     const isCollapsed = collapsedFiles.has(file.displayPath);
     const hasLines = !isCollapsed && !file.isBinary && file.hunks.length > 0;
     const columns = hasLines ? getCachedDiffColumns(file.hunks, viewMode) : null;
-    const body = columns ? (columns[0]?.length ?? 0) * ROW_HEIGHT + FOOTER_HEIGHT : NOTE_HEIGHT;
+    const linesHeight = (columns?.[0]?.length ?? 0) * ROW_HEIGHT + FOOTER_HEIGHT;
+    const bodyHeight = columns ? linesHeight : NOTE_HEIGHT;
     const card = {
       file,
       columns,
       isCollapsed,
       top,
-      height: HEADER_HEIGHT + (isCollapsed ? 0 : body),
+      height: HEADER_HEIGHT + (isCollapsed ? 0 : bodyHeight),
     };
     top += card.height;
     return card;

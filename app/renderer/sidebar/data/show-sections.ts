@@ -44,7 +44,7 @@ export async function showLoadedSections(
   const publishReady = () => {
     const states = ready;
     ready = {};
-    store.take((sections) => ({ ...sections, ...states }));
+    store.changeSections((sections) => ({ ...sections, ...states }));
   };
   const budget = createFrameBudget();
   for (const section of [

@@ -30,7 +30,7 @@ export function createSidebarSections(
   onCountsChange: (counts: Readonly<Record<string, number>>) => void,
 ) {
   const store = createChatListStore();
-  const { getSnapshot, subscribe, sections, take, changeAll } = store;
+  const { getSnapshot, subscribe, sections, changeSections, changeAll } = store;
   const pins = createRecentPins();
   let revision = 0;
   /**
@@ -47,7 +47,7 @@ export function createSidebarSections(
     revision++;
     for (const [key, { isLoading }] of Object.entries(sections()))
       if (isLoading) interrupted.add(key);
-    take(clearLoadingFlags);
+    changeSections(clearLoadingFlags);
     return createFence(() => revision, getActiveProjectId);
   }
 
@@ -64,7 +64,7 @@ export function createSidebarSections(
   }
 
   const updateCounts = ({ visible_conversation_counts: counts }: SidebarResponse) => {
-    take((current) => setVisibleCounts(current, counts));
+    changeSections((current) => setVisibleCounts(current, counts));
     onCountsChange(counts);
   };
 
@@ -121,7 +121,7 @@ export function createSidebarSections(
         updateCounts(answer);
         const page = answer.sections.find((section) => getSectionKey(section) === key);
         if (!page) throw new Error('Sidebar continuation omitted the requested section');
-        take((current) => ({
+        changeSections((current) => ({
           ...current,
           [key]: mergeSectionPage(current[key], page, { append: true }),
         }));
@@ -141,19 +141,19 @@ export function createSidebarSections(
       if (isPinned) pins.add(id, scope);
       else {
         pins.forget([id]);
-        take((current) => removeConversation(current, id, [PINNED]));
+        changeSections((current) => removeConversation(current, id, [PINNED]));
       }
     },
 
     removeConversation(id: string): void {
       invalidate();
-      take((current) => removeConversation(current, id));
+      changeSections((current) => removeConversation(current, id));
     },
 
     removeGroup(key: string): void {
       invalidate();
       interrupted.delete(key);
-      take(({ [key]: _removed, ...left }) => left);
+      changeSections(({ [key]: _removed, ...left }) => left);
     },
   };
 }

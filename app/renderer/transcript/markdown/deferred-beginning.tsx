@@ -95,37 +95,38 @@ interface LongBeginningProps {
  */
 export function DeferredBeginning({ text, pieces, className, children }: LongBeginningProps) {
   const container = useRef<HTMLDivElement>(null);
-  const holdReader = useContext(KeepReadingPositionContext);
+  const keepReadingPosition = useContext(KeepReadingPositionContext);
   const [expectedHeight] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
-  const [count, setCount] = useState(0);
-  const [isWhole, setWhole] = useState(false);
-  const isDrawn = count >= children.length;
+  const [renderedCount, setRenderedCount] = useState(0);
+  const [hasRealHeight, setHasRealHeight] = useState(false);
+  const isComplete = renderedCount >= children.length;
 
   useEffect(() => {
     // Renders each step in a transition, which React interrupts if the user opens another chat.
-    if (!isDrawn) {
-      const nextCount = countNext(pieces, count, text.length);
-      return runWhenIdle(() => startTransition(() => setCount(nextCount)));
+    if (!isComplete) {
+      const nextCount = countNext(pieces, renderedCount, text.length);
+      return runWhenIdle(() => startTransition(() => setRenderedCount(nextCount)));
     }
+    const showRealHeight = () => flushSync(() => setHasRealHeight(true));
     const timer = setTimeout(() => {
-      if (container.current) holdReader(container.current, () => flushSync(() => setWhole(true)));
+      if (container.current) keepReadingPosition(container.current, showRealHeight);
     });
     return () => clearTimeout(timer);
-  }, [count, pieces, text, isDrawn, holdReader]);
+  }, [renderedCount, pieces, text, isComplete, keepReadingPosition]);
 
   useLayoutEffect(() => {
     const element = container.current;
-    if (isWhole && element) return () => keepHeight(text, element.offsetHeight);
-  }, [isWhole, text]);
+    if (hasRealHeight && element) return () => keepHeight(text, element.offsetHeight);
+  }, [hasRealHeight, text]);
 
   return (
     <div
       ref={container}
       className={classNames(className, 'markdown-content__beginning')}
-      data-drawing={!isWhole || undefined}
-      style={isWhole ? undefined : { height: expectedHeight, contain: 'size' }}
+      data-drawing={!hasRealHeight || undefined}
+      style={hasRealHeight ? undefined : { height: expectedHeight, contain: 'size' }}
     >
-      {isDrawn ? children : children.slice(0, count)}
+      {isComplete ? children : children.slice(0, renderedCount)}
     </div>
   );
 }

@@ -273,7 +273,10 @@ export function ConversationMinimap({
   const hasRoom = useHasRoom(scrollContainerRef);
   const latest = useLatest({ messages, newest });
   const describe = useCallback(
-    (promptKey: string) => getAnswerPreview(latest().messages.map(latest().newest), promptKey),
+    (promptKey: string) => {
+      const { messages: rows, newest: getCurrentRow } = latest();
+      return getAnswerPreview(rows.map(getCurrentRow), promptKey);
+    },
     [latest],
   );
   if (prompts.length < 2 || !isLong || !hasRoom) return null;
