@@ -156,43 +156,55 @@ function reorderInstances(state: RightRailState, ids: readonly string[]): RightR
   return { ...state, tabInstances };
 }
 
+/** Shows another page in a browser tab, or no page. */
+function showPageInTab(
+  state: RightRailState,
+  tab: RightRailTabInstance,
+  page: string | undefined,
+): RightRailState {
+  if (tab.browserTabId === page) return state;
+  const { instanceId, tabId } = tab;
+  const newTab = { instanceId, tabId, ...(page && { browserTabId: page }) };
+  const tabInstances = state.tabInstances.map((each) => (each === tab ? newTab : each));
+  return { ...state, tabInstances };
+}
+
+/** Adds a tab for each page that has none yet. */
+function addTabsForPages(state: RightRailState, pages: readonly string[]): RightRailState {
+  const hasTab = (page: string) => state.tabInstances.some((tab) => tab.browserTabId === page);
+  const newTabs = pages.filter((page) => !hasTab(page)).map((page) => newInstance('browser', page));
+  if (newTabs.length === 0) return state;
+  return normalizeRightRailState({
+    ...state,
+    tabInstances: [...state.tabInstances, ...newTabs],
+  });
+}
+
 /**
  * Updates the browser tabs after pages were opened or closed. A tab closes together with its page. Only the active tab
  * can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
-  const isShownIn = (tabs: readonly RightRailTabInstance[], page: string) =>
-    tabs.some((tab) => tab.browserTabId === page);
-  const { activeTabId: activePage } = pages;
-  const canShowActivePage = activePage && !isShownIn(state.tabInstances, activePage);
-  const nextPage = canShowActivePage ? activePage : undefined;
+  const { tabIds: openPages, activeTabId: activePage, added } = pages;
+  const isActivePageShown = state.tabInstances.some((tab) => tab.browserTabId === activePage);
+  const nextPage = activePage && !isActivePageShown ? activePage : undefined;
+  const tabsWithoutPage = state.tabInstances.filter(({ tabId, browserTabId }) => {
+    const isPageOpen = browserTabId && openPages.includes(browserTabId);
+    return tabId === 'browser' && !isPageOpen;
+  });
 
   let newState = state;
-  for (const tab of state.tabInstances) {
-    const { instanceId, tabId, browserTabId } = tab;
-    const isPageOpen = browserTabId && pages.tabIds.includes(browserTabId);
-    if (tabId !== 'browser' || isPageOpen) continue;
-
-    const isActive = instanceId === state.activeInstanceId;
-    const canStayOpen = isActive && (nextPage || pages.tabIds.length === 0);
-    if (canStayOpen) {
-      const isAlreadyEmpty = !browserTabId && !nextPage;
-      if (isAlreadyEmpty) continue;
-      const keptTab = { instanceId, tabId, ...(nextPage && { browserTabId: nextPage }) };
-      const tabInstances = newState.tabInstances.map((each) => (each === tab ? keptTab : each));
-      newState = { ...newState, tabInstances };
-    } else if (isActive || browserTabId) {
-      newState = { ...closeTabInstance(newState, instanceId), allCollapsed: state.allCollapsed };
+  for (const tab of tabsWithoutPage) {
+    const isActive = tab.instanceId === state.activeInstanceId;
+    const staysOpen = isActive && (nextPage || openPages.length === 0);
+    if (staysOpen) {
+      newState = showPageInTab(newState, tab, nextPage);
+    } else if (isActive || tab.browserTabId) {
+      const { allCollapsed } = state;
+      newState = { ...closeTabInstance(newState, tab.instanceId), allCollapsed };
     }
   }
-
-  const pagesWithoutTab = pages.added.filter((page) => !isShownIn(newState.tabInstances, page));
-  if (pagesWithoutTab.length === 0) return newState;
-  const newTabs = pagesWithoutTab.map((page) => newInstance('browser', page));
-  return normalizeRightRailState({
-    ...newState,
-    tabInstances: [...newState.tabInstances, ...newTabs],
-  });
+  return addTabsForPages(newState, added);
 }
 
 /** Returns the state after an action. Returns the same object if the action has changed nothing. */

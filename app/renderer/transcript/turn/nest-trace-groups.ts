@@ -39,7 +39,7 @@ export function nestToolCalls(
   groupsOf: GroupsOf = () => [],
 ): ToolCallRowNode[] {
   const visibleCalls = calls.filter(isVisibleToolCall);
-  /** The rows below each outer call, by the call's ID. Inner calls have the same ID, and an inner ID in addition. */
+  /** The rows below each outer call, by the call's ID. Its inner calls have the same ID, and an ID of their own. */
   const childrenById = new Map<string, ToolCallRowNode[]>();
   for (const { inner_tool_call_id, tool_call_id } of visibleCalls) {
     if (!inner_tool_call_id) childrenById.set(tool_call_id, []);
@@ -47,14 +47,14 @@ export function nestToolCalls(
 
   const roots: ToolCallRowNode[] = [];
   for (const snapshot of visibleCalls) {
-    const groups = groupsOf(snapshot);
-    const rowsOfSameId = childrenById.get(snapshot.tool_call_id);
-    if (!snapshot.inner_tool_call_id) {
-      roots.push({ snapshot, children: rowsOfSameId ?? [], groups });
-    } else {
-      const siblings = isInnerToolCall(snapshot) ? rowsOfSameId : undefined;
-      (siblings ?? roots).push({ snapshot, children: [], groups });
-    }
+    const childrenOfOuterCall = childrenById.get(snapshot.tool_call_id);
+    const isOuterCall = !snapshot.inner_tool_call_id;
+    const children = isOuterCall ? (childrenOfOuterCall ?? []) : [];
+    const row = { snapshot, children, groups: groupsOf(snapshot) };
+    // An inner call is shown at the top level if its outer call isn't visible.
+    const isNested = !isOuterCall && isInnerToolCall(snapshot);
+    const siblings = isNested ? (childrenOfOuterCall ?? roots) : roots;
+    siblings.push(row);
   }
   return roots;
 }
