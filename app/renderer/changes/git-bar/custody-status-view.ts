@@ -55,23 +55,27 @@ export function custodyStatusView(
     case 'idle':
       return { label: null };
     case 'working': {
-      const last = state.lastBackedUpAt;
-      const safe = last === undefined ? '' : ` · last backup ${formatBackupAge(last, now)}`;
-      return { label: `Backing up…${safe}` };
+      const { lastBackedUpAt } = state;
+      if (lastBackedUpAt === undefined) return { label: 'Backing up…' };
+      return { label: `Backing up… · last backup ${formatBackupAge(lastBackedUpAt, now)}` };
     }
     case 'backed-up': {
       const { at, excluded, unreadable = [] } = state;
-      const left = excluded > 0 ? ` · ${excluded} file${excluded > 1 ? 's' : ''} excluded` : '';
-      const unread = unreadable.length > 0 ? ` · ${unreadable.length} unreadable` : '';
-      return { label: `Backed up · ${formatBackupAge(at, now)}${left}${unread}` };
+      const parts = [
+        'Backed up',
+        formatBackupAge(at, now),
+        excluded > 0 && `${excluded} file${excluded > 1 ? 's' : ''} excluded`,
+        unreadable.length > 0 && `${unreadable.length} unreadable`,
+      ];
+      return { label: parts.filter(Boolean).join(' · ') };
     }
     case 'failed': {
-      const last = state.lastBackedUpAt;
+      const { lastBackedUpAt } = state;
       return {
         label:
-          last === undefined
+          lastBackedUpAt === undefined
             ? 'Backup pending'
-            : `Changes pending · backed up ${formatBackupAge(last, now)}`,
+            : `Changes pending · backed up ${formatBackupAge(lastBackedUpAt, now)}`,
         tooltip: describeFailure(state, now, nextRetryAt),
         action: 'retry',
       };

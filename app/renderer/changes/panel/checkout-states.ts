@@ -186,14 +186,13 @@ function worktreeDetailKeys(
   pullRequests: readonly LinkedPullRequest[],
 ): { keys: string[]; rowCount: number } {
   const { uncommitted, committed } = getChangeDetails(state);
-  const keys = [
-    ...[uncommitted, committed].flatMap((detail) => detail?.key ?? []),
-    ...getPullRequestsOfCheckout(state, pullRequests).map(linkedPullRequestKey),
-  ];
+  const changes = [uncommitted, committed].filter((change) => change !== null);
+  const ownPullRequests = getPullRequestsOfCheckout(state, pullRequests);
+  const keys = [...changes.map(({ key }) => key), ...ownPullRequests.map(linkedPullRequestKey)];
   // If a chat has several worktrees, those without changes get a row that says so.
   const hasCleanRow = state.label !== null && keys.length === 0 && !state.isTidiedUp;
-  const hasStatus = isLoading(state) || getCheckoutErrors(state).length > 0 || hasCleanRow;
-  return { keys, rowCount: keys.length + Number(hasStatus) };
+  const hasStatusRow = isLoading(state) || getCheckoutErrors(state).length > 0 || hasCleanRow;
+  return { keys, rowCount: hasStatusRow ? keys.length + 1 : keys.length };
 }
 
 /**

@@ -46,8 +46,9 @@ async function readFileUpdate(
   const { files } = await runWithPauses(
     parseWorkingTreeDiff(response.diff, isUntracked ? [key] : []),
   );
-  const [entry, ...others] = files;
-  return entry?.key === key && others.length === 0 ? { key, entry } : undefined;
+  const [entry] = files;
+  const isOnlyThisFile = files.length === 1 && entry?.key === key;
+  return isOnlyThisFile ? { key, entry } : undefined;
 }
 
 /** Stores the diff of a checkout, and keeps it up to date while it is shown. */
@@ -132,8 +133,8 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     /** Reads the diff, and keeps it up to date. Returns a function that stops this. */
     begin(): () => void {
       const firstRead = load();
-      const batcher = createFileChangeBatcher(({ paths, isMore }: FileChangeBatch) =>
-        isMore ? load() : refreshFiles(paths),
+      const batcher = createFileChangeBatcher(({ paths, includesUnknown }: FileChangeBatch) =>
+        includesUnknown ? load() : refreshFiles(paths),
       );
       let stop = batcher.stop;
       source?.watch?.(batcher.add).then(
