@@ -19,21 +19,23 @@ export type PanelResize = {
 
 /** Resizes the panel until the pointer is released, at most once per frame. Returns a function that ends it early. */
 function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () => void) {
-  const { side = 'right', measureStartWidth, width, onResizePreview } = inputs();
+  const { side = 'right', measureStartWidth, width } = inputs();
   const startWidth = measureStartWidth?.() ?? width;
   const direction = side === 'left' ? 1 : -1;
-  const isPreviewed = onResizePreview !== undefined;
   let pointerX = press.clientX;
   let frame: number | null = null;
   let previewedWidth: number | undefined;
   const resize = () => {
     frame = null;
-    const { min, max, onResize, onResizePreview: showPreview } = inputs();
+    const { min, max, onResize, onResizePreview } = inputs();
     const requestedWidth = Math.round(startWidth + direction * (pointerX - press.clientX));
     const newWidth = Math.min(max, Math.max(min, requestedWidth));
-    if (!isPreviewed) return onResize(newWidth);
-    previewedWidth = newWidth;
-    showPreview?.(newWidth);
+    if (onResizePreview) {
+      previewedWidth = newWidth;
+      onResizePreview(newWidth);
+    } else {
+      onResize(newWidth);
+    }
   };
   const onPointerMove = (event: PointerEvent) => {
     pointerX = event.clientX;

@@ -30,6 +30,7 @@ export function useCodeBackupChoice() {
       if (!answer.success) throw new Error(answer.error);
       setChoice(getCodeBackupChoice(answer.status));
       const { recovery, error } = answer.status.app;
+      // GitHub's state may only be unknown for a moment. The error makes `retryUntilSuccess` request it again.
       if (recovery === 'retry') throw new Error(error);
     }, AGAIN_MS);
   }, [github]);

@@ -8,7 +8,7 @@ export interface DiffPaths {
 const START = 'diff --git ';
 const QUOTED = String.raw`"(?:\\.|[^"\\])*"`;
 /** Matches the two paths in a "diff --git" line. Git puts paths with unusual characters in quotes. */
-const TWO_NAMES = new RegExp(`^(${QUOTED}|a/.*?) +(${QUOTED}|b/.+)$`, 's');
+const TWO_NAMES = new RegExp(`^(?<oldName>${QUOTED}|a/.*?) +(?<newName>${QUOTED}|b/.+)$`, 's');
 const COMBINED = /^diff --(?:cc|combined) (.+)$/s;
 
 const removeSidePrefix = (side: 'a/' | 'b/', quotedPath = ''): string | null => {
@@ -30,7 +30,7 @@ export function parseDiffGitHeader(line: string): DiffPaths | null {
     return { oldPath: firstPath, newPath: firstPath };
   }
 
-  const [, oldName, newName] = TWO_NAMES.exec(names) ?? [];
+  const { oldName, newName } = TWO_NAMES.exec(names)?.groups ?? {};
   const oldPath = removeSidePrefix('a/', oldName);
   const newPath = removeSidePrefix('b/', newName);
   return oldPath === null || newPath === null ? null : { oldPath, newPath };

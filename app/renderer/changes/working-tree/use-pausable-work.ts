@@ -19,6 +19,7 @@ export function usePausableWork<Result>(begin: () => PausableWork<Result>): Work
     if (!needsPauses) return;
     const canceling = new AbortController();
     const { signal } = canceling;
+    // Starts the work again from its beginning, this time with pauses.
     runWithPauses(begin(), signal).then(
       (result) => {
         if (!signal.aborted) setFinishedWork({ begin, result });

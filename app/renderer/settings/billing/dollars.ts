@@ -14,11 +14,12 @@ export const formatCredits = (usd: number): string => credits.format(usd);
 
 export const formatPrice = (cents: number): string => prices.format(cents / 100);
 
-const DECIMAL = /^(\d*)\.?(\d*)(?:e([+-]?\d{1,3}))?$/i;
+const DECIMAL = /^(?<whole>\d*)\.?(?<fraction>\d*)(?:e(?<exponent>[+-]?\d{1,3}))?$/i;
 
 /** Formats a decimal number that is given as text. Doesn't convert it to a JavaScript number, which could round it. */
 export function formatCouponAmount(amount: string): string {
-  const [, whole = '', fraction = '', exponent = '0'] = DECIMAL.exec(amount.trim()) ?? [];
+  const decimal = DECIMAL.exec(amount.trim());
+  const { whole = '', fraction = '', exponent = '0' } = decimal?.groups ?? {};
   // The exponent moves the decimal point: "1.5e3" is 1500.
   const pointPosition = whole.length + Number(exponent);
   const leadingZeros = '0'.repeat(Math.max(0, -pointPosition));

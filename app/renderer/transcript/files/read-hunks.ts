@@ -17,14 +17,15 @@ export interface DiffHunk {
   lines: HunkLine[];
 }
 
-/**
- * Matches a hunk's header. Its groups are the first line and the number of lines in the old file, the same for the new
- * file, and the context.
- */
-const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
+/** Matches a hunk's header. A missing number of lines stands for a single line. */
+const HUNK =
+  /^@@ -(?<oldStart>\d+)(?:,(?<oldCount>\d+))? \+(?<newStart>\d+)(?:,(?<newCount>\d+))? @@(?<context>.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
 /** Matches the lines above the hunks. Some programs write "Index:" and a line of "=" there. */
 const FILE_HEADER = /^(?:diff |index |Index: |={20,}$|---|\+\+\+)/;
+
+/** The width of the line numbers for a diff that has none, such as a merge conflict. */
+const DIGITS_WITHOUT_HUNKS = 2;
 
 /** The number of characters that are read before other work gets a chance to run. */
 const PIECE_LENGTH = 100_000;
@@ -59,15 +60,15 @@ function createHunkReader() {
       const isAnnounced = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(mark);
       if (!isAnnounced && (!line || (!isCombined && FILE_HEADER.test(line)))) continue;
       if (line.startsWith('@@')) {
-        const [, oldStart, oldCount = '1', newStart, newCount = '1', rest] = HUNK.exec(line) ?? [];
-        if (oldStart && newStart) {
-          oldNum = Number(oldStart);
-          newNum = Number(newStart);
-          oldLeft = Number(oldCount);
-          newLeft = Number(newCount);
+        const fields = HUNK.exec(line)?.groups;
+        if (fields) {
+          oldNum = Number(fields.oldStart);
+          newNum = Number(fields.newStart);
+          oldLeft = Number(fields.oldCount ?? 1);
+          newLeft = Number(fields.newCount ?? 1);
         }
         isCombined = line.startsWith('@@@');
-        const context = rest ?? COMBINED_HUNK.exec(line)?.[1] ?? '';
+        const context = fields?.context ?? COMBINED_HUNK.exec(line)?.[1] ?? '';
         lines = [];
         hunks.push({ header: line, context: context.trim(), lines });
         continue;
@@ -111,11 +112,12 @@ export const parseHunks = (patch: string): DiffHunk[] => runWithoutPauses(parseH
 
 /** Returns how many digits the largest line number has. */
 export function countLineNumberDigits(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
-  const [, ...numbers] = HUNK.exec(hunks.at(-1)?.header ?? '') ?? [];
-  const [oldStart = 0, oldCount = 0, newStart = 0, newCount = 0] = numbers.map((number = '1') =>
-    Number(number),
-  );
-  return String(Math.max(oldStart + oldCount, newStart + newCount) - 1).length;
+  const lastHeader = HUNK.exec(hunks.at(-1)?.header ?? '')?.groups;
+  if (!lastHeader) return DIGITS_WITHOUT_HUNKS;
+  const { oldStart, oldCount = 1, newStart, newCount = 1 } = lastHeader;
+  const lastOldLine = Number(oldStart) + Number(oldCount) - 1;
+  const lastNewLine = Number(newStart) + Number(newCount) - 1;
+  return String(Math.max(lastOldLine, lastNewLine)).length;
 }
 
 /** Returns how many digits the largest line number of all patches has, so that their numbers can be aligned. */

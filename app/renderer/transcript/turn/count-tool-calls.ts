@@ -67,7 +67,7 @@ interface CountedCall {
 
 function countFromSummary(label: CountedLabel | string, word: string, summary = ''): number {
   if (typeof label === 'string' || !label.counting.includes(word)) return 1;
-  const [, number, unit = ''] = /(\d+)\s+([a-z]+)/i.exec(summary) ?? [];
+  const { number, unit = '' } = /(?<number>\d+)\s+(?<unit>[a-z]+)/i.exec(summary)?.groups ?? {};
   return [label.one, label.many].includes(unit.toLowerCase()) ? Number(number) : 1;
 }
 

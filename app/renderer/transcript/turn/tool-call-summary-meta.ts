@@ -1,7 +1,8 @@
 import { isSearchCommand } from './shell-command';
 import { toolVerbCategory } from './tool-verb';
 
-const FOUND = /^([\d,]+)\s+(line|char|file|item|match)(?:e?s)?(?:\s*\([\d,]+ lines?\))?$/i;
+const FOUND =
+  /^(?<count>[\d,]+)\s+(?<unit>line|char|file|item|match)(?:e?s)?(?:\s*\([\d,]+ lines?\))?$/i;
 const EXIT = /^exit\s*=\s*(-?\d+)$/i;
 
 export interface ToolCallMeta {
@@ -13,9 +14,9 @@ export interface ToolCallMeta {
 export function toolCallSummaryMeta(summary: string, command: string, verb: string): ToolCallMeta {
   const text = summary.trim();
   const isLookup = ['read', 'search', 'list'].includes(toolVerbCategory(verb));
-  const foundItems = isLookup ? FOUND.exec(text) : null;
+  const foundItems = isLookup ? FOUND.exec(text)?.groups : undefined;
   if (foundItems) {
-    const [, count = '', unit = ''] = foundItems;
+    const { count = '', unit = '' } = foundItems;
     if (Number(count.replaceAll(',', '')) > 0) return { label: '' };
     return { label: unit.toLowerCase() === 'match' ? 'no matches' : 'nothing found' };
   }
