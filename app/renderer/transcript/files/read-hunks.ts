@@ -45,7 +45,7 @@ function* piecesOfLines(text: string): Generator<string[]> {
 
 function createHunkReader() {
   const hunks: DiffHunk[] = [];
-  let lines: HunkLine[] | undefined;
+  let hunkLines: HunkLine[] | undefined;
   let isCombined = false;
   let oldNum = 1;
   let newNum = 1;
@@ -53,44 +53,56 @@ function createHunkReader() {
   let oldLeft = 0;
   let newLeft = 0;
 
+  function beginHunk(header: string, context: string): HunkLine[] {
+    const lines: HunkLine[] = [];
+    hunks.push({ header, context, lines });
+    return lines;
+  }
+
+  function readHeader(header: string): void {
+    const fields = HUNK.exec(header)?.groups;
+    if (fields) {
+      oldNum = Number(fields.oldStart);
+      newNum = Number(fields.newStart);
+      oldLeft = Number(fields.oldCount ?? 1);
+      newLeft = Number(fields.newCount ?? 1);
+    }
+    isCombined = header.startsWith('@@@');
+    const context = fields?.context ?? COMBINED_HUNK.exec(header)?.[1] ?? '';
+    hunkLines = beginHunk(header, context.trim());
+  }
+
+  function createLine(line: string): HunkLine {
+    const mark = line.charAt(0);
+    if (isCombined || mark === '\\') return { kind: 'meta', text: line };
+    if (mark === '+') {
+      newLeft--;
+      return { kind: 'add', text: line.slice(1), newNum: newNum++ };
+    }
+    if (mark === '-') {
+      oldLeft--;
+      return { kind: 'remove', text: line.slice(1), oldNum: oldNum++ };
+    }
+    oldLeft--;
+    newLeft--;
+    const text = mark === ' ' ? line.slice(1) : line;
+    return { kind: 'context', text, oldNum: oldNum++, newNum: newNum++ };
+  }
+
   function read(piece: readonly string[]): void {
     for (const line of piece) {
-      const mark = line.charAt(0);
       // Within a hunk, a line such as "--- a" isn't a file header. It says that the line "-- a" was removed.
-      const isAnnounced = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(mark);
-      if (!isAnnounced && (!line || (!isCombined && FILE_HEADER.test(line)))) continue;
+      const isInHunk = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(line.charAt(0));
+      if (!isInHunk) {
+        const isFileHeader = !isCombined && FILE_HEADER.test(line);
+        if (!line || isFileHeader) continue;
+      }
       if (line.startsWith('@@')) {
-        const fields = HUNK.exec(line)?.groups;
-        if (fields) {
-          oldNum = Number(fields.oldStart);
-          newNum = Number(fields.newStart);
-          oldLeft = Number(fields.oldCount ?? 1);
-          newLeft = Number(fields.newCount ?? 1);
-        }
-        isCombined = line.startsWith('@@@');
-        const context = fields?.context ?? COMBINED_HUNK.exec(line)?.[1] ?? '';
-        lines = [];
-        hunks.push({ header: line, context: context.trim(), lines });
+        readHeader(line);
         continue;
       }
-      if (!lines) {
-        lines = [];
-        hunks.push({ header: '', context: '', lines });
-      }
-      if (isCombined || mark === '\\') {
-        lines.push({ kind: 'meta', text: line });
-      } else if (mark === '+') {
-        lines.push({ kind: 'add', text: line.slice(1), newNum: newNum++ });
-        newLeft--;
-      } else if (mark === '-') {
-        lines.push({ kind: 'remove', text: line.slice(1), oldNum: oldNum++ });
-        oldLeft--;
-      } else {
-        const text = mark === ' ' ? line.slice(1) : line;
-        lines.push({ kind: 'context', text, oldNum: oldNum++, newNum: newNum++ });
-        oldLeft--;
-        newLeft--;
-      }
+      hunkLines ??= beginHunk('', '');
+      hunkLines.push(createLine(line));
     }
   }
   return { hunks, read };
