@@ -97,15 +97,13 @@ export function createProjectList() {
 
     setCounts(counts: Readonly<Record<string, number>>): void {
       updateProjects((projects) => {
-        const isKnown = projects.every(
-          ({ id, conversation_count }) => (counts[id] ?? conversation_count) === conversation_count,
-        );
-        if (isKnown) return projects;
-        return projects.map((project) =>
-          (counts[project.id] ?? project.conversation_count) === project.conversation_count
-            ? project
-            : { ...project, conversation_count: counts[project.id] },
-        );
+        const updatedProjects = projects.map((project) => {
+          const count = counts[project.id] ?? project.conversation_count;
+          if (count === project.conversation_count) return project;
+          return { ...project, conversation_count: count };
+        });
+        const isSame = updatedProjects.every((project, index) => project === projects[index]);
+        return isSame ? projects : updatedProjects;
       });
     },
   };

@@ -45,8 +45,9 @@ export function createSidebarSections(
    */
   function invalidate(): () => boolean {
     revision++;
-    for (const [key, { isLoading }] of Object.entries(sections()))
+    for (const [key, { isLoading }] of Object.entries(sections())) {
       if (isLoading) interrupted.add(key);
+    }
     changeSections(clearLoadingFlags);
     return createFence(() => revision, getActiveProjectId);
   }
@@ -86,20 +87,20 @@ export function createSidebarSections(
       changeAll([PINNED, ...groups], { isLoading: true, error: null });
 
       for (const [index, batch] of batchExpandedProjectIds(groups, scope).entries()) {
-        const requested = index === 0 ? [PINNED, ...batch] : batch;
+        const isFirst = index === 0;
+        const requested = isFirst ? [PINNED, ...batch] : batch;
         try {
-          const answer =
-            (index === 0 && pinAnswer) ||
-            (await cloudApi.getSidebar({ expandedProjectIds: batch, pinnedProjectId: scope }));
+          const request = { expandedProjectIds: batch, pinnedProjectId: scope };
+          const answer = isFirst && pinAnswer ? pinAnswer : await cloudApi.getSidebar(request);
           if (!isCurrent()) return;
           // Each response contains the pinned chats, but only those in the first one are used.
-          const isWanted = ({ kind }: SidebarSection) => index === 0 || kind !== PINNED;
+          const isWanted = ({ kind }: SidebarSection) => isFirst || kind !== PINNED;
           updateCounts(answer);
           await showLoadedSections(answer.sections.filter(isWanted), store, pins, scope, isCurrent);
           if (!isCurrent()) return;
           const remaining = requested.filter((key) => sections()[key]?.isLoading);
           changeAll(remaining, { isLoading: false, error: 'Failed to load chats' });
-          if (index === 0) forgetUnseenPins(scope, pinAnswer !== undefined);
+          if (isFirst) forgetUnseenPins(scope, pinAnswer !== undefined);
         } catch (error) {
           if (!isCurrent()) return;
           changeAll(requested, { isLoading: false, error: getErrorText(error) });
@@ -132,8 +133,10 @@ export function createSidebarSections(
 
     isPinned(id: string): boolean {
       const scope = getActiveProjectId();
-      const listed = getSnapshot().pinnedScope === scope && sections()[PINNED]?.conversations;
-      return pins.has(id, scope) || (listed || []).some((pinned) => pinned.id === id);
+      if (pins.has(id, scope)) return true;
+      const isListShown = getSnapshot().pinnedScope === scope;
+      const listedChats = sections()[PINNED]?.conversations ?? [];
+      return isListShown && listedChats.some((chat) => chat.id === id);
     },
 
     /** Remembers that a chat was pinned or unpinned, because responses to earlier requests may not contain this yet. */
