@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { anyTextField } from './menu-focus';
-import { useLatest } from './use-latest';
+import { useLatestCallback } from './use-latest-callback';
 import { isTopmostOverlay } from './use-overlay-focus';
 
 const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'click'];
@@ -15,7 +15,7 @@ export function useCloseOnOutsideClick(
   close: () => void,
   anchor?: HTMLElement,
 ) {
-  const latest = useLatest(close);
+  const closeSurface = useLatestCallback(close);
   useEffect(() => {
     if (!open || !surface) return;
     const onPress = (press: PointerEvent) => {
@@ -34,9 +34,9 @@ export function useCloseOnOutsideClick(
         window.addEventListener(type, ignoreEvent, { capture: true, signal: restOfPress.signal });
       }
       ignoreEvent(press);
-      latest()();
+      closeSurface();
     };
     window.addEventListener('pointerdown', onPress, true);
     return () => window.removeEventListener('pointerdown', onPress, true);
-  }, [open, surface, latest, anchor]);
+  }, [open, surface, closeSurface, anchor]);
 }

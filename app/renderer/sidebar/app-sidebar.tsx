@@ -2,6 +2,7 @@
 import './sidebar.css';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';
+import { useLatestCallback } from '../kit/use-latest-callback';
 import { ProjectDialogs } from '../projects/project-dialogs';
 import { useAddProjectFlow } from '../projects/use-add-project-flow';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -27,7 +28,6 @@ import { useRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
 import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
-import { useLatestCallback } from './use-latest-callback';
 import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
 
 /**

@@ -6,6 +6,7 @@ import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { toast } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { usePlatform } from '../../services/platform/platform-provider';
@@ -120,31 +121,19 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       return label ?? actionView?.commitDisabledReason ?? null;
     });
   const latestInputs = useLatest(inputs);
-  const latestRetry = useLatest(retry);
-  const onGitRetry = useCallback(() => void latestRetry()(), [latestRetry]);
+  const onGitRetry = useLatestCallback(() => void retry());
   const isFinal = context.notARepo || errorCode === 'FORBIDDEN';
   const mayRetry = actionView && !git && !context.isRefreshing && !isFinal && !isProjectResolving;
 
+  const isInUse = isBlocked || inputs.isAgentBusy || runtimeHandoff.isBusy || isCloudActive;
   const worktreeRepair: WorktreeRepairAction | null = isRepairable
-    ? {
-        disabled:
-          isBlocked ||
-          inputs.isAgentBusy ||
-          runtimeHandoff.isBusy ||
-          isCloudActive ||
-          !projectPath ||
-          !git.branch,
-        onClick: () => void repair(),
-      }
+    ? { disabled: isInUse || !projectPath || !git.branch, onClick: () => void repair() }
     : null;
   const { onProjectRetry, trailingControls } = inputs;
   const { locationPending, isWaking, cloudPreviewUrl } = runtimeHandoff;
   const isFolderGone = !git && errorCode === 'WORKTREE_MISSING' && remoteId === null;
-  const ownNotice = isFolderGone
-    ? FOLDER_GONE
-    : lastNotice?.subject === subject
-      ? lastNotice.notice
-      : null;
+  const currentNotice = lastNotice?.subject === subject ? lastNotice.notice : null;
+  const ownNotice = isFolderGone ? FOLDER_GONE : currentNotice;
   const notice = getHandoffNotice(runtimeHandoff, ownNotice);
   useOpenPreviewAutomatically(runtimeHandoff, place, inputs.openPage);
 

@@ -118,12 +118,13 @@ export function useGitActions(inputs: GitActionInputs) {
       return notifyIfHostMustApprove(conversation, running, patience);
     };
     try {
-      const removal = leavesTakenBack && (await run(undefined, 'leave-taken-back'));
-      if (removal && !removal.success && removal.code === 'TAKEN_BACK_CONFLICTS') {
-        inputs.onAskAgent?.(removal.error ?? '');
+      const removal = leavesTakenBack ? await run(undefined, 'leave-taken-back') : null;
+      const failedRemoval = removal && !removal.success ? removal : null;
+      if (failedRemoval?.code === 'TAKEN_BACK_CONFLICTS') {
+        inputs.onAskAgent?.(failedRemoval.error ?? '');
         return { ok: false, message: AGENT_RESOLVES_CONFLICTS };
       }
-      let response = removal && !removal.success ? removal : await run();
+      let response = failedRemoval ?? (await run());
       while (!response.success && response.ownFiles) {
         const ownFilesAnswer = await ask({ ...response, ownFiles: response.ownFiles });
         if (!ownFilesAnswer) return null;

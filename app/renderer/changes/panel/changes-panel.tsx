@@ -2,7 +2,7 @@ import { ArrowLeft } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { Icon, PanelSkeleton } from '../../kit';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import type { RightRailBodyProps } from '../../screen-interfaces';
 import { useStoredDraft } from '../../services/kept-texts/use-stored-draft';
 import { GitActionResult } from '../git-context/git-action-result';
@@ -127,9 +127,8 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     if (!created || result?.hasMoreToDo) setOutcome(result);
   }
 
-  // The header button calls the latest version of `run`, so that it isn't rendered again while the user types a commit
-  // message.
-  const latestRun = useLatest(run);
+  // Doesn't change when the user types a commit message, so that the header button isn't rendered again.
+  const createPullRequest = useLatestCallback(() => void run('create-pr'));
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
@@ -145,7 +144,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
           view={actionView}
           isCreating={isCreating}
           isBusy={activeAction !== null}
-          onCreate={() => void latestRun()('create-pr')}
+          onCreate={createPullRequest}
         />
       ),
     );
@@ -237,11 +236,11 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   return (
     <section className="changes" aria-label="Changes">
       {result}
-      {open.isAwaited ? (
-        <PanelSkeleton label="Loading changes" variant="list" count={5} />
-      ) : isEmpty ? (
+      {open.isAwaited && <PanelSkeleton label="Loading changes" variant="list" count={5} />}
+      {!open.isAwaited && isEmpty && (
         <EmptyChangesList state={states[0]} isOpen={Boolean(conversationId)} />
-      ) : (
+      )}
+      {!open.isAwaited && !isEmpty && (
         <ChangesList
           states={states}
           pullRequests={linked.entries}

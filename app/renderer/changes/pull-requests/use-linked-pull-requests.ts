@@ -86,13 +86,10 @@ export function useLinkedPullRequests(
   }, [stored, data, isFirstAsked]);
   const isPartial =
     data !== undefined && isFetched && entries.some(({ isConfirmed }) => !isConfirmed);
+  const partialWarning = isPartial ? PARTLY_REFRESHED : null;
   return {
     entries,
-    warning: error
-      ? getFailureMessage(error, PARTLY_REFRESHED)
-      : isPartial
-        ? PARTLY_REFRESHED
-        : null,
+    warning: error ? getFailureMessage(error, PARTLY_REFRESHED) : partialWarning,
     isLoading: (isPending || isPlaceholderData) && numbers.length > 0,
     refresh: () => void refetch(),
   };

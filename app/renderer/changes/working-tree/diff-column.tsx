@@ -9,8 +9,10 @@ import type { FileColors } from './use-file-colors';
 
 const MARKS: Partial<Record<HunkLine['kind'], string>> = { add: '+', remove: '−' };
 
-const getRowKind = (row: DiffRow | undefined): string =>
-  row ? (isHunk(row) ? 'hunk' : row.kind) : 'empty';
+function getRowKind(row: DiffRow | undefined): string {
+  if (!row) return 'empty';
+  return isHunk(row) ? 'hunk' : row.kind;
+}
 
 interface RowProps {
   row: DiffRow;
@@ -23,19 +25,18 @@ const Row = memo(function Row({ row, index, colours, searched }: RowProps) {
   const text = getRowText(row);
   const place = row && !isHunk(row) && row.kind !== 'meta' ? colours.placeOf(row) : undefined;
   const side = place && colours.texts[place.side];
+  const renderText = () => {
+    if (searched) return <TextWithMatches text={text} searched={searched} />;
+    if (!side?.words) return text;
+    return <CodePart code={side.code} words={side.words} from={place?.from} to={place?.to} />;
+  };
   return (
     <div
       className={`diff-row diff-row--${getRowKind(row)}`}
       style={{ top: index * ROW_HEIGHT }}
       {...{ [ROW_ATTRIBUTE]: index }}
     >
-      {searched ? (
-        <TextWithMatches text={text} searched={searched} />
-      ) : side?.words ? (
-        <CodePart code={side.code} words={side.words} from={place?.from} to={place?.to} />
-      ) : (
-        text
-      )}
+      {renderText()}
     </div>
   );
 });

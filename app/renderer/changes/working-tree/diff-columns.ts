@@ -98,10 +98,11 @@ const rowAt = ([first, second]: DiffColumns, row: number): DiffRow =>
  * Returns whether two rows have the same content. All hunk headers count as equal, because their line numbers change
  * often.
  */
-const isAlike = (a: DiffRow, b: DiffRow): boolean =>
-  a === null || b === null || isHunk(a) || isHunk(b)
-    ? isHunk(a) && isHunk(b)
-    : a.kind === b.kind && a.text === b.text;
+function isAlike(a: DiffRow, b: DiffRow): boolean {
+  if (isHunk(a) || isHunk(b)) return isHunk(a) && isHunk(b);
+  if (a === null || b === null) return false;
+  return a.kind === b.kind && a.text === b.text;
+}
 
 /** Returns the index at which a row is found after the file or the view mode has changed. */
 export function findRowAfterChange(before: DiffColumns, after: DiffColumns, row: number): number {

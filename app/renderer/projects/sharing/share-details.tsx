@@ -84,7 +84,8 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
 
   const share = async () => {
     const emails = addRecipients(recipients.emails, splitEmailList(recipients.typed));
-    if (await session.share(emails)) setRecipients({ emails: [], typed: '' });
+    const isShared = await session.share(emails);
+    if (isShared) setRecipients({ emails: [], typed: '' });
   };
 
   return (

@@ -55,7 +55,8 @@ export function BrowserWorkspacePanel({
   useLayoutEffect(() => {
     const focused = document.activeElement;
     const isHere = focused === document.body || panel.current?.contains(focused);
-    if (isOpen && isBlank && isHere && hasUserInteracted()) address.current?.focus();
+    const isNewTabShown = isOpen && isBlank;
+    if (isNewTabShown && isHere && hasUserInteracted()) address.current?.focus();
   }, [isOpen, isBlank, tabId]);
 
   const host = useBrowserWorkspaceGuestHost();

@@ -28,7 +28,7 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
   }, [hash, isLoaded]);
   const openFile = useCallback(
     async (linked: string, line?: string) => {
-      const isFolder = place && (await openLinkedFolder(platform, place, linked, showAlert));
+      const isFolder = place ? await openLinkedFolder(platform, place, linked, showAlert) : false;
       if (!isFolder) owner.openFile(linked, line);
     },
     [platform, place, owner],

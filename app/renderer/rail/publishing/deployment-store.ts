@@ -103,7 +103,8 @@ export class DeploymentStore {
   private updateTimer(): void {
     const isActive = this.isAwaited || this.getState().runs.some(isDeploymentActive);
     const isWanted = this.visit !== null && (this.isSeen || isActive);
-    const interval = isWanted ? (isActive ? ACTIVE_INTERVAL_MS : VISIBLE_INTERVAL_MS) : null;
+    const shownInterval = isActive ? ACTIVE_INTERVAL_MS : VISIBLE_INTERVAL_MS;
+    const interval = isWanted ? shownInterval : null;
     if (interval === this.interval) return;
     this.interval = interval;
     clearInterval(this.timer);

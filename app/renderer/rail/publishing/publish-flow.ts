@@ -332,7 +332,9 @@ export class PublishFlow {
     if (!record) return;
     await deployments.refresh();
     const { isLoaded, error } = deployments.getState();
-    if (this.isLeft || this.projectId !== projectId || this.attempt || !isLoaded || error) return;
+    const isOnScreen = !this.isLeft && this.projectId === projectId;
+    const isListCurrent = isLoaded && !error;
+    if (!isOnScreen || !isListCurrent || this.attempt) return;
     getUnsentTexts().write('publish', projectId, null);
     // If there is a newer deployment, its status already shows the result.
     if (deployments.latest()?.id !== record.runBefore) return;

@@ -214,7 +214,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const chats = all.filter(canManageChat);
     const count = chats.length;
     if (all.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
-    const confirmation = count > 0 && (await askToArchive(chats, confirm));
+    if (count === 0) return;
+    const confirmation = await askToArchive(chats, confirm);
     if (!confirmation) return;
     const archive = async (id: string) => {
       const canArchive = await mayStillArchive(confirmation, id);

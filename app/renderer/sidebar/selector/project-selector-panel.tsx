@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState } from 'react';
 import { PickerPanel, PickerSearchField } from '../../kit';
 import { chooseFirstOnEnter } from '../../kit/choose-first-on-enter';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';
 import { ActionMenu } from '../action-menu';
 import type { SidebarMenus } from '../open-menu';
 import type { SidebarAction } from '../sidebar-action';
 import { type AddProjectActions, AddProjectItems } from '../sidebar-action-list';
-import { useLatestCallback } from '../use-latest-callback';
 import { ProjectChoice } from './project-choice';
 import { compareProjectsNewestFirst, filterProjects, needsSearchField } from './project-order';
 

@@ -93,7 +93,9 @@ function convertCard({ id, title, description, status }: Fields): string {
 /** Returns the line that gives a card the color of its status. Returns an empty list if the card has no status. */
 function convertCardColor({ id, status }: Fields): string[] {
   const statusFields = readOptional(status, readFields);
-  return statusFields ? [`class ${id} status-${oneOf(TONES)(statusFields.tone)}`] : [];
+  if (!statusFields) return [];
+  const readTone = oneOf(TONES);
+  return [`class ${id} status-${readTone(statusFields.tone)}`];
 }
 
 function convertFlow({ nodes, edges, direction }: Fields): string[] {
@@ -165,7 +167,8 @@ const KINDS = new Map<unknown, (fields: Fields) => string[]>([
 export function workflowDiagramToMermaid(json: string): string | null {
   try {
     const fields = readFields(JSON.parse(json));
-    const text = KINDS.get(fields.kind)?.(fields).join('\n  ');
+    const convert = KINDS.get(fields.kind);
+    const text = convert?.(fields).join('\n  ');
     return text && text.length <= MAX_DIAGRAM_LENGTH ? text : null;
   } catch (error) {
     if (error instanceof InvalidDiagram || error instanceof SyntaxError) return null;
