@@ -75,8 +75,8 @@ export class PanelTabs {
     const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
     if (!this.claims.claim(workspaceId, 'browser', revision)) return;
     this.rail.openTab('browser', activeTabId ?? undefined);
-    const shown = await this.browser.show();
-    if (!shown?.success) this.claims.release(workspaceId, 'browser', revision);
+    const response = await this.browser.show();
+    if (!response?.success) this.claims.release(workspaceId, 'browser', revision);
   }
 
   /** Opens the preview when the project's app is running, but only once for each request of an agent. */

@@ -35,14 +35,14 @@ import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
  * computer.
  */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
-  const listed = projects.find(({ id }) => id === project?.id);
+  const listedProject = projects.find(({ id }) => id === project?.id);
   return (
     project && {
       ...project,
-      path: listed?.path ?? '',
-      checkout_binding_id: listed?.checkout_binding_id ?? null,
-      can_link_existing_folder: listed?.can_link_existing_folder ?? false,
-      can_download_project: listed?.can_download_project ?? false,
+      path: listedProject?.path ?? '',
+      checkout_binding_id: listedProject?.checkout_binding_id ?? null,
+      can_link_existing_folder: listedProject?.can_link_existing_folder ?? false,
+      can_download_project: listedProject?.can_download_project ?? false,
     }
   );
 }

@@ -96,8 +96,8 @@ export function* fileDiffFromText(
     status === 'added' ? [path] : [],
   );
   const names = [path, formatRenamedPath(oldPath ?? path, path)];
-  const found = [...files, ...untracked].find((file) => names.includes(file.path));
-  if (found) return { ...found, path, ...(oldPath && { oldPath }) };
+  const matchingFile = [...files, ...untracked].find((file) => names.includes(file.path));
+  if (matchingFile) return { ...matchingFile, path, ...(oldPath && { oldPath }) };
   const patch = findConflict(diff, path);
   if (patch === null) throw new Error('Git returned a diff for a different file.');
   return { ...emptyDiff, patch, hunks: yield* parseHunksInSteps(patch), isBinary: false };

@@ -104,11 +104,11 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       });
       const { resolvedProjectPath, branch } = response.context;
       if (resolvedProjectPath !== git.resolved_project_path) {
-        const rest =
+        const explanation =
           branch === git.branch
             ? 'The chat’s previous folder was kept.'
             : 'The chat’s previous branch no longer exists.';
-        toast.info(`This chat now works in ${resolvedProjectPath}. ${rest}`);
+        toast.info(`This chat now works in ${resolvedProjectPath}. ${explanation}`);
       }
       return null;
     });

@@ -101,9 +101,13 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
         dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       }
       if (project.repository_full_name || !response.repositoryFullName) return;
-      const linked = await reloadProjectIfLinked(project, projectPath, response.repositoryFullName);
+      const linkedProject = await reloadProjectIfLinked(
+        project,
+        projectPath,
+        response.repositoryFullName,
+      );
       if (!isCurrent()) return;
-      if (linked) latest().onProjectUpdated(linked);
+      if (linkedProject) latest().onProjectUpdated(linkedProject);
       else {
         const message =
           'The code was pushed to GitHub, but the project link could not be refreshed yet.';

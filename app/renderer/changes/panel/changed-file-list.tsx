@@ -38,11 +38,11 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
     before: 8,
   });
   const list = useStableScrollPosition(files);
-  const opened = fileSelectionKey(selected);
-  const [reserved, setReserved] = useState({ opened, rows: files.length });
+  const openedKey = fileSelectionKey(selected);
+  const [reserved, setReserved] = useState({ opened: openedKey, rows: files.length });
   // Changes the height of the list only when another file is opened. Otherwise, new files would push down the diff
   // below it.
-  if (reserved.opened !== opened) setReserved({ opened, rows: files.length });
+  if (reserved.opened !== openedKey) setReserved({ opened: openedKey, rows: files.length });
   return (
     <nav
       ref={list}

@@ -68,7 +68,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const [message, setMessage] = useStoredDraft('commit', place);
   /** What the user has opened: the key of a change, or the URL of a pull request. Null shows the list. */
-  const [opened, setOpened] = useState<string | null>(null);
+  const [openedKey, setOpenedKey] = useState<string | null>(null);
   const [hasList, setHasList] = useState(false);
   const [isListed, setIsListed] = useState(false);
   const [searched, setSearched] = useState('');
@@ -77,14 +77,14 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     go(url);
   });
 
-  const open = findOpenChange(opened, {
+  const open = findOpenChange(openedKey, {
     states,
     pullRequests: linked.entries,
     hasWarning: Boolean(linked.warning),
     isLoaded: conversation !== null,
     isListed,
   });
-  if (open.key !== opened) setOpened(open.key);
+  if (open.key !== openedKey) setOpenedKey(open.key);
   if (open.key === null && !open.isAwaited && !isListed) setIsListed(true);
 
   const details = checkouts.map((checkout) => ({
@@ -115,7 +115,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
 
   function go(key: string | null): void {
     setOutcome(null);
-    setOpened(key);
+    setOpenedKey(key);
   }
   async function run(operation: GitOperation, consent: GitActionConsent = {}) {
     setOutcome(null);
@@ -191,9 +191,9 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
       </ChangeDetail>
     );
   }
-  const shown = details.find(({ state }) => state === open.state);
-  if (shown) {
-    const { state, source, uncommitted, committed } = shown;
+  const shownCheckout = details.find(({ state }) => state === open.state);
+  if (shownCheckout) {
+    const { state, source, uncommitted, committed } = shownCheckout;
     const isCommitted = committed?.key === open.key;
     const place = { source, branch: state.branch };
     const actionPath = actionView.git?.resolved_project_path ?? projectPath;

@@ -63,16 +63,16 @@ const createEntry = (
  * worktree and for the chat itself, returns the entry of the worktree.
  */
 export function getLinkedPullRequests(conversation: Conversation): LinkedPullRequest[] {
-  const { worktrees, pull_request: own } = (conversation.metadata ?? {}) as {
+  const { worktrees, pull_request: chatPullRequest } = (conversation.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
     pull_request?: PullRequestMetadata | null;
   };
   const ofWorktrees = (worktrees?.items ?? []).flatMap((item) =>
     item.pull_request?.url ? createEntry(item.pull_request, conversation, item) : [],
   );
-  const isKnown = own && ofWorktrees.some(({ url }) => url === own.url);
-  return own?.url && !isKnown
-    ? [...ofWorktrees, createEntry(own, conversation, null)]
+  const isKnown = chatPullRequest && ofWorktrees.some(({ url }) => url === chatPullRequest.url);
+  return chatPullRequest?.url && !isKnown
+    ? [...ofWorktrees, createEntry(chatPullRequest, conversation, null)]
     : ofWorktrees;
 }
 

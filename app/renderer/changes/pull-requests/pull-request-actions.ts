@@ -48,9 +48,11 @@ export const needsPullRequestSync = ({
  * request yet.
  */
 export function canCreatePullRequest(view: GitActionView, commitCount: number): boolean {
-  const { git, publishState, scopedPrInfo: own } = view;
+  const { git, publishState, scopedPrInfo: branchPullRequest } = view;
   if (!git?.branch || !publishState || git.branch === git.base_branch) return false;
-  if (own?.state === 'OPEN') return false;
-  const isMerged = own?.state === 'MERGED' && own.headSha === publishState.localHeadSha;
+  if (branchPullRequest?.state === 'OPEN') return false;
+  const isMerged =
+    branchPullRequest?.state === 'MERGED' &&
+    branchPullRequest.headSha === publishState.localHeadSha;
   return publishState.hasChanges || (commitCount > 0 && !isMerged);
 }

@@ -91,12 +91,12 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
   // Detects whether another user has closed or reopened the pull request.
-  const listed = isConfirmed && readPullRequestState(pullRequest.state);
-  const isOutdated = hasNewHead || Boolean(details && listed && listed !== details.state);
+  const listedState = isConfirmed && readPullRequestState(pullRequest.state);
+  const isOutdated = hasNewHead || Boolean(details && listedState && listedState !== details.state);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must refresh once for each detected change
   useEffect(() => {
     if (isOutdated) refresh();
-  }, [isOutdated, sentHead, listed]);
+  }, [isOutdated, sentHead, listedState]);
 
   if (!details) {
     const error = isConfirmed || props.isLoading ? loaded.error : NOT_FOUND;

@@ -23,17 +23,17 @@ export function useGradualRendering(
   endRow: number,
   stepCount: number,
 ): RenderedRows {
-  const [lastRows, setRows] = useState<RenderedRows>({ first: firstRow, end: endRow, step: 0 });
+  const [lastRows, setLastRows] = useState<RenderedRows>({ first: firstRow, end: endRow, step: 0 });
   let rows = lastRows;
   if (lastRows.first !== firstRow || lastRows.end !== endRow) {
     const step = isNear(lastRows, firstRow, endRow) ? lastRows.step : 0;
     rows = { first: firstRow, end: endRow, step };
-    setRows(rows);
+    setLastRows(rows);
   }
   useLayoutEffect(() => {
     if (rows.step >= stepCount) return;
     const renderNextStep = () =>
-      setRows((latest) => (latest === rows ? { ...rows, step: rows.step + 1 } : latest));
+      setLastRows((latest) => (latest === rows ? { ...rows, step: rows.step + 1 } : latest));
     // Waits for two frames: the first one shows the current step, and the next step begins in the second one.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(renderNextStep);

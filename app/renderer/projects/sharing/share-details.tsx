@@ -129,8 +129,8 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
                   entry={entry}
                   isBusy={isBusy}
                   isCoolingDown={(entry.resendAvailableAt ?? 0) > now}
-                  onResend={(chosen) => void session.resend(chosen)}
-                  onRemove={(chosen) => void session.remove(chosen)}
+                  onResend={(person) => void session.resend(person)}
+                  onRemove={(person) => void session.remove(person)}
                 />
               ))}
             </ul>

@@ -85,12 +85,12 @@ function withSummary(
 
 function addUnknown(
   tasks: BackgroundTasks,
-  listed: readonly BackgroundTaskSummary[],
+  listedTasks: readonly BackgroundTaskSummary[],
 ): BackgroundTasks {
-  const unknown = listed.filter(({ taskId }) => !tasks.has(taskId));
-  return unknown.length === 0
+  const unknownTasks = listedTasks.filter(({ taskId }) => !tasks.has(taskId));
+  return unknownTasks.length === 0
     ? tasks
-    : new Map([...tasks, ...unknown.map((task) => [task.taskId, newEntry(task)] as const)]);
+    : new Map([...tasks, ...unknownTasks.map((task) => [task.taskId, newEntry(task)] as const)]);
 }
 
 /** Updates the tasks that ran before the connection to the agent runtime was lost, and adds new ones. */

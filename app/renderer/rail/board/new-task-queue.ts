@@ -12,8 +12,8 @@ const sendingIds = new Set<string>();
 const refusals = createSnapshotStore<ReadonlyMap<string, string>>(new Map());
 
 const setRefusal = (projectId: string, reason: string | null) =>
-  refusals.publish((known) => {
-    const newRefusals = new Map(known);
+  refusals.publish((currentRefusals) => {
+    const newRefusals = new Map(currentRefusals);
     if (reason === null) newRefusals.delete(projectId);
     else newRefusals.set(projectId, reason);
     return newRefusals;

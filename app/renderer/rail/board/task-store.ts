@@ -184,9 +184,9 @@ export class TaskStore {
     const { signal } = controller;
     if (signal.aborted) return;
     try {
-      const listed = await tasksApi.list(projectId, signal);
+      const loadedTasks = await tasksApi.list(projectId, signal);
       if (signal.aborted || ownChanges !== visit.ownChanges) return;
-      this.show(mergeListedTasks(this.getState().tasks, listed), {
+      this.show(mergeListedTasks(this.getState().tasks, loadedTasks), {
         loaded: true,
         isRead: true,
         loadError: null,

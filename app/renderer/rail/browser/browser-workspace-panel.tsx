@@ -37,8 +37,8 @@ export function BrowserWorkspacePanel({
   pageMarking,
 }: BrowserWorkspacePanelProps) {
   const { browser, view } = useBrowser();
-  const chosen = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
-  const tab = chosen ?? getActiveTab(view);
+  const chosenTab = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
+  const tab = chosenTab ?? getActiveTab(view);
   const tabId = tab?.tabId ?? null;
   const request = useTabRequest(tabId);
   const [retriedTabId, setRetriedTabId] = useState<string | null>(null);

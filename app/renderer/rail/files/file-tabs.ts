@@ -51,10 +51,10 @@ export const selectFileTab = (state: FileTabs, id: string): FileTabs => ({
 /** Opens and selects a file. If the file is already open, its tab keeps its position, and the file is read again. */
 export function openFileTab(state: FileTabs, tab: FileTab): FileTabs {
   const existingTab = state.tabs.find(({ id }) => id === tab.id);
-  const opened = existingTab ? { ...tab, refreshToken: existingTab.refreshToken + 1 } : tab;
+  const openedTab = existingTab ? { ...tab, refreshToken: existingTab.refreshToken + 1 } : tab;
   const tabs = existingTab
-    ? state.tabs.map((openTab) => (openTab === existingTab ? opened : openTab))
-    : [...state.tabs, opened];
+    ? state.tabs.map((openTab) => (openTab === existingTab ? openedTab : openTab))
+    : [...state.tabs, openedTab];
   return selectFileTab({ ...state, tabs }, tab.id);
 }
 

@@ -85,10 +85,10 @@ export class DeploymentStore {
     if (canceled.aborted) return;
     try {
       const signal = AbortSignal.any([canceled, AbortSignal.timeout(TIMEOUT_MS)]);
-      const listed = await deploymentsApi.list(projectId, signal);
+      const loadedRuns = await deploymentsApi.list(projectId, signal);
       if (canceled.aborted) return;
       this.state.publish(({ runs }) => ({
-        runs: replaceEqualDeep(runs, listed),
+        runs: replaceEqualDeep(runs, loadedRuns),
         isLoaded: true,
         error: null,
       }));

@@ -164,9 +164,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
       if (!isConfirmed) return finish();
       const isUserWarned = question.includes(RUNNING_AGENTS_WARNING);
       const hasNewWork = async () => {
-        const all = await listChats();
+        const currentChats = await listChats();
         const isNew = (chat: Conversation) => prompts.get(chat.id) !== getSentPromptCount(chat.id);
-        return all.some(isNew) || (!isUserWarned && mayHaveRunningAgents(all));
+        return currentChats.some(isNew) || (!isUserWarned && mayHaveRunningAgents(currentChats));
       };
       const removeUnlessBusy = async () => {
         const isBusy = await hasNewWork();
@@ -210,10 +210,10 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   async function archiveChats(project: Project): Promise<void> {
-    const all = await inputs.sidebar().listAllProjectConversations(project.id, 'active');
-    const chats = all.filter(canManageChat);
+    const activeChats = await inputs.sidebar().listAllProjectConversations(project.id, 'active');
+    const chats = activeChats.filter(canManageChat);
     const count = chats.length;
-    if (all.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
+    if (activeChats.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
     if (count === 0) return;
     const confirmation = await askToArchive(chats, confirm);
     if (!confirmation) return;

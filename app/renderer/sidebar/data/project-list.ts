@@ -63,9 +63,9 @@ export function createProjectList() {
         cloudApi.listProjects,
       );
       // A saved copy may be older than all changes, so all of them are applied to it.
-      const read = applyLocalChanges(answer, changes, isCopy ? 0 : readAt);
+      const loadedProjects = applyLocalChanges(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
-        projects: replaceEqualDeep(projects, read) as Project[],
+        projects: replaceEqualDeep(projects, loadedProjects) as Project[],
         isLoading: false,
         projectsLoadFailed: false,
       }));

@@ -114,8 +114,8 @@ function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtu
   const lastRow = list?.lastElementChild as HTMLElement | null | undefined;
   const lastItem = lastRow && virtualizer.measurementsCache[virtualizer.indexFromElement(lastRow)];
   if (!list || !lastItem) return;
-  const above = lastItem.start - virtualizer.options.scrollMargin;
-  const padding = `${above}px 0px ${height - above - lastItem.size}px`;
+  const heightAbove = lastItem.start - virtualizer.options.scrollMargin;
+  const padding = `${heightAbove}px 0px ${height - heightAbove - lastItem.size}px`;
   if (list.style.padding !== padding) list.style.padding = padding;
 }
 
@@ -223,8 +223,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const [readKeys] = useState(createKeyReader);
   const keys = readKeys(messages);
   const latestRows = useLatest(messages);
-  const latest = messages.at(-1);
-  const isGrowing = useLatest(latest?.type === 'ai' && latest.isStreaming);
+  const latestRow = messages.at(-1);
+  const isGrowing = useLatest(latestRow?.type === 'ai' && latestRow.isStreaming);
   const [opening] = useState(() => calculateOpeningPosition(viewport, messages, keys));
   const [heights] = useState(createRowMeasurement);
   const [aim] = useState<Aim>({ distance: 0 });

@@ -56,8 +56,8 @@ const createTicks = (prompts: readonly UserTranscriptRow[]): Tick[] =>
   }));
 
 function getTickLabel({ preview, clusterSize }: Tick): string {
-  const more = clusterSize > 1 ? ` and ${clusterSize - 1} more` : '';
-  return `Jump to your message${more}${preview && `: ${preview}`}`;
+  const otherPrompts = clusterSize > 1 ? ` and ${clusterSize - 1} more` : '';
+  return `Jump to your message${otherPrompts}${preview && `: ${preview}`}`;
 }
 
 /** Returns whether there is enough room for the minimap beside the transcript's text. */
@@ -78,15 +78,15 @@ function useHasRoom(scrollContainerRef: RefObject<HTMLElement | null>): boolean 
 /** Returns the visible part of the minimap, which can be scrolled if it has too many marks. */
 function useOutlineView(viewport: RefObject<HTMLElement | null>) {
   const [view, setView] = useState({ height: 0, scrollTop: 0 });
-  const read = useCallback(() => {
+  const updateView = useCallback(() => {
     const { clientHeight = 0, scrollTop = 0 } = viewport.current ?? {};
     setView({ height: clientHeight, scrollTop });
   }, [viewport]);
   useLayoutEffect(() => {
-    read();
-    return viewport.current ? observeSize([viewport.current], read) : undefined;
-  }, [viewport, read]);
-  return [view, read] as const;
+    updateView();
+    return viewport.current ? observeSize([viewport.current], updateView) : undefined;
+  }, [viewport, updateView]);
+  return [view, updateView] as const;
 }
 
 /**

@@ -14,8 +14,8 @@ const MAX_PROMPT_HEIGHT = 290;
  * necessary.
  */
 export function estimateRowHeight(row: TranscriptRow): number {
-  const words = (row.type === 'ai' && row.answerText?.text) || row.content;
-  const height = HEIGHT_WITHOUT_TEXT + Math.round(words.length / CHARACTERS_PER_PIXEL);
+  const text = (row.type === 'ai' && row.answerText?.text) || row.content;
+  const height = HEIGHT_WITHOUT_TEXT + Math.round(text.length / CHARACTERS_PER_PIXEL);
   return row.type === 'user' ? Math.min(height, MAX_PROMPT_HEIGHT) : height;
 }
 

@@ -80,9 +80,11 @@ export function BrowserWorkspaceGuestHost({
 
   // When a chat moves to another folder, two browser workspaces contain its pages for a moment. The browser workspace
   // on screen takes precedence.
-  const onScreen = workspaces.filter((each) => each.workspaceId === currentWorkspace?.workspaceId);
+  const shownWorkspaces = workspaces.filter(
+    (each) => each.workspaceId === currentWorkspace?.workspaceId,
+  );
   const workspaceIdByTab = new Map(
-    [...workspaces, ...onScreen].flatMap(({ workspaceId, tabs }) =>
+    [...workspaces, ...shownWorkspaces].flatMap(({ workspaceId, tabs }) =>
       tabs.map(({ tabId }) => [tabId, workspaceId] as const),
     ),
   );
