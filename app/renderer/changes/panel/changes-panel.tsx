@@ -94,11 +94,11 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const [first] = details;
   const local = first?.uncommitted?.changes;
   const ofBranch = first?.committed?.changes;
-  const firstFile = useMemo(
-    () =>
-      (local && listUncommittedFiles(local)[0]) ?? (ofBranch && listCommittedFiles(ofBranch)[0]),
-    [local, ofBranch],
-  );
+  const firstFile = useMemo(() => {
+    const uncommittedFile = local && listUncommittedFiles(local)[0];
+    if (uncommittedFile) return uncommittedFile;
+    return ofBranch && listCommittedFiles(ofBranch)[0];
+  }, [local, ofBranch]);
   const firstFileKey = first && firstFile && JSON.stringify([first.source.key, firstFile]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key identifies the file and its version
   useEffect(() => {
@@ -122,9 +122,9 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     const options = { commitMessage: message.trim(), ...consent };
     const result = await runGitAction(operation, options);
     if (result?.ok && operation !== 'push-base') setMessage('');
-    const created = result?.ok && operation === 'create-pr' && result.pullRequest;
-    if (created) linked.showCreated(created);
-    if (!created || result?.hasMoreToDo) setOutcome(result);
+    const createdPullRequest = result?.ok && operation === 'create-pr' && result.pullRequest;
+    if (createdPullRequest) linked.showCreated(createdPullRequest);
+    if (!createdPullRequest || result?.hasMoreToDo) setOutcome(result);
   }
 
   // Doesn't change when the user types a commit message, so that the header button isn't rendered again.

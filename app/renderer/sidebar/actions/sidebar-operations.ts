@@ -62,7 +62,8 @@ async function runForEach(
   work: (id: string) => Promise<void>,
 ): Promise<PromiseSettledResult<void>[]> {
   const runForChat = ({ id }: Conversation) => Promise.allSettled([work(id)]);
-  return (await mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, runForChat)).flat();
+  const results = await mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, runForChat);
+  return results.flat();
 }
 
 async function deleteIfExists(id: string): Promise<void> {

@@ -26,7 +26,8 @@ async function run({ fileExists, path, settle }: WaitingTest): Promise<void> {
   const { schedulerScope } = fileExists;
   if (schedulerScope && schedulerScope.current !== fileExists) return settle(false);
   // A file that can't be inspected counts as missing.
-  settle(await fileExists(path).catch(() => false));
+  const exists = await fileExists(path).catch(() => false);
+  settle(exists);
 }
 
 function startTests(scheduler: Scheduler): void {
