@@ -79,6 +79,7 @@ export async function describeUnmergedWork(chats: readonly Conversation[]): Prom
   };
   let remoteChatCount = 0;
   const lines = await mapWithConcurrency(MAX_PARALLEL_CHECKS, chats, async (chat) => {
+    // If the work can't be determined, the question doesn't mention it.
     const work = await findWork(chat).catch(() => null);
     if (!work) return '';
     if (work.what) return `“${chat.title || 'New chat'}”: ${work.what} in ${work.folder}\n`;

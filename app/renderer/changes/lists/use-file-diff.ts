@@ -61,6 +61,7 @@ export function useFileDiff(
       const next = entries.indexOf(selected) + 1;
       for (const entry of entries.slice(next, next + READ_AHEAD)) {
         if (latestSelection() !== selectionKey) return;
+        // Ignores errors, because the diff is loaded again when the user selects the file.
         await fileDiffs.load(source, entry).catch(() => {});
       }
     };

@@ -103,6 +103,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key identifies the file and its version
   useEffect(() => {
     if (isPanelActive && first && firstFile) {
+      // Loads the first diff in advance. Ignores errors, because the diff is loaded again when it is shown.
       fileDiffs.load(first.source, firstFile).catch(() => {});
     }
   }, [isPanelActive, firstFileKey]);
