@@ -41,7 +41,7 @@ it.runIf(isGhInstalled)(
     await page.getByRole('button', { name: 'Create new Project' }).first().click(WAIT);
     await page.getByRole('dialog').getByRole('textbox').fill('My App');
     await page.getByRole('radio', { name: 'Your GitHub' }).click(WAIT);
-    await page.getByText('Saved when you press Sync GitHub.').waitFor();
+    await page.getByText('Your code is pushed to GitHub when you press Sync GitHub.').waitFor();
     await page.getByRole('button', { name: 'Create Project' }).click(WAIT);
     await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
     await eventually(async () => expect([...github.repositories.keys()]).toEqual(['ada/my_app']));
@@ -70,7 +70,7 @@ it.runIf(isGhInstalled)(
     await runGit(['commit', '-q', '--allow-empty', '-m', 'Mine'], folder, {
       env: { ...process.env, HOME: application.home },
     });
-    await page.getByText('Your main has a commit not yet pushed to GitHub').waitFor(WAIT);
+    await page.getByText('Your branch main has a commit not yet pushed to GitHub').waitFor(WAIT);
     await press('Push main first');
     await page.getByText('Pushed main.').waitFor(WAIT);
     await press('Create pull request');

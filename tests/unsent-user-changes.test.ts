@@ -149,9 +149,9 @@ it.runIf(isGhInstalled)(
     await openChanges();
     await press('Create pull request');
     await seen(/still contains commits that you removed from your spike: “Key”/);
-    await press('Continue without them');
+    await press('Continue without these commits');
     await seen(/contains a commit of yours not yet pushed to GitHub: “Key”/);
-    await press('Include them');
+    await press('Include these commits');
     await seen(/^Created PR/);
     const sent = await github.read(SHOP, 'log', '--branches', '-p', '--format=%s');
     expect(sent).toContain('+four');

@@ -13,17 +13,18 @@ export function isLocallyHostedConversation(
   }
   const { access_role, host_runtime: host, runtime_access: access } = conversation;
   const isOwn = conversation.user_id === userId && (!access_role || access_role === 'host');
+  const isHostConnected = host?.location === 'local' && host.status === 'connected';
+  if (!isOwn || !isHostConnected) return false;
+
   const deviceId = currentDeviceId();
-  const runtime = currentOriginRuntimeId();
+  const runtimeId = currentOriginRuntimeId();
+  const isThisDevice = deviceId !== null && host.device_id === deviceId;
+  const isThisInstance = runtimeId !== null && host.runtime_id === runtimeId;
+  const mayRunOnDevice = !access || access.placement === 'device';
   return (
-    isOwn &&
-    host?.location === 'local' &&
-    host.status === 'connected' &&
-    deviceId !== null &&
-    host.device_id === deviceId &&
-    runtime !== null &&
-    host.runtime_id === runtime &&
-    (!access || access.placement === 'device') &&
+    isThisDevice &&
+    isThisInstance &&
+    mayRunOnDevice &&
     runtimeHandoffClient.getCachedAuthorityStatus(conversation.id) === null
   );
 }

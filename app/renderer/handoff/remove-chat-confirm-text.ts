@@ -37,29 +37,35 @@ interface UnmergedWork {
  * just loaded, because an older one may lack the worktree.
  */
 async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWork | null> {
-  const { git, pull_request: pr } = (conversation.metadata ?? {}) as NonNullable<
+  const { git, pull_request: pullRequest } = (conversation.metadata ?? {}) as NonNullable<
     ConversationRecord['metadata']
   >;
   const baseBranch = git?.base_branch;
   if (git?.mode !== 'worktree' || !baseBranch) return null;
   const folder = git.resolved_project_path;
-  const isMerged = pr?.state.toLowerCase() === 'merged' && pr.branch === git.branch;
-  if (remoteHostConversationId(conversation) !== null) {
+  const isMerged =
+    pullRequest?.state.toLowerCase() === 'merged' && pullRequest.branch === git.branch;
+
+  const isOnOtherComputer = remoteHostConversationId(conversation) !== null;
+  if (isOnOtherComputer) {
     // Work in a cloud sandbox is lost, because the sandbox is deleted together with the chat.
-    const isKept = !isMerged && conversation.host_runtime?.location !== 'cloud';
-    return isKept ? { what: null, folder, branch: git.branch } : null;
+    const isInCloud = conversation.host_runtime?.location === 'cloud';
+    return isMerged || isInCloud ? null : { what: null, folder, branch: git.branch };
   }
+
+  const mergedCommit = isMerged ? pullRequest.head_sha : null;
   const work = await withDeadline(
-    () => platformService.getUnmergedWork(folder, baseBranch, isMerged ? pr.head_sha : null),
+    () => platformService.getUnmergedWork(folder, baseBranch, mergedCommit),
     GIT_TIMEOUT_MS,
     'Git did not answer in time.',
   );
   if (!work.success) return null;
-  const parts = [
-    work.commitCount > 0 && formatCount(work.commitCount, 'commit'),
-    work.changedFileCount > 0 && formatCount(work.changedFileCount, 'uncommitted file'),
-  ].filter(Boolean);
-  return parts.length > 0 ? { what: parts.join(' and '), folder, branch: work.branch } : null;
+  const { commitCount, changedFileCount, branch } = work;
+  const counts = [
+    ...(commitCount > 0 ? [formatCount(commitCount, 'commit')] : []),
+    ...(changedFileCount > 0 ? [formatCount(changedFileCount, 'uncommitted file')] : []),
+  ];
+  return counts.length > 0 ? { what: counts.join(' and '), folder, branch } : null;
 }
 
 /**
@@ -67,21 +73,32 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
  * chats must have been loaded just now.
  */
 export async function describeUnmergedWork(chats: readonly Conversation[]): Promise<string> {
-  let elsewhere = 0;
+  const findWork = async (chat: Conversation) => {
+    const chatWithMetadata = chat.metadata ? chat : await cloudApi.getConversation(chat.id);
+    return findUnmergedWork(chatWithMetadata);
+  };
+  let remoteChatCount = 0;
   const lines = await mapWithConcurrency(MAX_PARALLEL_CHECKS, chats, async (chat) => {
-    const { id, title } = chat;
-    const findWork = async () =>
-      findUnmergedWork(chat.metadata ? chat : await cloudApi.getConversation(id));
-    const work = await findWork().catch(() => null);
-    if (work?.what) return [`“${title || 'New chat'}”: ${work.what} in ${work.folder}\n`];
-    if (work) elsewhere++;
-    return [];
+    // If the work can't be determined, the question doesn't mention it.
+    const work = await findWork(chat).catch(() => null);
+    if (!work) return '';
+    if (work.what) return `“${chat.title || 'New chat'}”: ${work.what} in ${work.folder}\n`;
+    remoteChatCount++;
+    return '';
   });
-  const all = lines.flat().join('');
-  const keptWork = all && `These unmerged changes will be kept:\n${all}`;
-  return elsewhere > 0
-    ? `${keptWork}${formatCount(elsewhere, 'chat')} ran on another computer. Unmerged changes will stay there.\n`
-    : keptWork;
+
+  const localWork = lines.join('');
+  const localText = localWork && `These unmerged changes will be kept:\n${localWork}`;
+  if (remoteChatCount === 0) return localText;
+  const remoteChats = formatCount(remoteChatCount, 'chat');
+  return `${localText}${remoteChats} ran on another computer. Unmerged changes will stay there.\n`;
+}
+
+function describeKeptWork({ what, folder, branch }: UnmergedWork): string {
+  const location = branch === 'HEAD' ? `in ${folder}` : `in ${folder}, on the branch ${branch}`;
+  return what
+    ? `This chat has unmerged changes. ${what} will stay ${location}.\n`
+    : `This chat ran on another computer. Unmerged changes will stay there, ${location}.\n`;
 }
 
 /**
@@ -92,7 +109,7 @@ export async function removeChatConfirmText(
   conversationId: string,
   { hasUndo }: { hasUndo: boolean },
 ): Promise<string> {
-  const [hasSandbox, work, isAtWork] = await showMessageIfSlow(
+  const [hasSandbox, unmergedWork, isAgentRunning] = await showMessageIfSlow(
     CHECKING_UNMERGED_WORK,
     Promise.all([
       hasActiveRuntimeHandoff(conversationId),
@@ -103,12 +120,12 @@ export async function removeChatConfirmText(
       mayHaveRunningAgents([{ id: conversationId }]),
     ]),
   );
-  const branch = work && work.branch !== 'HEAD' ? `, on the branch ${work.branch}` : '';
-  const location = work && `in ${work.folder}${branch}.\n`;
-  const unmerged = work?.what
-    ? `This chat has unmerged changes. ${work.what} will stay ${location}`
-    : work && `This chat ran on another computer. Unmerged changes will stay there, ${location}`;
-  const workEndNotice = isAtWork ? ` ${RUNNING_AGENTS_WARNING}` : '';
-  const warnings = [hasSandbox && SANDBOX_WARNING, !hasUndo && NO_UNDO].filter(Boolean);
-  return `Remove chat?\n${unmerged ?? ''}${[PERMANENT_REMOVAL + workEndNotice, ...warnings].join(' ')}`;
+  const warnings = [
+    PERMANENT_REMOVAL,
+    ...(isAgentRunning ? [RUNNING_AGENTS_WARNING] : []),
+    ...(hasSandbox ? [SANDBOX_WARNING] : []),
+    ...(hasUndo ? [] : [NO_UNDO]),
+  ];
+  const keptWork = unmergedWork ? describeKeptWork(unmergedWork) : '';
+  return `Remove chat?\n${keptWork}${warnings.join(' ')}`;
 }

@@ -79,7 +79,8 @@ export class RuntimeHandoffClient {
         'Cloud runtime authority could not be confirmed. Local execution is blocked until the connection recovers.',
       );
     }
-    if (!response.ok) await errorWithMessage('Failed to fetch VM handoff status')(response);
+    const throwError = errorWithMessage('Failed to fetch VM handoff status');
+    if (!response.ok) await throwError(response);
     return parseRuntimeHandoffStatus(await response.json());
   }
 
@@ -96,8 +97,8 @@ export class RuntimeHandoffClient {
       'waking',
       'The cloud agent is waking and updating. This may take a few minutes.',
     );
-    const woken = answer.ready && (await this.connectedStatus(conversationId, signal));
-    return woken || this.waitUntilAwake(conversationId, signal);
+    const status = answer.ready ? await this.connectedStatus(conversationId, signal) : null;
+    return status ?? this.waitUntilAwake(conversationId, signal);
   }
 
   /** Reports activity, so that the cloud service keeps the agent awake. */
@@ -167,8 +168,8 @@ export class RuntimeHandoffClient {
         this.projectCloudRuntimeState(conversationId, 'degraded', reason);
         throw new Error(reason);
       }
-      const woken = activity.ready && (await this.connectedStatus(conversationId, signal));
-      if (woken) return woken;
+      const status = activity.ready ? await this.connectedStatus(conversationId, signal) : null;
+      if (status) return status;
       await wait(delay, signal);
       delay = Math.min(delay * 2, CLOUD_WAKE.longestDelayMs);
     }

@@ -26,13 +26,13 @@ export type AppModalProps = {
  */
 function markModalOpen(): () => void {
   const { body } = document;
-  const count = (absent: number) => Number(body.dataset.modalCount ?? absent);
-  body.dataset.modalCount = String(count(0) + 1);
+  const openCount = Number(body.dataset.modalCount ?? 0);
+  body.dataset.modalCount = String(openCount + 1);
   body.classList.add('has-modal-open');
   return () => {
-    const remaining = count(1) - 1;
-    if (remaining > 0) {
-      body.dataset.modalCount = String(remaining);
+    const remainingCount = Number(body.dataset.modalCount ?? 1) - 1;
+    if (remainingCount > 0) {
+      body.dataset.modalCount = String(remainingCount);
       return;
     }
     delete body.dataset.modalCount;

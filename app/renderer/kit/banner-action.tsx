@@ -30,9 +30,9 @@ export function orderBannerActions(
   { disclosure, primary, secondary }: BannerActions,
   multiline: boolean,
 ): BannerAction[] {
-  const present = [disclosure, primary, secondary].filter((action) => action !== undefined);
-  const links = present.filter(isLink);
-  const buttons = present.filter((action) => !isLink(action));
+  const existingActions = [disclosure, primary, secondary].filter((action) => action !== undefined);
+  const links = existingActions.filter(isLink);
+  const buttons = existingActions.filter((action) => !isLink(action));
   return multiline ? [...buttons, ...links] : [...links, ...buttons];
 }
 

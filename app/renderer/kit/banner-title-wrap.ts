@@ -16,23 +16,23 @@ export function updateTitleWrap(
   previous: TitleWrap,
   banner: { width: number; title: string; titleWraps: () => boolean },
 ): TitleWrap {
-  if (banner.width === 0) return previous;
-  const wrapWidth = previous.title === banner.title ? previous.wrapWidth : null;
-  if (wrapWidth !== null) {
-    return banner.width <= wrapWidth + 1
-      ? previous
-      : { multiline: false, wrapWidth: null, title: banner.title };
+  const { width, title } = banner;
+  if (width === 0) return previous;
+
+  /** The banner's width when this title wrapped, or null if it hasn't wrapped yet. */
+  const wrapWidth = previous.title === title ? previous.wrapWidth : null;
+  if (wrapWidth === null) {
+    const multiline = banner.titleWraps();
+    return { multiline, wrapWidth: multiline ? width : null, title };
   }
-  const multiline = banner.titleWraps();
-  return { multiline, wrapWidth: multiline ? banner.width : null, title: banner.title };
+  const hasBecomeWider = width > wrapWidth + 1;
+  return hasBecomeWider ? { multiline: false, wrapWidth: null, title } : previous;
 }
 
 /** Returns whether a text is taller than one line. Uses default sizes if the computed ones aren't numbers. */
 export function exceedsOneLine(height: number, style: { lineHeight: string; fontSize: string }) {
   const fontSize = Number.parseFloat(style.fontSize);
   const lineHeight = Number.parseFloat(style.lineHeight);
-  const line = Number.isNaN(lineHeight)
-    ? 1.5 * (Number.isNaN(fontSize) ? 13 : fontSize)
-    : lineHeight;
-  return height > line + 1;
+  const defaultLineHeight = 1.5 * (Number.isNaN(fontSize) ? 13 : fontSize);
+  return height > (Number.isNaN(lineHeight) ? defaultLineHeight : lineHeight) + 1;
 }

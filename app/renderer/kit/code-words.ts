@@ -49,11 +49,13 @@ export function getWordsBetween(
 ): CodeWord[] {
   const wordsInRange: CodeWord[] = [];
   let start = from;
-  for (let index = firstWordAfter(words, from); start < to; index++) {
-    const end = Math.min(words.ends[index] ?? to, to);
-    const kind = wordKinds[words.kinds[index] ?? 0] ?? 'plain';
+  let wordIndex = firstWordAfter(words, from);
+  while (start < to) {
+    const end = Math.min(words.ends[wordIndex] ?? to, to);
+    const kind = wordKinds[words.kinds[wordIndex] ?? 0] ?? 'plain';
     wordsInRange.push({ start, text: code.slice(start, end), kind });
     start = end;
+    wordIndex++;
   }
   return wordsInRange;
 }

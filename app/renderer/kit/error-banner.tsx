@@ -90,6 +90,10 @@ export function ErrorBanner({
     { disclosure: disclosureAction, primary: action, secondary: secondaryAction },
     multiline,
   );
+  const getActionKey = (shownAction: BannerAction) => {
+    if (shownAction === disclosureAction) return 'disclosure';
+    return shownAction === action ? 'primary' : 'secondary';
+  };
 
   return (
     <div
@@ -122,17 +126,8 @@ export function ErrorBanner({
       </div>
       {actions.length > 0 && (
         <div className="error-banner__actions">
-          {actions.map((present) => (
-            <BannerActionControl
-              key={
-                present === disclosureAction
-                  ? 'disclosure'
-                  : present === action
-                    ? 'primary'
-                    : 'secondary'
-              }
-              action={present}
-            />
+          {actions.map((shownAction) => (
+            <BannerActionControl key={getActionKey(shownAction)} action={shownAction} />
           ))}
         </div>
       )}

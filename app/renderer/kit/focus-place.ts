@@ -55,10 +55,12 @@ function focusNear(parent: Element, index: number): boolean {
   const childNow = parent.children[index];
   const isBefore = (stop: Element) =>
     !childNow || (childNow.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
-  const all = [...parent.querySelectorAll<HTMLElement>(stops)].filter((stop) => stop.tabIndex >= 0);
+  const focusableElements = [...parent.querySelectorAll<HTMLElement>(stops)].filter(
+    (stop) => stop.tabIndex >= 0,
+  );
   return [
-    ...all.filter((stop) => !isBefore(stop)),
-    ...all.filter((stop) => isBefore(stop)).reverse(),
+    ...focusableElements.filter((stop) => !isBefore(stop)),
+    ...focusableElements.filter((stop) => isBefore(stop)).reverse(),
   ].some(tryFocus);
 }
 

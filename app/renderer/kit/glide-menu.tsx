@@ -9,11 +9,13 @@ export type GlideMenuProps = HTMLAttributes<HTMLDivElement> & {
 };
 
 function getPositionIn(menu: HTMLElement, row: HTMLElement) {
-  let [left, top] = [0, 0];
-  for (let box: Element | null = row; box instanceof HTMLElement && box !== menu; ) {
-    left += box.offsetLeft;
-    top += box.offsetTop;
-    box = box.offsetParent;
+  let left = 0;
+  let top = 0;
+  let element: Element | null = row;
+  while (element instanceof HTMLElement && element !== menu) {
+    left += element.offsetLeft;
+    top += element.offsetTop;
+    element = element.offsetParent;
   }
   return { left, top, width: row.offsetWidth, height: row.offsetHeight };
 }

@@ -93,9 +93,12 @@ export function createHighlightCache(findWords: typeof findWordsInWorker) {
   /** Returns undefined if the code isn't in the cache. */
   const find = (code: string, language: string) => {
     const index = entries.findIndex((entry) => entry.language === language && entry.code === code);
-    const [entry] = index < 0 ? [] : entries.splice(index, 1);
-    if (entry) entries.push(entry);
-    return entry?.words;
+    const entry = entries[index];
+    if (!entry) return undefined;
+    // Moves the entry to the end, because the first entries are removed if there are too many.
+    entries.splice(index, 1);
+    entries.push(entry);
+    return entry.words;
   };
   return {
     find,

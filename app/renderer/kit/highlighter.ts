@@ -107,21 +107,22 @@ export function findCodeWords(code: string, language: string): CodeWords | null 
   const ends: number[] = [];
   const kinds: number[] = [];
   let end = 0;
-  const collect = (tree: Tree, outerKind: number): void => {
+  const collectWords = (tree: Tree, outerKind: number): void => {
     for (const node of tree) {
       if (node.type === 'text') {
         end += node.value.length;
+        // Neighboring words of the same kind become a single word.
         if (kinds.at(-1) === outerKind) ends.pop();
         else kinds.push(outerKind);
         ends.push(end);
       } else if (node.type === 'element') {
-        // If the class names contain no known kind, the word keeps the color of the surrounding text.
         const names = [node.properties.className].flat().map(String);
-        const places = names.map((name) => kindIndexByName.get(name));
-        collect(node.children, places.findLast((place) => place !== undefined) ?? outerKind);
+        const knownName = names.findLast((name) => kindIndexByName.has(name)) ?? '';
+        // If the class names contain no known kind, the word keeps the color of the surrounding text.
+        collectWords(node.children, kindIndexByName.get(knownName) ?? outerKind);
       }
     }
   };
-  collect(refractor.highlight(code, language).children, 0);
+  collectWords(refractor.highlight(code, language).children, 0);
   return { ends: Uint32Array.from(ends), kinds: Uint8Array.from(kinds) };
 }

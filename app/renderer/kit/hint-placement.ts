@@ -13,10 +13,15 @@ export function placeHintTooltip(
   viewportWidth: number,
   viewportHeight: number,
 ): { left: number; top: number } {
-  const place = (anchor: number, extent: number, limit: number) => {
-    const after = anchor + offset;
-    const start = after + extent <= limit - margin ? after : anchor - extent - offset;
-    return Math.max(margin, Math.min(start, limit - extent - margin));
+  const placeOnAxis = (point: number, size: number, viewportSize: number) => {
+    const positionAfter = point + offset;
+    const positionBefore = point - offset - size;
+    const fitsAfter = positionAfter + size <= viewportSize - margin;
+    const position = fitsAfter ? positionAfter : positionBefore;
+    return Math.max(margin, Math.min(position, viewportSize - size - margin));
   };
-  return { left: place(x, width, viewportWidth), top: place(y, height, viewportHeight) };
+  return {
+    left: placeOnAxis(x, width, viewportWidth),
+    top: placeOnAxis(y, height, viewportHeight),
+  };
 }

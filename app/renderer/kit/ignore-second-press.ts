@@ -18,23 +18,26 @@ export function ignoreSecondPressOutside(
   pressed: Element,
   { timeStamp, detail }: Pick<UIEvent, 'timeStamp' | 'detail'>,
 ): void {
-  const nextPress = new AbortController();
-  const isSecond = (event: MouseEvent | KeyboardEvent) =>
-    event instanceof KeyboardEvent
-      ? isActivation(event) && (event.repeat || event.timeStamp - timeStamp < DOUBLE_PRESS_MS)
-      : event.detail > 1;
-  const keep = (event: MouseEvent | KeyboardEvent) => {
-    if (!isSecond(event)) nextPress.abort();
-    else if (!pressed.contains(event.target as Node)) {
+  const listeners = new AbortController();
+  const isSecondPress = (event: MouseEvent | KeyboardEvent) => {
+    if (!(event instanceof KeyboardEvent)) return event.detail > 1;
+    const isDoublePress = event.timeStamp - timeStamp < DOUBLE_PRESS_MS;
+    return isActivation(event) && (event.repeat || isDoublePress);
+  };
+  const onPress = (event: MouseEvent | KeyboardEvent) => {
+    if (!isSecondPress(event)) {
+      listeners.abort();
+    } else if (!pressed.contains(event.target as Node)) {
       event.preventDefault();
       event.stopImmediatePropagation();
     }
   };
   // `detail` is the number of clicks, or 0 if the event was caused by a key press.
-  for (const type of detail
+  const eventTypes = detail
     ? (['mousedown', 'click', 'dblclick'] as const)
-    : (['keydown'] as const)) {
-    window.addEventListener(type, keep, { capture: true, signal: nextPress.signal });
+    : (['keydown'] as const);
+  for (const type of eventTypes) {
+    window.addEventListener(type, onPress, { capture: true, signal: listeners.signal });
   }
 }
 

@@ -22,16 +22,18 @@ const isForGuest = ({ target }: KeyboardEvent) =>
  * only ignored for Escape. For Enter, it is useful: one key press both completes Korean text and sends it.
  */
 export function hideInputMethodKeysFromPage(): void {
-  let composedAt = Number.NaN;
-  const keep = (press: KeyboardEvent) => {
-    if (isBrowserShortcut(press) || isForGuest(press)) return;
-    if (isComposing(press)) {
-      if (press.isComposing) composedAt = press.timeStamp;
-    } else {
-      if (press.key !== 'Escape' || press.timeStamp !== composedAt) return;
-      press.preventDefault();
+  let lastComposedAt = Number.NaN;
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isBrowserShortcut(event) || isForGuest(event)) return;
+    if (isComposing(event)) {
+      if (event.isComposing) lastComposedAt = event.timeStamp;
+      event.stopImmediatePropagation();
+      return;
     }
-    press.stopImmediatePropagation();
+    const isSecondEscape = event.key === 'Escape' && event.timeStamp === lastComposedAt;
+    if (!isSecondEscape) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
   };
-  window.addEventListener('keydown', keep, true);
+  window.addEventListener('keydown', onKeyDown, true);
 }

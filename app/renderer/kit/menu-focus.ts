@@ -56,16 +56,20 @@ export function handleMenuNavigation(menu: HTMLElement, event: KeyboardEvent): v
 export function handleMenuTyping(menu: HTMLElement, event: KeyboardEvent): void {
   const { key } = event;
   if (event.defaultPrevented || hasModifier(event)) return;
-  if ((key.length !== 1 || key === ' ') && key !== 'Backspace') return;
+  const isCharacter = key.length === 1 && key !== ' ';
+  if (!isCharacter && key !== 'Backspace') return;
   const items = findItems(menu);
   const current = items.indexOf(document.activeElement as HTMLElement);
   if (current < 0) return;
-  const field = menu.querySelector<HTMLElement>(textField);
-  if (field) {
-    field.focus();
+
+  const searchField = menu.querySelector<HTMLElement>(textField);
+  if (searchField) {
+    searchField.focus();
     return;
   }
-  [...items.slice(current + 1), ...items.slice(0, current)]
-    .find((item) => item.textContent.trim().toLowerCase().startsWith(key.toLowerCase()))
-    ?.focus();
+  const otherItems = [...items.slice(current + 1), ...items.slice(0, current)];
+  const nextItem = otherItems.find((item) =>
+    item.textContent.trim().toLowerCase().startsWith(key.toLowerCase()),
+  );
+  nextItem?.focus();
 }

@@ -8,8 +8,10 @@ const MESSAGE_CORNER = { width: 380, height: 80 };
 /** Returns the element's right edge, without the offset of an animation that is still running. */
 function getRightEdge(element: HTMLElement): number {
   let edge = element.offsetWidth;
-  for (let at: Element | null = element; at instanceof HTMLElement; at = at.offsetParent) {
-    edge += at.offsetLeft;
+  let parent: Element | null = element;
+  while (parent instanceof HTMLElement) {
+    edge += parent.offsetLeft;
+    parent = parent.offsetParent;
   }
   return edge;
 }

@@ -1,6 +1,6 @@
 import { DismissableLayer } from 'radix-ui/internal';
 import { useEffect, useRef } from 'react';
-import { useLatest } from './use-latest';
+import { useLatestCallback } from './use-latest-callback';
 
 const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state="open"]';
 
@@ -11,7 +11,7 @@ const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state
 export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
   const layer = useRef<HTMLDivElement>(null);
   const escapeForModal = useRef<KeyboardEvent>(null);
-  const latest = useLatest(onEscape);
+  const close = useLatestCallback(() => onEscape?.());
 
   useEffect(() => {
     /** Returns whether a menu is open above the modal. Such a menu comes after the modal in the document. */
@@ -23,11 +23,11 @@ export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
       );
     const onKeyDown = (event: KeyboardEvent) => {
       if (event !== escapeForModal.current || event.defaultPrevented || isMenuOpenAbove()) return;
-      latest()?.();
+      close();
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);
-  }, [latest]);
+  }, [close]);
 
   return (
     <DismissableLayer.Root

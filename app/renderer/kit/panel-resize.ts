@@ -19,41 +19,42 @@ export type PanelResize = {
 
 /** Resizes the panel until the pointer is released, at most once per frame. Returns a function that ends it early. */
 function startResize(press: PointerEvent, inputs: () => PanelResize, onEnd: () => void) {
-  const { side = 'right', measureStartWidth, width, onResizePreview } = inputs();
+  const { side = 'right', measureStartWidth, width } = inputs();
   const startWidth = measureStartWidth?.() ?? width;
   const direction = side === 'left' ? 1 : -1;
-  const isPreviewed = onResizePreview !== undefined;
-  let x = press.clientX;
+  let pointerX = press.clientX;
   let frame: number | null = null;
-  let previewed: number | undefined;
-
-  const update = () => {
+  let previewedWidth: number | undefined;
+  const resize = () => {
     frame = null;
-    const { min, max, onResize, onResizePreview: preview } = inputs();
-    const unlimited = Math.round(startWidth + direction * (x - press.clientX));
-    const newWidth = Math.min(max, Math.max(min, unlimited));
-    if (!isPreviewed) return onResize(newWidth);
-    previewed = newWidth;
-    preview?.(newWidth);
+    const { min, max, onResize, onResizePreview } = inputs();
+    const requestedWidth = Math.round(startWidth + direction * (pointerX - press.clientX));
+    const newWidth = Math.min(max, Math.max(min, requestedWidth));
+    if (onResizePreview) {
+      previewedWidth = newWidth;
+      onResizePreview(newWidth);
+    } else {
+      onResize(newWidth);
+    }
   };
-  const move = (event: PointerEvent) => {
-    x = event.clientX;
-    frame ??= requestAnimationFrame(update);
+  const onPointerMove = (event: PointerEvent) => {
+    pointerX = event.clientX;
+    frame ??= requestAnimationFrame(resize);
   };
   const end = () => {
-    window.removeEventListener('pointermove', move);
+    window.removeEventListener('pointermove', onPointerMove);
     window.removeEventListener('pointerup', end);
     window.removeEventListener('pointercancel', end);
     if (frame !== null) {
       cancelAnimationFrame(frame);
-      update();
+      resize();
     }
-    if (previewed !== undefined) inputs().onResize(previewed);
+    if (previewedWidth !== undefined) inputs().onResize(previewedWidth);
     onEnd();
   };
   // Captures the pointer, so that the cursor stays the same and other elements don't react to the pointer.
   if (press.target instanceof Element) press.target.setPointerCapture?.(press.pointerId);
-  window.addEventListener('pointermove', move);
+  window.addEventListener('pointermove', onPointerMove);
   window.addEventListener('pointerup', end);
   window.addEventListener('pointercancel', end);
   return end;

@@ -4,7 +4,7 @@ import { classNames } from './class-names';
 import { handleMenuNavigation, handleMenuTyping } from './menu-focus';
 import { parsePlacement } from './placement';
 import { useCloseOnOutsideClick } from './use-close-on-outside-click';
-import { useLatest } from './use-latest';
+import { useLatestCallback } from './use-latest-callback';
 import { useOverlayFocus } from './use-overlay-focus';
 
 export type PickerPanelProps = {
@@ -41,17 +41,14 @@ function watchForLeavingView(element: Element, onLeave: () => void): () => void 
 }
 
 export function PickerPanel({ open, onClose, referenceElement, ...panel }: PickerPanelProps) {
-  const latestOnClose = useLatest(onClose);
+  const close = useLatestCallback(onClose);
   /** Whether the panel has ever been opened. Until then, nothing is rendered, because most panels are never opened. */
   const [isNeeded, setNeeded] = useState(open);
   if (open && !isNeeded) setNeeded(true);
-  useEffect(
-    () =>
-      open && referenceElement
-        ? watchForLeavingView(referenceElement, () => latestOnClose()())
-        : undefined,
-    [open, referenceElement, latestOnClose],
-  );
+  useEffect(() => {
+    if (!open || !referenceElement) return;
+    return watchForLeavingView(referenceElement, close);
+  }, [open, referenceElement, close]);
 
   if (!referenceElement || !isNeeded) return null;
   return (

@@ -21,6 +21,7 @@ const scrollBehavior = () => (prefersReducedMotion() ? 'auto' : 'smooth');
 
 /** Moves the focus between tabs with the keyboard, without selecting the focused tab. */
 function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
+  if (event.altKey || event.ctrlKey || event.metaKey) return;
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
   const current = tabs.indexOf(event.target as HTMLElement);
   const targets: Record<string, number> = {
@@ -30,7 +31,7 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
     End: -1,
   };
   const target = targets[event.key];
-  if (current < 0 || target === undefined || event.altKey || event.ctrlKey || event.metaKey) return;
+  if (current < 0 || target === undefined) return;
   event.preventDefault();
   tabs.at(target)?.focus();
 }

@@ -25,8 +25,8 @@ const ThemeContext = createContext<Theme | null>(null);
 
 function readMode(): ThemeMode {
   try {
-    const stored = localStorage.getItem(storageKey);
-    return stored === 'dark' || stored === 'system' ? stored : 'light';
+    const storedMode = localStorage.getItem(storageKey);
+    return storedMode === 'dark' || storedMode === 'system' ? storedMode : 'light';
   } catch {
     return 'light';
   }

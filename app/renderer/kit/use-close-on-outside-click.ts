@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { anyTextField } from './menu-focus';
-import { useLatest } from './use-latest';
+import { useLatestCallback } from './use-latest-callback';
 import { isTopmostOverlay } from './use-overlay-focus';
 
 const REST_OF_PRESS = ['mousedown', 'pointerup', 'pointercancel', 'mouseup', 'click'];
@@ -15,7 +15,7 @@ export function useCloseOnOutsideClick(
   close: () => void,
   anchor?: HTMLElement,
 ) {
-  const latest = useLatest(close);
+  const closeSurface = useLatestCallback(close);
   useEffect(() => {
     if (!open || !surface) return;
     const onPress = (press: PointerEvent) => {
@@ -23,7 +23,7 @@ export function useCloseOnOutsideClick(
       if (press.button !== 0 || !isTopmostOverlay(surface) || target.closest(anyTextField)) return;
       if (surface.contains(target) || anchor?.contains(target)) return;
       const restOfPress = new AbortController();
-      const keep = (event: Event) => {
+      const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
         // Stops ignoring events after the click event, which follows immediately. Uses a timer, because there is no
@@ -31,12 +31,12 @@ export function useCloseOnOutsideClick(
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {
-        window.addEventListener(type, keep, { capture: true, signal: restOfPress.signal });
+        window.addEventListener(type, ignoreEvent, { capture: true, signal: restOfPress.signal });
       }
-      keep(press);
-      latest()();
+      ignoreEvent(press);
+      closeSurface();
     };
     window.addEventListener('pointerdown', onPress, true);
     return () => window.removeEventListener('pointerdown', onPress, true);
-  }, [open, surface, latest, anchor]);
+  }, [open, surface, closeSurface, anchor]);
 }

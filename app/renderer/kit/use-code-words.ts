@@ -22,13 +22,15 @@ export function useCodeWords(code: string, language: string | null | undefined):
   const isMissing = words === undefined;
   useEffect(() => {
     if (!isMissing || !language) return;
-    let cancel: (() => void) | null = () => {};
+    let isCanceled = false;
+    let cancelUpdate = () => {};
     void highlightCache.highlight(code, language).then((colouredWords) => {
-      if (cancel) cancel = runWhenIdle(() => setResult({ code, language, words: colouredWords }));
+      if (isCanceled) return;
+      cancelUpdate = runWhenIdle(() => setResult({ code, language, words: colouredWords }));
     });
     return () => {
-      cancel?.();
-      cancel = null;
+      isCanceled = true;
+      cancelUpdate();
     };
   }, [code, language, isMissing]);
   return words ?? null;

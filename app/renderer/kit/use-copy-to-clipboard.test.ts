@@ -7,7 +7,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('a copy button confirms a successful copy for a moment, and a failed one not at all', async () => {
+it('a copy button shows a confirmation only if the text was copied', async () => {
   vi.useFakeTimers();
   const writeText = vi.fn(async () => {});
   vi.stubGlobal('navigator', { clipboard: { writeText } });

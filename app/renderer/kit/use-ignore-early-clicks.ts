@@ -28,16 +28,17 @@ function watchVisibility(element: Element, onChange: (isInSight: boolean) => voi
  * delay starts again for each new question.
  */
 export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: string) {
-  const [read, setRead] = useState<string | null>(null);
-  const isUnread = read !== question;
+  const [readQuestion, setReadQuestion] = useState<string | null>(null);
+  const isUnread = readQuestion !== question;
+  /** Whether the current click or key press began during the delay. */
   const isEarly = useRef(false);
   useEffect(() => {
     if (!card.current) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const unwatch = watchVisibility(card.current, (isInSight) => {
       clearTimeout(timer);
-      if (isInSight) timer = setTimeout(() => setRead(question), READING_MS);
-      else setRead(null);
+      if (isInSight) timer = setTimeout(() => setReadQuestion(question), READING_MS);
+      else setReadQuestion(null);
     });
     return () => {
       clearTimeout(timer);

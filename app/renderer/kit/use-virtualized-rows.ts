@@ -28,14 +28,15 @@ export function useVirtualizedRows({
 }: VirtualizedRowsOptions) {
   const [firstInSight, setFirstInSight] = useState(opening);
   const [focused, setFocused] = useState(-1);
-  const isRestDue = useHasPageBeenIdle();
-  const from = Math.max(0, firstInSight - before);
-  const inSight = firstInSight - from + Math.ceil(window.innerHeight / rowHeight);
-  const end = Math.min(count, from + (isRestDue ? onPage : Math.min(onPage, inSight)));
+  const hasPageBeenIdle = useHasPageBeenIdle();
+  const first = Math.max(0, firstInSight - before);
+  const countUntilWindowEnd = firstInSight - first + Math.ceil(window.innerHeight / rowHeight);
+  // Renders the rows below the visible area later, so that the page appears sooner.
+  const renderedCount = hasPageBeenIdle ? onPage : Math.min(onPage, countUntilWindowEnd);
+  const end = Math.min(count, first + renderedCount);
+  const isRendered = (index: number) => (index >= first && index < end) || index === focused;
   return {
-    drawn: [...Array(count).keys()].filter(
-      (index) => (index >= from && index < end) || index === focused,
-    ),
+    drawn: [...Array(count).keys()].filter(isRendered),
     focused,
     setFocused,
     onScroll: ({ currentTarget }: UIEvent<HTMLElement>) =>

@@ -110,7 +110,8 @@ export class AddProjectFlow {
   openMovedProject = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind !== 'moved') return;
-    if (await this.inputs.followProject(question.project, question.folder.path)) this.cancel();
+    const isLinked = await this.inputs.followProject(question.project, question.folder.path);
+    if (isLinked) this.cancel();
   };
 
   addMovedAsNew = async (): Promise<void> => {
@@ -194,7 +195,8 @@ export class AddProjectFlow {
       displayName: name,
       ...(sourceProvider && { sourceProvider }),
     };
-    if (!(await this.add(folder.path, options))) return null;
+    const isAdded = await this.add(folder.path, options);
+    if (!isAdded) return null;
     this.unused.delete(name);
     return folder.path;
   };

@@ -22,7 +22,7 @@ async function readDefaultBackup(): Promise<SourceStorageProvider | null> {
 export function useCodeBackupChoice() {
   const github = getCodeBackupsApi()?.githubIntegration;
   const [choice, setChoice] = useState<CodeBackupChoice | null>(null);
-  const [chosen, setChosen] = useState<SourceStorageProvider | null>(null);
+  const [selectedDestination, selectDestination] = useState<SourceStorageProvider | null>(null);
   useEffect(() => {
     if (!github) return;
     return retryUntilSuccess(async () => {
@@ -30,15 +30,16 @@ export function useCodeBackupChoice() {
       if (!answer.success) throw new Error(answer.error);
       setChoice(getCodeBackupChoice(answer.status));
       const { recovery, error } = answer.status.app;
+      // GitHub's state may only be unknown for a moment. The error makes `retryUntilSuccess` request it again.
       if (recovery === 'retry') throw new Error(error);
     }, AGAIN_MS);
   }, [github]);
-  const destination = chosen ?? choice?.usual ?? null;
+  const destination = selectedDestination ?? choice?.usual ?? null;
   return {
     isLoading: github !== undefined && !choice,
     choice,
     destination,
-    choose: setChosen,
+    choose: selectDestination,
     /**
      * Returns where to back up the code. Uses the account's default if the GitHub connection hasn't been checked yet.
      */
@@ -80,7 +81,9 @@ export function CodeBackupField({
             )}
           </RadioGroupItem>
           {(obstacle || destination === 'github') && (
-            <p className="start-project__note">{obstacle ?? 'Saved when you press Sync GitHub.'}</p>
+            <p className="start-project__note">
+              {obstacle ?? 'Your code is pushed to GitHub when you press Sync GitHub.'}
+            </p>
           )}
         </RadioGroup>
       ) : (

@@ -42,14 +42,12 @@ export async function createRepositoryAfterProjectCreation(
       return { project, message: `${answer?.error || NOT_CREATED} ${RETRY}` };
     }
     const { repositoryFullName: name, error: warning } = answer;
-    const linked = name ? await reloadProjectIfLinked(project, projectPath, name) : null;
-    const message = linked
-      ? warning && `Created ${name}. ${warning}`
-      : [
-          `Created ${name ?? 'your new repository'}, but this project could not be linked to it yet.`,
-          ...[RETRY, warning].filter(Boolean),
-        ].join(' ');
-    return { project: linked ?? project, message: message || null };
+    const linkedProject = name ? await reloadProjectIfLinked(project, projectPath, name) : null;
+    if (linkedProject) {
+      return { project: linkedProject, message: warning ? `Created ${name}. ${warning}` : null };
+    }
+    const notLinked = `Created ${name ?? 'your new repository'}, but this project could not be linked to it yet.`;
+    return { project, message: [notLinked, RETRY, warning].filter(Boolean).join(' ') };
   } catch (error) {
     console.error('[custody] ensure threw; repository not created:', error);
     return { project, message: NOT_CREATED };

@@ -16,15 +16,15 @@ async function link(
     toast.error(answer?.error || 'The folder could not be linked to this project.');
     return null;
   }
-  const linked = await readLinkedProject(project, answer.checkout);
-  const isKept = await saveLinkedProject(linked, inputs);
+  const linkedProject = await readLinkedProject(project, answer.checkout);
+  const isKept = await saveLinkedProject(linkedProject, inputs);
   toast.success(`Folder linked to ${project.name}.`);
   if (!isKept) {
     toast.warning(
       `The folder is linked, but ${project.name}'s offline copy could not be saved on this device.`,
     );
   }
-  return linked;
+  return linkedProject;
 }
 
 /**

@@ -14,17 +14,18 @@ export async function readLinkedProject(
   project: Project,
   checkout: { id?: string; _id?: string; local_path: string },
 ): Promise<Project> {
-  const linked: Project = {
+  const linkedProject: Project = {
     ...project,
     path: checkout.local_path,
     checkout_binding_id: checkout.id ?? checkout._id ?? null,
     can_link_existing_folder: false,
     can_download_project: false,
   };
-  const read = await cloudApi.getProject(project.id, { fresh: true }).catch(() => null);
-  const isLinked =
-    read?.id === linked.id && read.checkout_binding_id === linked.checkout_binding_id;
-  return isLinked ? read : linked;
+  const cloudProject = await cloudApi.getProject(project.id, { fresh: true }).catch(() => null);
+  const isUpToDate =
+    cloudProject?.id === project.id &&
+    cloudProject.checkout_binding_id === linkedProject.checkout_binding_id;
+  return isUpToDate ? cloudProject : linkedProject;
 }
 
 /** Updates the project in the window and in its offline copy. Returns false if the copy could not be saved. */

@@ -50,7 +50,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'moved'}
         intent="primary"
         title={`Was ${movedQuestion?.project.name} moved here?`}
-        description={`The folder ${movedQuestion?.folder.formerPlace} no longer exists, and this one looks like the same folder. You can continue ${movedQuestion?.project.name} and its chats here.`}
+        description={`The folder ${movedQuestion?.folder.formerPlace} no longer exists, and the folder you have chosen seems to be the same one. You can continue ${movedQuestion?.project.name} and its chats in this folder.`}
         secondaryActionLabel="Add as a new project"
         onSecondaryAction={() => void adding.addMovedAsNew()}
         confirmLabel={`Open ${movedQuestion?.project.name}`}
@@ -61,7 +61,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'taken-name'}
         intent="primary"
         title="A project with that name already exists in ~/vostrel-projects."
-        description="Open its folder as a project, or choose another name."
+        description="Open the existing folder as a project, or choose another name."
         cancelLabel="Choose another name"
         confirmLabel="Open this folder"
         onCancel={adding.chooseAnotherName}
@@ -71,7 +71,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'late-setup'}
         intent="primary"
         title="The setup chat wasn’t started"
-        description={`The project was added. ${failedSetup?.reason} You can also ask an agent to set it up in any of the project’s chats.`}
+        description={`The project was added. ${failedSetup?.reason} You can also ask an agent to set up the project in any of its chats.`}
         cancelLabel="Not Now"
         confirmLabel="Try again"
         onCancel={adding.cancel}

@@ -50,15 +50,13 @@ export async function createSetupChat(
   resumesSetup: boolean,
 ): Promise<Conversation> {
   await registerImportedProjectPath(localPath);
-  const unused = resumesSetup ? await findUnusedConversation(project.id) : undefined;
-  const conversation =
-    unused ??
-    (await cloudApi.createConversation({
-      project_id: project.id,
-      ...(project.checkout_binding_id && { checkout_binding_id: project.checkout_binding_id }),
-      ...defaults,
-      permission_mode: 'full_access',
-    }));
+  let conversation = resumesSetup ? await findUnusedConversation(project.id) : undefined;
+  conversation ??= await cloudApi.createConversation({
+    project_id: project.id,
+    ...(project.checkout_binding_id && { checkout_binding_id: project.checkout_binding_id }),
+    ...defaults,
+    permission_mode: 'full_access',
+  });
   saveSetupKickoff({
     conversationId: conversation.id,
     message: SETUP_PROMPT,

@@ -28,10 +28,10 @@ const MOST_NAMES = 8;
 /** Explains that a new repository would not include the files of repositories inside the folder. */
 function describeInnerRepositories(names: readonly string[]): string {
   const others = names.length > MOST_NAMES ? ` and ${names.length - MOST_NAMES} more` : '';
-  const listed = names.slice(0, MOST_NAMES).join(', ') + others;
+  const nameList = names.slice(0, MOST_NAMES).join(', ') + others;
   const [repositories, their, them] =
     names.length === 1 ? ['repository', 'its', 'it'] : ['repositories', 'their', 'one'];
-  return `It contains the Git ${repositories} ${listed}. A new repository here wouldn’t include ${their} files. To open ${them} as a project, select its folder.`;
+  return `It contains the Git ${repositories} ${nameList}. A new repository here wouldn’t include ${their} files. To open ${them} as a project, select its folder.`;
 }
 
 interface SetupEnvironmentModalProps {

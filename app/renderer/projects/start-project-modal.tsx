@@ -63,15 +63,19 @@ function NewProjectForm({
     return () => cancelAnimationFrame(frame);
   }, [isSubmitting]);
 
+  const create = async () => {
+    // Validates the name again, because the user can press Enter before the check of the typed name has finished.
+    const nameError = await findProjectNameError(name);
+    if (nameError) return null;
+    const destination = await decide();
+    return onCreate(name.trim(), destination);
+  };
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isSubmitting) return;
     setWasSubmitted(true);
     onPhaseChange('submitting');
-    // Validates the name again, because the user can press Enter before the check of the typed name has finished.
-    const createdPath = (await findProjectNameError(name))
-      ? null
-      : await onCreate(name.trim(), await decide());
+    const createdPath = await create();
     onPhaseChange(createdPath ? { createdPath } : 'editing');
   };
 

@@ -47,9 +47,9 @@ export function useAddProjectFlow(
             project,
             {
               projects: () => latest().projects,
-              onProjectUpdated(linked) {
-                latest().updateLinkedProject(linked);
-                latest().onProjectUpdated(linked);
+              onProjectUpdated(linkedProject) {
+                latest().updateLinkedProject(linkedProject);
+                latest().onProjectUpdated(linkedProject);
               },
             },
             folderPath,

@@ -27,11 +27,12 @@ export function matchConversationPullRequest(
   const linkUrl = canonicalPullRequestUrl(link);
   if (!linkUrl) return null;
   const matchesLink = (url: string) => {
-    const known = canonicalPullRequestUrl(url);
-    if (!known || known === linkUrl) return known === linkUrl;
-    const hasSamePath = new URL(known).pathname === new URL(linkUrl).pathname;
-    const others = aliases.get(url) ?? [];
-    return hasSamePath && others.some((other) => canonicalPullRequestUrl(other) === linkUrl);
+    const canonicalUrl = canonicalPullRequestUrl(url);
+    if (!canonicalUrl) return false;
+    if (canonicalUrl === linkUrl) return true;
+    const hasSamePath = new URL(canonicalUrl).pathname === new URL(linkUrl).pathname;
+    const otherUrls = aliases.get(url) ?? [];
+    return hasSamePath && otherUrls.some((other) => canonicalPullRequestUrl(other) === linkUrl);
   };
   return urls.find(matchesLink) ?? null;
 }
@@ -52,7 +53,9 @@ export function matchManagedPullRequestUrl(
   const base = parseUrl(baseUrl ?? '');
   const path = managedPath(projectId);
   if (!url || !base || !path) return null;
-  if (url.protocol !== 'https:' || hasCredentials(url) || url.origin !== base.origin) return null;
+  const isOnGitHost = url.protocol === 'https:' && url.origin === base.origin;
+  if (!isOnGitHost || hasCredentials(url)) return null;
+
   const prefix = base.pathname.replace(/\/+$/, '') + path;
   if (!url.pathname.startsWith(prefix)) return null;
   const number = MANAGED_REST.exec(url.pathname.slice(prefix.length))?.[1];

@@ -36,22 +36,13 @@ export class PanelTabs {
       if (workspace && workspace !== previousWorkspace) {
         const tabIds = workspace.tabs.map(({ tabId }) => tabId);
         const isSame = previousWorkspace?.workspaceId === workspace.workspaceId;
-        // Adds tabs for new pages. When another chat is opened, adds tabs for all of its pages, because the panel's own
-        // list may be incomplete after a crash.
-        const added = workspace.tabs
-          .filter((tab) =>
-            isSame
-              ? !previousWorkspace?.tabs.some(({ tabId }) => tabId === tab.tabId) &&
-                (tab.conversationId === null || this.browser.belongsToChat(tab))
-              : this.browser.belongsToChat(tab),
-          )
-          .map(({ tabId }) => tabId);
+        const added = this.findPagesToAdd(workspace, previousWorkspace);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
-        // A browser that an agent has hidden keeps its tabs. A browser without tabs was removed.
-        const isClosed =
+        // An agent can hide the browser, which then keeps its tabs. Without tabs, the browser was removed instead.
+        const wasHidden =
           isSame && previousWorkspace?.visible && !workspace.visible && tabIds.length > 0;
-        if (isClosed && this.rail.current.rail.activeTab === 'browser') {
+        if (wasHidden && this.rail.current.rail.activeTab === 'browser') {
           this.rail.setAllCollapsed(true);
         }
         void this.showBrowserIfRequested(workspace);
@@ -61,13 +52,31 @@ export class PanelTabs {
     });
   };
 
-  /** Shows the browser if an agent has requested this. The request may be older than the visit to the chat. */
+  /**
+   * Returns the IDs of the pages that need a tab in the panel: those that were opened since the last update. When another
+   * chat is opened, returns all of its pages, because the panel's own list may be incomplete after a crash.
+   */
+  private findPagesToAdd(
+    workspace: BrowserWorkspaceStateSnapshot,
+    previousWorkspace: BrowserWorkspaceStateSnapshot | null,
+  ): string[] {
+    const isSame = previousWorkspace?.workspaceId === workspace.workspaceId;
+    const previousIds = isSame ? previousWorkspace.tabs.map(({ tabId }) => tabId) : [];
+    const isMissing = (tab: BrowserTab) => {
+      if (!isSame) return this.browser.belongsToChat(tab);
+      const isNew = !previousIds.includes(tab.tabId);
+      return isNew && (tab.conversationId === null || this.browser.belongsToChat(tab));
+    };
+    return workspace.tabs.filter(isMissing).map(({ tabId }) => tabId);
+  }
+
+  /** Shows the browser if an agent has requested this, even if that was before the user opened the chat. */
   private async showBrowserIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
     if (!this.claims.claim(workspaceId, 'browser', revision)) return;
     this.rail.openTab('browser', activeTabId ?? undefined);
-    const shown = await this.browser.show();
-    if (!shown?.success) this.claims.release(workspaceId, 'browser', revision);
+    const response = await this.browser.show();
+    if (!response?.success) this.claims.release(workspaceId, 'browser', revision);
   }
 
   /** Opens the preview when the project's app is running, but only once for each request of an agent. */
@@ -105,10 +114,11 @@ export class PanelTabs {
    */
   close = async (instanceId: string): Promise<void> => {
     const { tabInstances } = this.rail.current.rail;
-    const closed = tabInstances.find((instance) => instance.instanceId === instanceId);
-    if (closed?.browserTabId && !(await this.browser.leaveTab(closed.browserTabId))) return;
+    const page = tabInstances.find((tab) => tab.instanceId === instanceId)?.browserTabId;
+    const canClose = page ? await this.browser.leaveTab(page) : true;
+    if (!canClose) return;
     this.rail.dispatch({ type: 'closeInstance', instanceId });
-    if (closed?.browserTabId) void this.browser.closeTab(closed.browserTabId);
+    if (page) void this.browser.closeTab(page);
   };
 
   reorder = (instanceIds: readonly string[]): void => {
@@ -144,20 +154,22 @@ export class PanelTabs {
     await this.browser.whenResolved();
     const view = this.browser.getView();
     if (!view.canUseBrowser) return false;
-    const active = getActiveTab(view);
-    const panelTabs = (view.workspace?.tabs ?? []).filter(
-      (tab) => tab === active || this.isInPanel(tab),
-    );
-    // Prefers the active tab.
-    const tabs = [...panelTabs.filter((tab) => tab === active), ...panelTabs];
+    const activeTab = getActiveTab(view);
+    const panelTabs = (view.workspace?.tabs ?? []).filter((tab) => this.isInPanel(tab));
+    // The active tab comes first, so that it is preferred to the others.
+    const tabs = activeTab ? [activeTab, ...panelTabs] : panelTabs;
+
     const tabOfSite = tabs.find((tab) => isSameSite(tab.url, url) && this.isInPanel(tab));
-    const blank = tabs.find((tab) => !tab.url);
+    const emptyTab = tabs.find((tab) => !tab.url);
     if (tabOfSite) {
       this.rail.openTab('browser', tabOfSite.tabId);
       await this.browser.activateTab(tabOfSite.tabId);
       if (tabOfSite.loadErrorMessage) await this.browser.refreshTab(tabOfSite.tabId);
-    } else if (blank) await this.navigate(blank, url);
-    else await this.openInNewTab(url);
+    } else if (emptyTab) {
+      await this.navigate(emptyTab, url);
+    } else {
+      await this.openInNewTab(url);
+    }
     return true;
   };
 

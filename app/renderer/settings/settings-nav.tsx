@@ -15,7 +15,7 @@ export function SettingsNav({
   onSectionChange(section: SettingsSectionId): void;
   onBackToChat(): void;
 }) {
-  const marked = getHighlightedSection(activeSection, isBillingEnabled);
+  const highlightedSection = getHighlightedSection(activeSection, isBillingEnabled);
   const list = useRef<HTMLElement>(null);
   // Focuses the current section when the settings open.
   useEffect(() => list.current?.querySelector<HTMLElement>('[aria-current]')?.focus(), []);
@@ -29,8 +29,8 @@ export function SettingsNav({
         <button
           key={id}
           type="button"
-          aria-current={id === marked ? 'page' : undefined}
-          className={classNames('u-nav-row', id === marked && 'is-active')}
+          aria-current={id === highlightedSection ? 'page' : undefined}
+          className={classNames('u-nav-row', id === highlightedSection && 'is-active')}
           onClick={() => onSectionChange(id)}
         >
           <Icon icon={icon} />

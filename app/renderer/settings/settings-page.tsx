@@ -43,8 +43,8 @@ export function SettingsPage({
 }: SettingsPageProps) {
   const isBillingEnabled = useBillingSummary().data?.enabled === true;
   const shownSection = getShownSection(section, isBillingEnabled);
-  const [opened, setOpened] = useState<readonly SettingsSectionId[]>([]);
-  if (!opened.includes(shownSection)) setOpened([...opened, shownSection]);
+  const [openedSections, setOpenedSections] = useState<readonly SettingsSectionId[]>([]);
+  if (!openedSections.includes(shownSection)) setOpenedSections([...openedSections, shownSection]);
   const page = useFocusInSection(shownSection);
   return (
     <>
@@ -63,7 +63,7 @@ export function SettingsPage({
           const active = id === shownSection;
           return (
             component &&
-            (active || (!startsAfresh && opened.includes(id))) && (
+            (active || (!startsAfresh && openedSections.includes(id))) && (
               <section
                 key={id}
                 tabIndex={-1}

@@ -19,14 +19,15 @@ export function getActiveRowOffset(container: HTMLElement): number | null {
   const bottom = top + height;
   const bounds = container.getBoundingClientRect();
   if (bottom <= bounds.top || top >= bounds.bottom) return null;
-  for (
-    let parent = row.parentElement;
-    parent && parent !== container;
-    parent = parent.parentElement
-  ) {
-    if (!SCROLLING_OVERFLOW.test(getComputedStyle(parent).overflowY)) continue;
-    const inner = parent.getBoundingClientRect().top + parent.clientTop;
-    if (bottom <= inner || top >= inner + parent.clientHeight) return null;
+
+  // The row can also be hidden by a list that is scrolled within the container.
+  let parent = row.parentElement;
+  while (parent && parent !== container) {
+    if (SCROLLING_OVERFLOW.test(getComputedStyle(parent).overflowY)) {
+      const parentTop = parent.getBoundingClientRect().top + parent.clientTop;
+      if (bottom <= parentTop || top >= parentTop + parent.clientHeight) return null;
+    }
+    parent = parent.parentElement;
   }
   return top + height / 2 - bounds.top - HALF_HEIGHT;
 }

@@ -2,6 +2,7 @@
 import './sidebar.css';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';
+import { useLatestCallback } from '../kit/use-latest-callback';
 import { ProjectDialogs } from '../projects/project-dialogs';
 import { useAddProjectFlow } from '../projects/use-add-project-flow';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -27,7 +28,6 @@ import { useRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
 import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
-import { useLatestCallback } from './use-latest-callback';
 import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
 
 /**
@@ -35,14 +35,14 @@ import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
  * computer.
  */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
-  const listed = projects.find(({ id }) => id === project?.id);
+  const listedProject = projects.find(({ id }) => id === project?.id);
   return (
     project && {
       ...project,
-      path: listed?.path ?? '',
-      checkout_binding_id: listed?.checkout_binding_id ?? null,
-      can_link_existing_folder: listed?.can_link_existing_folder ?? false,
-      can_download_project: listed?.can_download_project ?? false,
+      path: listedProject?.path ?? '',
+      checkout_binding_id: listedProject?.checkout_binding_id ?? null,
+      can_link_existing_folder: listedProject?.can_link_existing_folder ?? false,
+      can_download_project: listedProject?.can_download_project ?? false,
     }
   );
 }

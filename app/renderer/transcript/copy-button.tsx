@@ -16,10 +16,7 @@ interface CopyButtonProps {
   text: string | (() => string);
   label: string;
   copiedLabel: string;
-  /**
-   * Where the tooltip appears, which also confirms that the text was copied. If undefined, the button only has a
-   * `title`.
-   */
+  /** The side of the button on which its tooltip appears. Without a side, the button has no tooltip, only a `title`. */
   tooltipSide?: 'top' | 'bottom';
   resetDelayMs?: number;
   disabled?: boolean;

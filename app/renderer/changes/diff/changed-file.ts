@@ -55,10 +55,12 @@ export function* parseChangeSetFromDiff(
     const { displayPath: path, status, additions, deletions, hunks, isBinary } = file;
     const patch = withoutLastLineFeed(getHunksText(section));
     const isUntracked = untrackedPaths.includes(path);
-    const isWhole = status === 'added' || status === 'deleted';
-    (isUntracked ? untracked : files).push({
+    const isAddedOrDeleted = status === 'added' || status === 'deleted';
+    const trackedStatus = isAddedOrDeleted ? status : 'modified';
+    const list = isUntracked ? untracked : files;
+    list.push({
       path,
-      status: isUntracked ? 'added' : isWhole ? status : 'modified',
+      status: isUntracked ? 'added' : trackedStatus,
       additions,
       deletions,
       patch,
@@ -94,8 +96,8 @@ export function* fileDiffFromText(
     status === 'added' ? [path] : [],
   );
   const names = [path, formatRenamedPath(oldPath ?? path, path)];
-  const found = [...files, ...untracked].find((file) => names.includes(file.path));
-  if (found) return { ...found, path, ...(oldPath && { oldPath }) };
+  const matchingFile = [...files, ...untracked].find((file) => names.includes(file.path));
+  if (matchingFile) return { ...matchingFile, path, ...(oldPath && { oldPath }) };
   const patch = findConflict(diff, path);
   if (patch === null) throw new Error('Git returned a diff for a different file.');
   return { ...emptyDiff, patch, hunks: yield* parseHunksInSteps(patch), isBinary: false };

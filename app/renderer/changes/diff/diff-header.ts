@@ -8,7 +8,7 @@ export interface DiffPaths {
 const START = 'diff --git ';
 const QUOTED = String.raw`"(?:\\.|[^"\\])*"`;
 /** Matches the two paths in a "diff --git" line. Git puts paths with unusual characters in quotes. */
-const TWO_NAMES = new RegExp(`^(${QUOTED}|a/.*?) +(${QUOTED}|b/.+)$`, 's');
+const TWO_NAMES = new RegExp(`^(?<oldName>${QUOTED}|a/.*?) +(?<newName>${QUOTED}|b/.+)$`, 's');
 const COMBINED = /^diff --(?:cc|combined) (.+)$/s;
 
 const removeSidePrefix = (side: 'a/' | 'b/', quotedPath = ''): string | null => {
@@ -20,20 +20,19 @@ const removeSidePrefix = (side: 'a/' | 'b/', quotedPath = ''): string | null => 
 export function parseDiffGitHeader(line: string): DiffPaths | null {
   if (!line.startsWith(START)) return null;
   const names = line.slice(START.length);
+
   // If the file wasn't renamed, the line contains the same path twice. Splitting it in the middle also works for paths
   // with spaces.
   const middle = (names.length - 1) / 2;
-  const [first, second] = [names.slice(0, middle), names.slice(middle + 1)];
-  if (
-    names[middle] === ' ' &&
-    removeSidePrefix('a/', first) &&
-    removeSidePrefix('a/', first) === removeSidePrefix('b/', second)
-  ) {
-    const path = removeSidePrefix('a/', first) ?? '';
-    return { oldPath: path, newPath: path };
+  const firstPath = removeSidePrefix('a/', names.slice(0, middle));
+  const secondPath = removeSidePrefix('b/', names.slice(middle + 1));
+  if (names[middle] === ' ' && firstPath && firstPath === secondPath) {
+    return { oldPath: firstPath, newPath: firstPath };
   }
-  const [, oldName, newName] = TWO_NAMES.exec(names) ?? [];
-  const [oldPath, newPath] = [removeSidePrefix('a/', oldName), removeSidePrefix('b/', newName)];
+
+  const { oldName, newName } = TWO_NAMES.exec(names)?.groups ?? {};
+  const oldPath = removeSidePrefix('a/', oldName);
+  const newPath = removeSidePrefix('b/', newName);
   return oldPath === null || newPath === null ? null : { oldPath, newPath };
 }
 

@@ -58,7 +58,9 @@ const findHeaderValue = (lines: readonly string[], start: string): string | unde
 
 function countLines(lines: readonly HunkLine[], countedKind: HunkLine['kind']): number {
   let count = 0;
-  for (const { kind } of lines) if (kind === countedKind) count++;
+  for (const { kind } of lines) {
+    if (kind === countedKind) count++;
+  }
   return count;
 }
 

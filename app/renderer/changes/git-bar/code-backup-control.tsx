@@ -21,8 +21,10 @@ interface CodeBackupControlProps {
   nextRetryAt: number | null;
 }
 
-const WHAT_IS_COPIED = 'Backs up the project folder and its chats’ changes on this computer.';
-const WHAT_IS_EXCLUDED = 'Files with secrets and repositories inside the project are excluded.';
+const WHAT_IS_COPIED =
+  'Backs up the project folder and the changes of its chats. The backup is stored on this computer.';
+const WHAT_IS_EXCLUDED =
+  'The backup doesn’t include files with secrets, or other repositories inside the project.';
 
 function describeBackup(state: ManagedCustodyState): string | undefined {
   const hasExcluded = state.kind === 'backed-up' && state.excluded > 0;

@@ -25,21 +25,25 @@ const REASONS: Record<CustodyFailureReason, string> = {
 };
 
 /** Explains to the user why the project's files can't be recorded for a backup. */
-const BLOCKED_SNAPSHOT = 'A merge in the project folder or in a chat isn’t finished.';
+const BLOCKED_SNAPSHOT = 'Finish the merge in the project folder or in one of its chats first.';
 
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;
-  const last =
+  const isSnapshotBlocked = reason === 'checkpoint' && !willRetry;
+  const lastBackup =
     lastBackedUpAt === undefined
       ? 'No successful remote backup is recorded for this session.'
       : `Last successful backup: ${formatBackupAge(lastBackedUpAt, now)}.`;
   const countdown = nextRetryAt === null ? '' : ` ${formatRetryCountdown(nextRetryAt, now)}`;
-  const next = willRetry
+  const nextStep = willRetry
     ? `Automatic retry scheduled${countdown}. You can retry now.`
     : 'Automatic retry is not available. Select Retry after resolving the issue.';
-  const why = `Latest changes are not backed up because ${REASONS[reason]}.`;
-  const cause = reason === 'checkpoint' && !willRetry ? BLOCKED_SNAPSHOT : null;
-  return [why, cause, last, next].filter(Boolean).join(' ');
+  return [
+    `Latest changes are not backed up because ${REASONS[reason]}.`,
+    ...(isSnapshotBlocked ? [BLOCKED_SNAPSHOT] : []),
+    lastBackup,
+    nextStep,
+  ].join(' ');
 }
 
 export function custodyStatusView(
@@ -51,23 +55,27 @@ export function custodyStatusView(
     case 'idle':
       return { label: null };
     case 'working': {
-      const last = state.lastBackedUpAt;
-      const safe = last === undefined ? '' : ` · last backup ${formatBackupAge(last, now)}`;
-      return { label: `Backing up…${safe}` };
+      const { lastBackedUpAt } = state;
+      if (lastBackedUpAt === undefined) return { label: 'Backing up…' };
+      return { label: `Backing up… · last backup ${formatBackupAge(lastBackedUpAt, now)}` };
     }
     case 'backed-up': {
       const { at, excluded, unreadable = [] } = state;
-      const left = excluded > 0 ? ` · ${excluded} file${excluded > 1 ? 's' : ''} excluded` : '';
-      const unread = unreadable.length > 0 ? ` · ${unreadable.length} unreadable` : '';
-      return { label: `Backed up · ${formatBackupAge(at, now)}${left}${unread}` };
+      const parts = [
+        'Backed up',
+        formatBackupAge(at, now),
+        excluded > 0 && `${excluded} file${excluded > 1 ? 's' : ''} excluded`,
+        unreadable.length > 0 && `${unreadable.length} unreadable`,
+      ];
+      return { label: parts.filter(Boolean).join(' · ') };
     }
     case 'failed': {
-      const last = state.lastBackedUpAt;
+      const { lastBackedUpAt } = state;
       return {
         label:
-          last === undefined
+          lastBackedUpAt === undefined
             ? 'Backup pending'
-            : `Changes pending · backed up ${formatBackupAge(last, now)}`,
+            : `Changes pending · backed up ${formatBackupAge(lastBackedUpAt, now)}`,
         tooltip: describeFailure(state, now, nextRetryAt),
         action: 'retry',
       };

@@ -89,8 +89,8 @@ it('restores a missing worktree, or shows why that failed', async () => {
 });
 
 it.each([
-  ['work', 'Its previous folder was kept.'],
-  ['other', 'Its previous branch no longer exists.'],
+  ['work', 'The chat’s previous folder was kept.'],
+  ['other', 'The chat’s previous branch no longer exists.'],
 ])(
   'shows where a chat works after its worktree was repaired on branch %s: %s',
   async (branch, rest) => {

@@ -12,11 +12,8 @@ export function GitHubSyncControl({
 }: GitHubSyncInputs & { disabledReason?: string }) {
   const { isSyncing, syncedAt, sync, dialog } = useGitHubSync(inputs);
   const now = useCurrentTime(syncedAt !== null);
-  const label = isSyncing
-    ? 'Syncing GitHub…'
-    : syncedAt === null
-      ? 'Sync GitHub'
-      : `Synced · ${formatBackupAge(syncedAt, now)}`;
+  const idleLabel =
+    syncedAt === null ? 'Sync GitHub' : `Synced · ${formatBackupAge(syncedAt, now)}`;
   const button = (
     <button
       type="button"
@@ -29,7 +26,7 @@ export function GitHubSyncControl({
       ) : (
         <Icon icon={syncedAt === null ? CloudUpload : CloudCheck} size={14} />
       )}
-      {label}
+      {isSyncing ? 'Syncing GitHub…' : idleLabel}
     </button>
   );
   const hint = inputs.disabled && disabledReason;

@@ -49,10 +49,10 @@ function remedyFor(
     return { label: 'Merge and sync', onClick: () => retry({ mergeNewer: true }) };
   }
   if (code === 'OWN_COMMITS') {
-    return { label: 'Include them', onClick: () => retry({ sendsOwnCommits: true }) };
+    return { label: 'Include these commits', onClick: () => retry({ sendsOwnCommits: true }) };
   }
   if (code === 'TAKEN_BACK' && leaveTakenBack) {
-    return { label: 'Continue without them', onClick: leaveTakenBack };
+    return { label: 'Continue without these commits', onClick: leaveTakenBack };
   }
   if (unmerged && askAgent) {
     return { label: 'Ask agent to merge', onClick: () => askAgent(mergePrompt(unmerged)) };
@@ -71,19 +71,19 @@ export function createGitHubSyncNotice(
   response: GitHubSyncAnswer,
   remedies: SyncRemedies,
 ): GitNotice {
-  if (response.success) {
-    const onBranch = response.branch ? ` on ${response.branch}` : '';
-    const { leftBehind = [], notice = '' } = response;
-    const without =
-      leftBehind.length > 0 ? `, without uncommitted changes in ${leftBehind.join(', ')}` : '';
+  if (!response.success) {
     return {
-      message: `Synced to GitHub${onBranch}${without}. ${notice}`.trim(),
-      tone: without || notice ? 'warning' : 'info',
+      message: response.error || SYNC_FAILED,
+      tone: 'error',
+      action: remedyFor(response, remedies),
     };
   }
+  const { branch, leftBehind = [], notice = '' } = response;
+  const isIncomplete = leftBehind.length > 0;
+  const onBranch = branch ? ` on ${branch}` : '';
+  const exception = isIncomplete ? `, without uncommitted changes in ${leftBehind.join(', ')}` : '';
   return {
-    message: response.error || SYNC_FAILED,
-    tone: 'error',
-    action: remedyFor(response, remedies),
+    message: `Synced to GitHub${onBranch}${exception}. ${notice}`.trim(),
+    tone: isIncomplete || notice ? 'warning' : 'info',
   };
 }

@@ -73,7 +73,7 @@ it('pushes to GitHub only once after two clicks, and shows the result for a whil
   screen.getByText('Sync GitHub');
 });
 
-it('updates the project after its repository was created on GitHub, or warns if that fails', async () => {
+it('updates the project after its GitHub repository was created, or shows a warning if updating fails', async () => {
   const linked = { ...project, repository_full_name: 'Ann/P' };
   vi.spyOn(checkouts, 'refreshProjectCheckout').mockResolvedValue('checkout');
   const getProject = vi.spyOn(cloudApi, 'getProject').mockResolvedValue(linked);
@@ -112,15 +112,15 @@ it.each([
   ['GITHUB_PUSH_NETWORK_FAILED', true, 'Retry'],
   ['DETACHED_HEAD', false, undefined],
   ['GITHUB_PUSH_REJECTED', false, 'Merge and sync'],
-  ['OWN_COMMITS', false, 'Include them'],
-  ['TAKEN_BACK', false, 'Continue without them'],
+  ['OWN_COMMITS', false, 'Include these commits'],
+  ['TAKEN_BACK', false, 'Continue without these commits'],
 ])('for the error %s (retryable: %s), offers the action "%s"', (code, retryable, label) => {
   const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(createGitHubSyncNotice(answer, remedies).action?.label).toBe(label);
 });
 
-it('asks the agent only once to resolve the conflicts that arise when removed commits are left out', async () => {
+it('asks the agent only once to resolve the conflicts after removed commits were left out', async () => {
   const answer = { success: false as const, error: 'Taken back.', code: 'TAKEN_BACK' };
   const { onAskAgent, onNotice, click, goTo } = open(async () => answer);
   const conflict = { success: false as const, error: 'Go on.', code: 'TAKEN_BACK_CONFLICTS' };

@@ -9,17 +9,18 @@ export function useOpenPreviewAutomatically(
   chatKey: string,
   open: (url: string) => Promise<unknown>,
 ): void {
-  const offered = useRef<{ place: string; url: string } | null>(null);
+  const latestPreview = useRef<{ chatKey: string; url: string } | null>(null);
   const url = cloudPreviewUrl ?? localPreviewUrl;
   useEffect(() => {
-    const { current: before } = offered;
-    if (url && before?.url === url && before.place === chatKey) return;
-    const offer = url ? { place: chatKey, url } : null;
-    offered.current = offer;
-    if (!offer || !previewAutoOpen) return;
-    open(offer.url).catch(() => {
+    const previousPreview = latestPreview.current;
+    const isKnown = previousPreview?.url === url && previousPreview?.chatKey === chatKey;
+    if (url && isKnown) return;
+    const preview = url ? { chatKey, url } : null;
+    latestPreview.current = preview;
+    if (!preview || !previewAutoOpen) return;
+    open(preview.url).catch(() => {
       // Forgets the failed attempt, so that the next render tries again.
-      if (offered.current === offer) offered.current = null;
+      if (latestPreview.current === preview) latestPreview.current = null;
     });
   });
 }

@@ -6,6 +6,7 @@ import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
 import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 import { toast } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { usePlatform } from '../../services/platform/platform-provider';
@@ -103,47 +104,36 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       });
       const { resolvedProjectPath, branch } = response.context;
       if (resolvedProjectPath !== git.resolved_project_path) {
-        const rest =
+        const explanation =
           branch === git.branch
-            ? 'Its previous folder was kept.'
-            : 'Its previous branch no longer exists.';
-        toast.info(`This chat now works in ${resolvedProjectPath}. ${rest}`);
+            ? 'The chat’s previous folder was kept.'
+            : 'The chat’s previous branch no longer exists.';
+        toast.info(`This chat now works in ${resolvedProjectPath}. ${explanation}`);
       }
       return null;
     });
 
   const retry = () =>
     run(async () => {
-      if (await context.refreshGitContext()) return null;
+      const gitState = await context.refreshGitContext();
+      if (gitState) return null;
       const label = hostErrorLabel(errorCode, remoteId !== null);
       return label ?? actionView?.commitDisabledReason ?? null;
     });
   const latestInputs = useLatest(inputs);
-  const latestRetry = useLatest(retry);
-  const onGitRetry = useCallback(() => void latestRetry()(), [latestRetry]);
+  const onGitRetry = useLatestCallback(() => void retry());
   const isFinal = context.notARepo || errorCode === 'FORBIDDEN';
   const mayRetry = actionView && !git && !context.isRefreshing && !isFinal && !isProjectResolving;
 
+  const isInUse = isBlocked || inputs.isAgentBusy || runtimeHandoff.isBusy || isCloudActive;
   const worktreeRepair: WorktreeRepairAction | null = isRepairable
-    ? {
-        disabled:
-          isBlocked ||
-          inputs.isAgentBusy ||
-          runtimeHandoff.isBusy ||
-          isCloudActive ||
-          !projectPath ||
-          !git.branch,
-        onClick: () => void repair(),
-      }
+    ? { disabled: isInUse || !projectPath || !git.branch, onClick: () => void repair() }
     : null;
   const { onProjectRetry, trailingControls } = inputs;
   const { locationPending, isWaking, cloudPreviewUrl } = runtimeHandoff;
   const isFolderGone = !git && errorCode === 'WORKTREE_MISSING' && remoteId === null;
-  const ownNotice = isFolderGone
-    ? FOLDER_GONE
-    : lastNotice?.subject === subject
-      ? lastNotice.notice
-      : null;
+  const currentNotice = lastNotice?.subject === subject ? lastNotice.notice : null;
+  const ownNotice = isFolderGone ? FOLDER_GONE : currentNotice;
   const notice = getHandoffNotice(runtimeHandoff, ownNotice);
   useOpenPreviewAutomatically(runtimeHandoff, place, inputs.openPage);
 
@@ -161,7 +151,9 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const openPreview = useCallback(async () => {
     const { openPage, runtimeHandoff: handoff } = latestInputs();
     const url = await handoff.refreshPreview();
-    if (url && !(await openPage(url))) openExternal(url);
+    if (!url) return;
+    const isOpened = await openPage(url);
+    if (!isOpened) openExternal(url);
   }, [latestInputs, openExternal]);
   const isPreviewOffered = !ownNotice && isCloudActive && cloudPreviewUrl !== null;
   const hasPlace = Boolean(projectPath ?? remoteId);

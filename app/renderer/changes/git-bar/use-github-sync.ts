@@ -88,8 +88,8 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
         release();
         const { ownCommits } = response;
         const ownFiles = await askAboutOwnFiles({ ...response, ownFiles: response.ownFiles });
-        const newOptions = { ...options, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) };
-        if (ownFiles && isCurrent()) await sync({ ...newOptions, ownFiles });
+        if (!ownFiles || !isCurrent()) return;
+        await sync({ ...options, ownFiles, ...(ownCommits && { sendsOwnCommits: true }) });
         return;
       }
       const notice = createGitHubSyncNotice(response, remedies());
@@ -101,9 +101,13 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
         dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       }
       if (project.repository_full_name || !response.repositoryFullName) return;
-      const linked = await reloadProjectIfLinked(project, projectPath, response.repositoryFullName);
+      const linkedProject = await reloadProjectIfLinked(
+        project,
+        projectPath,
+        response.repositoryFullName,
+      );
       if (!isCurrent()) return;
-      if (linked) latest().onProjectUpdated(linked);
+      if (linkedProject) latest().onProjectUpdated(linkedProject);
       else {
         const message =
           'The code was pushed to GitHub, but the project link could not be refreshed yet.';
@@ -138,6 +142,10 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
   function remedies(): SyncRemedies {
     const { onOpenGitHubSettings: openSettings, onAskAgent } = latest();
     const manage = getCodeBackupsApi()?.githubIntegration?.manageRepositories;
+    const manageRepositories = async () => {
+      const answer = await manage?.().catch(() => null);
+      if (!answer?.success) openSettings?.();
+    };
     return {
       retry: (wish) => void sync(wish),
       leaveTakenBack: () => void dropRemovedCommits(),
@@ -148,13 +156,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
           onAskAgent(prompt);
         }),
       openSettings,
-      manageRepositories:
-        manage &&
-        (() =>
-          void manage().then(
-            ({ success }) => success || openSettings?.(),
-            () => openSettings?.(),
-          )),
+      manageRepositories: manage && (() => void manageRepositories()),
     };
   }
 

@@ -29,22 +29,25 @@ export async function requestBackup(
 }
 
 /**
- * The last known backup state of each project folder. The next chat in the folder shows it until a newer one arrives.
+ * The last known backup state of each project folder, by `folderKey`. The next chat in the folder shows it until a newer
+ * one arrives.
  */
 const lastStates = new Map<string, ManagedCustodyState>();
 
-function useCustodyState(place: string | null): ManagedCustodyState {
-  const [told, setTold] = useState<{ place: string; state: ManagedCustodyState } | null>(null);
+/** Returns the backup state of a project. `folderKey` identifies the project and its folder. */
+function useCustodyState(projectId: string | null, folderKey: string | null): ManagedCustodyState {
+  const [latest, setLatest] = useState<{ folderKey: string; state: ManagedCustodyState } | null>(
+    null,
+  );
   useEffect(() => {
-    if (!place) return;
-    const [projectId] = JSON.parse(place) as [string];
+    if (!projectId || !folderKey) return;
     let isCurrent = true;
     let hasChanged = false;
     const update = (state: ManagedCustodyState) => {
-      lastStates.set(place, state);
-      setTold({ place, state });
+      lastStates.set(folderKey, state);
+      setLatest({ folderKey, state });
     };
-    const end = getCodeBackupsApi()?.onCustodyStateChanged?.((change) => {
+    const unsubscribe = getCodeBackupsApi()?.onCustodyStateChanged?.((change) => {
       if (change.projectId !== projectId) return;
       hasChanged = true;
       update(change.state);
@@ -59,55 +62,34 @@ function useCustodyState(place: string | null): ManagedCustodyState {
       });
     return () => {
       isCurrent = false;
-      end?.();
+      unsubscribe?.();
     };
-  }, [place]);
-  if (told && told.place === place) return told.state;
-  return (place && lastStates.get(place)) || IDLE;
+  }, [projectId, folderKey]);
+  if (latest && latest.folderKey === folderKey) return latest.state;
+  return (folderKey && lastStates.get(folderKey)) || IDLE;
 }
 
 /**
- * Returns the state of a project's backup. Requests a backup when a chat is opened, and again after a failure. The
- * main process also starts a backup after each turn of an agent.
+ * Repeats a failed backup, with a longer delay after each attempt. Returns the time of the next attempt, or null if none
+ * is planned.
  */
-export function useManagedCustodyBackup(
-  project: BackedUpProject & { conversationId: string | null },
-) {
-  const { projectId, projectPath, conversationId } = project;
-  const { providerChanges, isTold, ...found } = useCustodyRoute(project);
-  const { route } = found;
-  const isThere = project.runsOnThisDevice && projectId && projectPath;
-  const place = isThere ? JSON.stringify([projectId, projectPath]) : null;
-  const state = useCustodyState(place);
-  const isBackedUp = place !== null && isTold && route === 'forge';
-
-  const chat = useLatest(conversationId);
-  const request = useCallback(
-    (occasion?: string) => {
-      if (!projectId || !projectPath) return;
-      void requestBackup({ projectId, projectPath, conversationId: chat() }, occasion);
-    },
-    [projectId, projectPath, chat],
-  );
-
-  const opened = useRef(new Set<string>());
-  useEffect(() => {
-    const occasion = `${place} ${providerChanges}`;
-    if (!isBackedUp || opened.current.has(occasion)) return;
-    opened.current.add(occasion);
-    request('initial requestBackup');
-  }, [isBackedUp, place, providerChanges, request]);
-
+function useBackupRetries(
+  state: ManagedCustodyState,
+  isBackedUp: boolean,
+  folderKey: string | null,
+  request: (occasion: string) => void,
+): number | null {
   const attempts = useRef(0);
   const [nextRetryAt, setNextRetryAt] = useState<number | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever another project is opened
   useEffect(() => {
     attempts.current = 0;
-  }, [place]);
+  }, [folderKey]);
   useEffect(() => {
-    const isFailed = state.kind === 'failed';
-    if (state.kind === 'backed-up' || (isFailed && !state.willRetry)) attempts.current = 0;
-    if (!isBackedUp || !isFailed || !state.willRetry) return;
+    const willRetry = state.kind === 'failed' && state.willRetry;
+    const hasGivenUp = state.kind === 'failed' && !state.willRetry;
+    if (state.kind === 'backed-up' || hasGivenUp) attempts.current = 0;
+    if (!isBackedUp || !willRetry) return;
     const delay = retryDelay(attempts.current);
     setNextRetryAt(Date.now() + delay);
     const timer = setTimeout(() => {
@@ -120,6 +102,42 @@ export function useManagedCustodyBackup(
       setNextRetryAt(null);
     };
   }, [state, isBackedUp, request]);
+  return nextRetryAt;
+}
 
-  return { ...found, state, nextRetryAt };
+/**
+ * Returns the state of a project's backup. Requests a backup when a chat is opened, and again after a failure. The
+ * main process also starts a backup after each turn of an agent.
+ */
+export function useManagedCustodyBackup(
+  project: BackedUpProject & { conversationId: string | null },
+) {
+  const { projectId, projectPath, conversationId } = project;
+  const { providerChanges, isTold: isRouteKnown, ...routeResult } = useCustodyRoute(project);
+  const hasFolderHere = project.runsOnThisDevice && projectId && projectPath;
+  const folderKey = hasFolderHere ? JSON.stringify([projectId, projectPath]) : null;
+  const state = useCustodyState(projectId, folderKey);
+  const isBackedUp = folderKey !== null && isRouteKnown && routeResult.route === 'forge';
+
+  const getConversationId = useLatest(conversationId);
+  const request = useCallback(
+    (occasion?: string) => {
+      if (!projectId || !projectPath) return;
+      const backupRequest = { projectId, projectPath, conversationId: getConversationId() };
+      void requestBackup(backupRequest, occasion);
+    },
+    [projectId, projectPath, getConversationId],
+  );
+
+  /** The folders for which a backup was already requested, with the number of changes of the git host at that time. */
+  const requestedBackups = useRef(new Set<string>());
+  useEffect(() => {
+    const backupKey = `${folderKey} ${providerChanges}`;
+    if (!isBackedUp || requestedBackups.current.has(backupKey)) return;
+    requestedBackups.current.add(backupKey);
+    request('initial requestBackup');
+  }, [isBackedUp, folderKey, providerChanges, request]);
+
+  const nextRetryAt = useBackupRetries(state, isBackedUp, folderKey, request);
+  return { ...routeResult, state, nextRetryAt };
 }

@@ -28,7 +28,9 @@ export function GitActionResult({ outcome, onGoOn, onDismiss }: GitActionResultP
     if (knownCommits.current) dismissOutdated();
     knownCommits.current = commits;
   }, [commits]);
-  const tone = hasMoreToDo || wayOn ? 'warning' : ok ? 'success' : 'error';
+  const needsUser = hasMoreToDo || wayOn;
+  const resultTone = ok ? 'success' : 'error';
+  const tone = needsUser ? 'warning' : resultTone;
   const { label = '', operation, ...consent } = wayOn ?? {};
   const action = operation && { label, onClick: () => onGoOn(operation, consent) };
   return <ErrorBanner {...{ tone, action, onDismiss }} title={message} />;

@@ -35,15 +35,15 @@ export function createGitActionViewStore(
     update({ view: defaultGitActionView(code, reason) });
 
   function applyNews({ snapshot, conversation }: ActionViewUpdate): void {
-    const { view: shown } = store.getSnapshot();
+    const { view: shownView } = store.getSnapshot();
     const view = { ...defaultGitActionView(), ...snapshot };
     // While git is still reading the changed files, keeps showing the previous result, because the new one is
     // incomplete.
-    const isProgress = view.isReadingPublishState && shown?.publishState;
+    const isProgress = view.isReadingPublishState && shownView?.publishState;
     const { freshness } = view;
     update({
       view: isProgress
-        ? { ...shown, freshness, isRefreshing: true, isReadingPublishState: true }
+        ? { ...shownView, freshness, isRefreshing: true, isReadingPublishState: true }
         : view,
     });
     if (conversation) onConversationChanged(conversation);

@@ -10,7 +10,7 @@ import {
 } from 'react';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
 import type { PullRequestMetadata } from '../../../features/project-source/contract/pull-requests';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
 import { type CheckoutPlace, useChangeSource } from '../source/change-source';
@@ -85,10 +85,10 @@ export function GitContextRefreshProvider({
   ...open
 }: GitContextRefreshProviderProps) {
   const source = useChangeSource(getCheckoutPlace(open));
-  const latestListener = useLatest(onConversationUpdated);
+  const reportConversation = useLatestCallback(onConversationUpdated);
   const owner = useMemo(
-    () => source && createGitActionViewStore(source, (record) => latestListener()(record)),
-    [source, latestListener],
+    () => source && createGitActionViewStore(source, reportConversation),
+    [source, reportConversation],
   );
   const { runtime_id, runtime_generation, status } = open.conversation?.host_runtime ?? {};
   const hostRuntimeKey = [runtime_id, runtime_generation, status].join(':');

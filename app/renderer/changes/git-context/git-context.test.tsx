@@ -303,7 +303,7 @@ describe('a git action', () => {
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
     const { actions } = result.current;
-    const wayOn = { label: 'Include them', operation: 'push', sendsOwnCommits: true };
+    const wayOn = { label: 'Include these commits', operation: 'push', sendsOwnCommits: true };
     const waiting = { ok: false, message: refusal.error, wayOn };
     expect(await act(() => actions.runGitAction('push'))).toEqual(waiting);
     runGitAction.mockResolvedValueOnce({ success: true, message: 'Pushed.' });
@@ -317,7 +317,7 @@ describe('a git action', () => {
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
     const asked = await run();
     const { label, operation, ...consent } = asked?.wayOn ?? {};
-    expect([label, operation]).toEqual(['Continue without them', 'push']);
+    expect([label, operation]).toEqual(['Continue without these commits', 'push']);
     isAgentBusy.mockReturnValueOnce(true);
     expect(await run(consent)).toMatchObject({ ok: false, wayOn: asked?.wayOn });
     expect(runGitAction).toHaveBeenCalledOnce();
@@ -328,7 +328,7 @@ describe('a git action', () => {
     expect(operations).toEqual(['push', 'leave-taken-back', 'push']);
     const conflict = {
       success: false,
-      error: 'Continue without them.',
+      error: 'Continue without these commits.',
       code: 'TAKEN_BACK_CONFLICTS',
     };
     runGitAction.mockResolvedValueOnce(conflict);
@@ -355,7 +355,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  'shows %s (%s) for %i of two changes a notice that the host may have to allow the change',
+  'notifies %s (role: %s) %i times that the host may have to allow a change',
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};

@@ -45,9 +45,9 @@ export interface GitActionNextStep extends GitActionConsent {
   operation: GitOperation;
 }
 
-const DROP_REMOVED_COMMITS = { label: 'Continue without them', leavesTakenBack: true };
+const DROP_REMOVED_COMMITS = { label: 'Continue without these commits', leavesTakenBack: true };
 const NEXT_STEPS = new Map<string | undefined, GitActionConsent & { label: string }>([
-  ['OWN_COMMITS', { label: 'Include them', sendsOwnCommits: true }],
+  ['OWN_COMMITS', { label: 'Include these commits', sendsOwnCommits: true }],
   ['TAKEN_BACK', DROP_REMOVED_COMMITS],
 ]);
 
@@ -94,7 +94,8 @@ export function useGitActions(inputs: GitActionInputs) {
       return { ok: false, message: 'No open PR found for the current branch.' };
     }
     if (leavesTakenBack && inputs.isAgentBusy?.()) {
-      const message = 'The agent is still working. Wait until it has finished.';
+      const message =
+        'The agent is still working. Wait until the agent has finished, then try again.';
       return { ok: false, message, wayOn: { ...DROP_REMOVED_COMMITS, operation } };
     }
     isRunning.current = true;
@@ -117,12 +118,13 @@ export function useGitActions(inputs: GitActionInputs) {
       return notifyIfHostMustApprove(conversation, running, patience);
     };
     try {
-      const removal = leavesTakenBack && (await run(undefined, 'leave-taken-back'));
-      if (removal && !removal.success && removal.code === 'TAKEN_BACK_CONFLICTS') {
-        inputs.onAskAgent?.(removal.error ?? '');
+      const removal = leavesTakenBack ? await run(undefined, 'leave-taken-back') : null;
+      const failedRemoval = removal && !removal.success ? removal : null;
+      if (failedRemoval?.code === 'TAKEN_BACK_CONFLICTS') {
+        inputs.onAskAgent?.(failedRemoval.error ?? '');
         return { ok: false, message: AGENT_RESOLVES_CONFLICTS };
       }
-      let response = removal && !removal.success ? removal : await run();
+      let response = failedRemoval ?? (await run());
       while (!response.success && response.ownFiles) {
         const ownFilesAnswer = await ask({ ...response, ownFiles: response.ownFiles });
         if (!ownFilesAnswer) return null;

@@ -20,8 +20,8 @@ type Question = AskedFiles & {
 
 function listNames(names: readonly string[]): string {
   const others = names.length - MAX_NAMES;
-  const shown = names.slice(0, MAX_NAMES).join(', ');
-  return others > 0 ? `${shown} and ${others} more` : shown;
+  const listedNames = names.slice(0, MAX_NAMES).join(', ');
+  return others > 0 ? `${listedNames} and ${others} more` : listedNames;
 }
 
 /** Describes the files that the user has changed in the project folder, and their unpushed commits. */
@@ -29,21 +29,21 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
   const files = `This chat has no changes yet. Syncing commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
   if (!ownCommits) return files;
   const { branch, subjects } = ownCommits;
-  const named = listNames(subjects.map((subject) => `“${subject}”`));
-  return `${files} It also pushes your commits on ${branch} that aren’t on GitHub yet: ${named}.`;
+  const commitNames = listNames(subjects.map((subject) => `“${subject}”`));
+  return `${files} It also pushes your commits on ${branch} that aren’t on GitHub yet: ${commitNames}.`;
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
 export function useOwnChangesDialog() {
   const [question, setQuestion] = useState<Question | null>(null);
-  const shown = useLastValue(question ?? undefined);
+  const shownQuestion = useLastValue(question ?? undefined);
   const waiting = useRef<Question | null>(null);
   // Closes an open question when the component is removed. Its promise then resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
 
   const ask = (files: AskedFiles): Promise<OwnFilesAnswer | null> =>
     new Promise((resolve) => {
-      const asked: Question = {
+      const newQuestion: Question = {
         ...files,
         answer(choice) {
           waiting.current = null;
@@ -51,20 +51,20 @@ export function useOwnChangesDialog() {
           resolve(choice);
         },
       };
-      waiting.current = asked;
-      setQuestion(asked);
+      waiting.current = newQuestion;
+      setQuestion(newQuestion);
     });
 
-  const asked: AskedFiles = shown ?? { ownFiles: [] };
-  const { ownFiles: names } = asked;
-  const answer = shown?.answer;
+  const askedFiles: AskedFiles = shownQuestion ?? { ownFiles: [] };
+  const { ownFiles: names } = askedFiles;
+  const answer = shownQuestion?.answer;
   const answerWith = (takesAlong: boolean) => () => answer?.({ names, takesAlong });
   const common = { open: question !== null, intent: 'primary' as const };
-  const dialog = asked.isProjectFolder ? (
+  const dialog = askedFiles.isProjectFolder ? (
     <ConfirmDialog
       {...common}
       title="Commit and push your own changes?"
-      description={describeFolder(asked)}
+      description={describeFolder(askedFiles)}
       confirmLabel="Commit and sync"
       onCancel={() => answer?.(null)}
       onConfirm={answerWith(true)}
@@ -73,7 +73,7 @@ export function useOwnChangesDialog() {
     <ConfirmDialog
       {...common}
       title="Include your own files?"
-      description={`${describeOwnFiles(asked, listNames)} Files that you leave out are left out of your other chats, too.`}
+      description={`${describeOwnFiles(askedFiles, listNames)} Files that you leave out are left out of your other chats, too.`}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"
@@ -81,5 +81,5 @@ export function useOwnChangesDialog() {
       onConfirm={answerWith(true)}
     />
   );
-  return { ask, dialog: shown ? dialog : null };
+  return { ask, dialog: shownQuestion ? dialog : null };
 }

@@ -112,9 +112,9 @@ export function createChangeListStore() {
   ): Promise<void> {
     const { keyOf, read, failure } = PARTS[part];
     const key = keyOf(checkout);
-    const reading = ++lastReading;
-    const last = find(checkout)[part].changes;
-    const next = await read(checkout, last !== undefined).then(
+    const readingNumber = ++lastReading;
+    const knownChanges = find(checkout)[part].changes;
+    const newList = await read(checkout, knownChanges !== undefined).then(
       (changes) => ({ changes }),
       (error) => ({
         error: messageOf(error) || failure,
@@ -122,17 +122,17 @@ export function createChangeListStore() {
         changes: find(checkout)[part].changes,
       }),
     );
-    if (last) await otherPart;
+    if (knownChanges) await otherPart;
     // Ignores this result if a reading that began later has already ended.
     const readingKey = `${part} ${key}`;
-    if ((shownReadings.get(readingKey) ?? 0) > reading) return;
-    shownReadings.set(readingKey, reading);
-    const held = find(checkout)[part];
+    if ((shownReadings.get(readingKey) ?? 0) > readingNumber) return;
+    shownReadings.set(readingKey, readingNumber);
     // Keeps the same object for an unchanged list, to avoid rendering it again.
-    if (JSON.stringify(held) === JSON.stringify(next)) return;
+    const shownList = find(checkout)[part];
+    if (JSON.stringify(shownList) === JSON.stringify(newList)) return;
     store.publish((all) => ({
       ...all,
-      [part]: new Map(all[part]).set(key, next as CheckoutChanges[Part]),
+      [part]: new Map(all[part]).set(key, newList as CheckoutChanges[Part]),
     }));
   }
 

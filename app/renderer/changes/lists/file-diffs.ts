@@ -28,25 +28,30 @@ const getByteSize = ({ patch, path }: FileDiff): number => 2 * (patch.length + p
  */
 export function createFileDiffCache() {
   /** Sorted by their last use, beginning with the oldest. */
-  const kept = new Map<string, { identity: string; file: FileDiff }>();
-  const underWay = new Map<string, Promise<FileDiff | null>>();
+  const cache = new Map<string, { identity: string; file: FileDiff }>();
+  /** The requests in progress, by the key of the diff. */
+  const requests = new Map<string, Promise<FileDiff | null>>();
 
-  function keep(key: string, identity: string, file: FileDiff): void {
-    for (const [oldKey, old] of kept) if (old.identity === identity) kept.delete(oldKey);
-    kept.set(key, { identity, file });
-    let bytes = [...kept.values()].reduce((sum, entry) => sum + getByteSize(entry.file), 0);
-    for (const [oldKey, old] of kept) {
-      if (kept.size <= MAX_FILES && bytes <= MAX_BYTES) break;
-      kept.delete(oldKey);
-      bytes -= getByteSize(old.file);
+  function store(key: string, identity: string, file: FileDiff): void {
+    for (const [otherKey, entry] of cache) {
+      if (entry.identity === identity) cache.delete(otherKey);
+    }
+    cache.set(key, { identity, file });
+
+    let bytes = [...cache.values()].reduce((sum, entry) => sum + getByteSize(entry.file), 0);
+    for (const [oldestKey, oldest] of cache) {
+      if (cache.size <= MAX_FILES && bytes <= MAX_BYTES) break;
+      cache.delete(oldestKey);
+      bytes -= getByteSize(oldest.file);
     }
   }
 
   function find(key: string): FileDiff | null {
-    const entry = kept.get(key);
+    const entry = cache.get(key);
     if (!entry) return null;
-    kept.delete(key);
-    kept.set(key, entry);
+    // Moves the entry to the end, because the first entries are removed if the cache is full.
+    cache.delete(key);
+    cache.set(key, entry);
     return entry.file;
   }
 
@@ -71,31 +76,32 @@ export function createFileDiffCache() {
       scenario: ChangesPerformanceEvent['scenario'] = 'cold-open',
     ): Promise<FileDiff | null> {
       const key = fileDiffKey(source, entry);
-      const known = find(key);
-      if (known) return Promise.resolve(known);
-      const shared = underWay.get(key);
-      if (shared) return shared;
+      const cachedFile = find(key);
+      if (cachedFile) return Promise.resolve(cachedFile);
+      const currentRequest = requests.get(key);
+      if (currentRequest) return currentRequest;
+
       const phase = source.isRemote ? 'host' : 'git';
-      const isWanted = () => underWay.get(key) === reading;
-      const reading: Promise<FileDiff | null> = timeChangesLoad(
+      const isWanted = () => requests.get(key) === request;
+      const request: Promise<FileDiff | null> = timeChangesLoad(
         { scenario, phase, source: source.key },
         () => read(source, entry),
       )
         .then((file) => {
           if (!isWanted()) return null;
-          keep(key, getFileIdentity(source, entry), file);
+          store(key, getFileIdentity(source, entry), file);
           return file;
         })
         .finally(() => {
-          if (isWanted()) underWay.delete(key);
+          if (isWanted()) requests.delete(key);
         });
-      underWay.set(key, reading);
-      return reading;
+      requests.set(key, request);
+      return request;
     },
 
     /** Ignores the result of the current request for this diff. The next call of `load` starts a new one. */
     abandon(source: ChangeSource, entry: WantedFile): void {
-      underWay.delete(fileDiffKey(source, entry));
+      requests.delete(fileDiffKey(source, entry));
     },
   };
 }

@@ -42,8 +42,8 @@ export function useChangeLists(
   useEffect(() => {
     // Only watches the folder after git has read it, because the folder may not exist before that.
     if (!isActive || !firstKey || !hasState || !first.source.watch) return;
-    const batcher = createFileChangeBatcher(({ isMore }: FileChangeBatch) => {
-      if (isMore) void changeLists.refreshAll(first);
+    const batcher = createFileChangeBatcher(({ includesUnknown }: FileChangeBatch) => {
+      if (includesUnknown) void changeLists.refreshAll(first);
       else void changeLists.refreshUncommitted(first);
     });
     const watching = first.source.watch(batcher.add);

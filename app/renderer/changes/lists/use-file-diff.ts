@@ -28,7 +28,7 @@ export function useFileDiff(
   entries: readonly FileChangeEntry[],
   selected: FileChangeEntry | undefined,
 ) {
-  const [shown, setShown] = useState<ShownDiff | null>(null);
+  const [lastDiff, setLastDiff] = useState<ShownDiff | null>(null);
   const [retries, setRetries] = useState(0);
   // When the error code changes, the diff is read again, because a missing folder may have been restored.
   const { errorCode } = useGitContext();
@@ -42,12 +42,13 @@ export function useFileDiff(
     if (!selected || !selectionKey || !diffKey) return;
     const reading = ++readings.current.last;
     const isWanted = () => latestSelection() === selectionKey && readings.current.shown < reading;
-    const known = fileDiffs.find(diffKey);
-    const scenario = known ? 'repeat-open' : reading === 1 ? 'cold-open' : 'file-switch';
+    const cachedDiff = fileDiffs.find(diffKey);
+    const uncachedScenario = reading === 1 ? 'cold-open' : 'file-switch';
+    const scenario = cachedDiff ? 'repeat-open' : uncachedScenario;
     const start = performance.now();
     const settle = (file: FileDiff | null, error: string | null) => {
       readings.current.shown = reading;
-      setShown({ selectionKey, file, error });
+      setLastDiff({ selectionKey, file, error });
     };
     const show = (file: FileDiff) => {
       settle(file, null);
@@ -60,11 +61,12 @@ export function useFileDiff(
       const next = entries.indexOf(selected) + 1;
       for (const entry of entries.slice(next, next + READ_AHEAD)) {
         if (latestSelection() !== selectionKey) return;
+        // Ignores errors, because the diff is loaded again when the user selects the file.
         await fileDiffs.load(source, entry).catch(() => {});
       }
     };
-    if (known) {
-      show(known);
+    if (cachedDiff) {
+      show(cachedDiff);
       return;
     }
     withFileDiffTimeout(fileDiffs.load(source, selected, scenario)).then(
@@ -81,12 +83,12 @@ export function useFileDiff(
     );
   }, [diffKey, retries, errorCode]);
 
-  const own = shown?.selectionKey === selectionKey ? shown : null;
+  const shownDiff = lastDiff?.selectionKey === selectionKey ? lastDiff : null;
   return {
-    file: own?.file ?? null,
-    error: own?.error ?? null,
+    file: shownDiff?.file ?? null,
+    error: shownDiff?.error ?? null,
     retry() {
-      setShown(null);
+      setLastDiff(null);
       setRetries((count) => count + 1);
     },
   };

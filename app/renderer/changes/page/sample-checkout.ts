@@ -57,19 +57,25 @@ const untracked = (after: string[]): SampleFile => ({
 
 /** Creates a diff with a single hunk. Equal lines at the beginning and end of the file become context. */
 function diffOf(path: string, { before, after, status }: SampleFile): string {
-  let start = 0;
-  while (start < before.length && before[start] === after[start]) start++;
-  let end = 0;
-  while (end < before.length - start && before.at(-1 - end) === after.at(-1 - end)) end++;
-  const marked = (mark: string, lines: string[]) => lines.map((line) => `${mark}${line}`);
+  let equalAtStart = 0;
+  while (equalAtStart < before.length && before[equalAtStart] === after[equalAtStart]) {
+    equalAtStart++;
+  }
+  const maxEqualAtEnd = before.length - equalAtStart;
+  let equalAtEnd = 0;
+  while (equalAtEnd < maxEqualAtEnd && before.at(-1 - equalAtEnd) === after.at(-1 - equalAtEnd)) {
+    equalAtEnd++;
+  }
+  const changedEnd = before.length - equalAtEnd;
+  const markLines = (mark: string, lines: string[]) => lines.map((line) => `${mark}${line}`);
   return [
     `diff --git a/${path} b/${path}`,
     ...(status === 'untracked' ? ['new file mode 100644'] : []),
     `@@ -${before.length && 1},${before.length} +1,${after.length} @@`,
-    ...marked(' ', before.slice(0, start)),
-    ...marked('-', before.slice(start, before.length - end)),
-    ...marked('+', after.slice(start, after.length - end)),
-    ...marked(' ', before.slice(before.length - end)),
+    ...markLines(' ', before.slice(0, equalAtStart)),
+    ...markLines('-', before.slice(equalAtStart, changedEnd)),
+    ...markLines('+', after.slice(equalAtStart, after.length - equalAtEnd)),
+    ...markLines(' ', before.slice(changedEnd)),
     '',
   ].join('\n');
 }

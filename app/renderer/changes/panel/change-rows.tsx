@@ -43,7 +43,7 @@ export function UncommittedChangesRow({
 }: RowPlace & { changes: LocalChangeSet }) {
   const { staged, unstaged, untracked, conflicted } = changes;
   const summary = Object.entries({ staged, unstaged, untracked })
-    .filter(([, files]) => files.length > 0)
+    .filter(([_name, files]) => files.length > 0)
     .map(([name, files]) => `${files.length.toLocaleString()} ${name}`)
     .join(' · ');
   return (

@@ -14,10 +14,10 @@ function useStableScrollPosition(files: readonly FileChangeEntry[]) {
   useLayoutEffect(() => {
     if (!list.current) return;
     const topRow = Math.floor(list.current.scrollTop / ROW_HEIGHT);
-    const first = filesBefore.current[topRow];
-    const key = first && fileSelectionKey(first);
-    const placeNow = files.findIndex((file) => fileSelectionKey(file) === key);
-    if (placeNow > topRow) list.current.scrollTop += (placeNow - topRow) * ROW_HEIGHT;
+    const topFile = filesBefore.current[topRow];
+    const topFileKey = topFile && fileSelectionKey(topFile);
+    const newRow = files.findIndex((file) => fileSelectionKey(file) === topFileKey);
+    if (newRow > topRow) list.current.scrollTop += (newRow - topRow) * ROW_HEIGHT;
     filesBefore.current = files;
   }, [files]);
   return list;
@@ -38,11 +38,11 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
     before: 8,
   });
   const list = useStableScrollPosition(files);
-  const opened = fileSelectionKey(selected);
-  const [reserved, setReserved] = useState({ opened, rows: files.length });
+  const openedKey = fileSelectionKey(selected);
+  const [reserved, setReserved] = useState({ opened: openedKey, rows: files.length });
   // Changes the height of the list only when another file is opened. Otherwise, new files would push down the diff
   // below it.
-  if (reserved.opened !== opened) setReserved({ opened, rows: files.length });
+  if (reserved.opened !== openedKey) setReserved({ opened: openedKey, rows: files.length });
   return (
     <nav
       ref={list}

@@ -42,15 +42,15 @@ export function ChangesList(props: ChangesListProps) {
       return <PullRequestChangeRow key={key} pullRequest={entry} onSelect={() => onSelect(key)} />;
     });
   const isSingle = states.every(({ label }) => label === null);
-  const own = isSingle
+  const ownPullRequests = isSingle
     ? states.flatMap((state) => getPullRequestsOfCheckout(state, matchingPullRequests))
     : [];
-  const others = getOtherPullRequests(states, matchingPullRequests);
+  const otherPullRequests = getOtherPullRequests(states, matchingPullRequests);
   const isUnmerged = (entry: LinkedPullRequest) => !isMerged(entry);
   const sections: [string, LinkedPullRequest[]][] = [
-    ['Pull requests', own.filter(isUnmerged)],
-    ['Other pull requests', others.filter(isUnmerged)],
-    ['Merged pull requests', [...own, ...others].filter(isMerged)],
+    ['Pull requests', ownPullRequests.filter(isUnmerged)],
+    ['Other pull requests', otherPullRequests.filter(isUnmerged)],
+    ['Merged pull requests', [...ownPullRequests, ...otherPullRequests].filter(isMerged)],
   ];
   return (
     <>
@@ -73,7 +73,7 @@ export function ChangesList(props: ChangesListProps) {
         <div ref={rows}>
           {isSingle && states[0] && <ChangesLoadErrors state={states[0]} />}
           {states.map((state) => {
-            const linked = getPullRequestsOfCheckout(state, matchingPullRequests);
+            const checkoutPullRequests = getPullRequestsOfCheckout(state, matchingPullRequests);
             if (isSingle) {
               return (
                 !isSearching && (
@@ -81,13 +81,13 @@ export function ChangesList(props: ChangesListProps) {
                 )
               );
             }
-            if (isSearching && linked.length === 0) return null;
+            if (isSearching && checkoutPullRequests.length === 0) return null;
             return (
               <WorktreeChangesSection
                 key={state.id}
                 state={state}
                 pullRequestsOnly={isSearching}
-                pullRequestRows={renderRows(linked)}
+                pullRequestRows={renderRows(checkoutPullRequests)}
                 onSelect={onSelect}
               />
             );

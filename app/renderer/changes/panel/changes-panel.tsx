@@ -2,7 +2,7 @@ import { ArrowLeft } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { GitOperation } from '../../../features/project-source/contract/git-actions';
 import { Icon, PanelSkeleton } from '../../kit';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import type { RightRailBodyProps } from '../../screen-interfaces';
 import { useStoredDraft } from '../../services/kept-texts/use-stored-draft';
 import { GitActionResult } from '../git-context/git-action-result';
@@ -68,7 +68,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const [outcome, setOutcome] = useState<GitActionOutcome | null>(null);
   const [message, setMessage] = useStoredDraft('commit', place);
   /** What the user has opened: the key of a change, or the URL of a pull request. Null shows the list. */
-  const [opened, setOpened] = useState<string | null>(null);
+  const [openedKey, setOpenedKey] = useState<string | null>(null);
   const [hasList, setHasList] = useState(false);
   const [isListed, setIsListed] = useState(false);
   const [searched, setSearched] = useState('');
@@ -77,14 +77,14 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     go(url);
   });
 
-  const open = findOpenChange(opened, {
+  const open = findOpenChange(openedKey, {
     states,
     pullRequests: linked.entries,
     hasWarning: Boolean(linked.warning),
     isLoaded: conversation !== null,
     isListed,
   });
-  if (open.key !== opened) setOpened(open.key);
+  if (open.key !== openedKey) setOpenedKey(open.key);
   if (open.key === null && !open.isAwaited && !isListed) setIsListed(true);
 
   const details = checkouts.map((checkout) => ({
@@ -94,15 +94,16 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const [first] = details;
   const local = first?.uncommitted?.changes;
   const ofBranch = first?.committed?.changes;
-  const firstFile = useMemo(
-    () =>
-      (local && listUncommittedFiles(local)[0]) ?? (ofBranch && listCommittedFiles(ofBranch)[0]),
-    [local, ofBranch],
-  );
+  const firstFile = useMemo(() => {
+    const uncommittedFile = local && listUncommittedFiles(local)[0];
+    if (uncommittedFile) return uncommittedFile;
+    return ofBranch && listCommittedFiles(ofBranch)[0];
+  }, [local, ofBranch]);
   const firstFileKey = first && firstFile && JSON.stringify([first.source.key, firstFile]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key identifies the file and its version
   useEffect(() => {
     if (isPanelActive && first && firstFile) {
+      // Loads the first diff in advance. Ignores errors, because the diff is loaded again when it is shown.
       fileDiffs.load(first.source, firstFile).catch(() => {});
     }
   }, [isPanelActive, firstFileKey]);
@@ -115,21 +116,20 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
 
   function go(key: string | null): void {
     setOutcome(null);
-    setOpened(key);
+    setOpenedKey(key);
   }
   async function run(operation: GitOperation, consent: GitActionConsent = {}) {
     setOutcome(null);
     const options = { commitMessage: message.trim(), ...consent };
     const result = await runGitAction(operation, options);
     if (result?.ok && operation !== 'push-base') setMessage('');
-    const created = result?.ok && operation === 'create-pr' && result.pullRequest;
-    if (created) linked.showCreated(created);
-    if (!created || result?.hasMoreToDo) setOutcome(result);
+    const createdPullRequest = result?.ok && operation === 'create-pr' && result.pullRequest;
+    if (createdPullRequest) linked.showCreated(createdPullRequest);
+    if (!createdPullRequest || result?.hasMoreToDo) setOutcome(result);
   }
 
-  // The header button calls the latest version of `run`, so that it isn't rendered again while the user types a commit
-  // message.
-  const latestRun = useLatest(run);
+  // Doesn't change when the user types a commit message, so that the header button isn't rendered again.
+  const createPullRequest = useLatestCallback(() => void run('create-pr'));
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
@@ -145,7 +145,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
           view={actionView}
           isCreating={isCreating}
           isBusy={activeAction !== null}
-          onCreate={() => void latestRun()('create-pr')}
+          onCreate={createPullRequest}
         />
       ),
     );
@@ -192,9 +192,9 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
       </ChangeDetail>
     );
   }
-  const shown = details.find(({ state }) => state === open.state);
-  if (shown) {
-    const { state, source, uncommitted, committed } = shown;
+  const shownCheckout = details.find(({ state }) => state === open.state);
+  if (shownCheckout) {
+    const { state, source, uncommitted, committed } = shownCheckout;
     const isCommitted = committed?.key === open.key;
     const place = { source, branch: state.branch };
     const actionPath = actionView.git?.resolved_project_path ?? projectPath;
@@ -237,11 +237,11 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   return (
     <section className="changes" aria-label="Changes">
       {result}
-      {open.isAwaited ? (
-        <PanelSkeleton label="Loading changes" variant="list" count={5} />
-      ) : isEmpty ? (
+      {open.isAwaited && <PanelSkeleton label="Loading changes" variant="list" count={5} />}
+      {!open.isAwaited && isEmpty && (
         <EmptyChangesList state={states[0]} isOpen={Boolean(conversationId)} />
-      ) : (
+      )}
+      {!open.isAwaited && !isEmpty && (
         <ChangesList
           states={states}
           pullRequests={linked.entries}

@@ -47,6 +47,25 @@ interface WorktreeSectionProps extends SectionProps {
   pullRequestsOnly: boolean;
 }
 
+/** Says that changes are loading or could not be loaded, or that there are none. `count` is the number of other rows. */
+function CheckoutStatusRow({ state, count }: { state: CheckoutState; count: number }) {
+  const errors = getCheckoutErrors(state);
+  if (isLoading(state)) {
+    return <ChangesStatusRow kind="loading" title="Loading changes" description={state.branch} />;
+  }
+  if (errors.length > 0) {
+    return (
+      <ChangesStatusRow
+        kind="error"
+        title={count > 0 ? 'Some changes unavailable' : 'Changes unavailable'}
+        description={errors.join(' ')}
+      />
+    );
+  }
+  if (count > 0) return null;
+  return <ChangesStatusRow kind="clean" title="No changes" description={state.branch} />;
+}
+
 /** Shows the changes of one checkout if the chat has several checkouts. */
 export function WorktreeChangesSection({
   state,
@@ -56,7 +75,6 @@ export function WorktreeChangesSection({
 }: WorktreeSectionProps) {
   const { uncommitted, committed } = getChangeDetails(state);
   const { label, branch, isActive } = state;
-  const errors = getCheckoutErrors(state);
   const count = Number(uncommitted !== null) + Number(committed !== null) + pullRequestRows.length;
   const place = { branch, sectionLabel: label };
   if (state.isTidiedUp && count === 0) return null;
@@ -88,17 +106,7 @@ export function WorktreeChangesSection({
         />
       )}
       {pullRequestRows}
-      {isLoading(state) ? (
-        <ChangesStatusRow kind="loading" title="Loading changes" description={branch} />
-      ) : errors.length > 0 ? (
-        <ChangesStatusRow
-          kind="error"
-          title={count > 0 ? 'Some changes unavailable' : 'Changes unavailable'}
-          description={errors.join(' ')}
-        />
-      ) : (
-        count === 0 && <ChangesStatusRow kind="clean" title="No changes" description={branch} />
-      )}
+      <CheckoutStatusRow state={state} count={count} />
     </RailListSection>
   );
 }

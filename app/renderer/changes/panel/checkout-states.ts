@@ -43,22 +43,34 @@ export function listChatCheckouts({
     worktrees?: ConversationWorktrees | null;
     git?: ConversationGitMetadata | null;
   };
-  const items = (worktrees?.items ?? []).toSorted((a, b) =>
+  const newestWorktrees = (worktrees?.items ?? []).toSorted((a, b) =>
     b.created_at.localeCompare(a.created_at),
   );
-  const active = items.find(({ id }) => id === worktrees?.selected_id);
-  const ownBranch = branch ?? git?.branch ?? null;
-  const checkouts = items.map((item) => ({
-    id: `worktree:${item.id}`,
-    label: item.context || item.branch || 'Worktree',
-    path: item.path,
-    branch: item.branch || (item === active ? ownBranch : null),
-    isActive: item === active,
-  }));
-  if (active) return checkouts.sort((a, b) => Number(b.isActive) - Number(a.isActive));
-  const label = items.length > 0 ? (ownBranch ?? 'Project folder') : null;
-  const folder = { id: 'local', label, path: projectPath, branch: ownBranch, isActive: true };
-  return [folder, ...checkouts];
+  const currentWorktree = newestWorktrees.find(({ id }) => id === worktrees?.selected_id);
+  const currentBranch = branch ?? git?.branch ?? null;
+  const checkouts = newestWorktrees.map((worktree) => {
+    const isActive = worktree === currentWorktree;
+    return {
+      id: `worktree:${worktree.id}`,
+      label: worktree.context || worktree.branch || 'Worktree',
+      path: worktree.path,
+      branch: worktree.branch || (isActive ? currentBranch : null),
+      isActive,
+    };
+  });
+  if (currentWorktree) {
+    return checkouts.sort((a, b) => Number(b.isActive) - Number(a.isActive));
+  }
+
+  // The chat works in the project folder itself.
+  const projectFolder = {
+    id: 'local',
+    label: newestWorktrees.length > 0 ? (currentBranch ?? 'Project folder') : null,
+    path: projectPath,
+    branch: currentBranch,
+    isActive: true,
+  };
+  return [projectFolder, ...checkouts];
 }
 
 /**
@@ -174,14 +186,13 @@ function worktreeDetailKeys(
   pullRequests: readonly LinkedPullRequest[],
 ): { keys: string[]; rowCount: number } {
   const { uncommitted, committed } = getChangeDetails(state);
-  const keys = [
-    ...[uncommitted, committed].flatMap((detail) => detail?.key ?? []),
-    ...getPullRequestsOfCheckout(state, pullRequests).map(linkedPullRequestKey),
-  ];
+  const changes = [uncommitted, committed].filter((change) => change !== null);
+  const ownPullRequests = getPullRequestsOfCheckout(state, pullRequests);
+  const keys = [...changes.map(({ key }) => key), ...ownPullRequests.map(linkedPullRequestKey)];
   // If a chat has several worktrees, those without changes get a row that says so.
   const hasCleanRow = state.label !== null && keys.length === 0 && !state.isTidiedUp;
-  const hasStatus = isLoading(state) || getCheckoutErrors(state).length > 0 || hasCleanRow;
-  return { keys, rowCount: keys.length + Number(hasStatus) };
+  const hasStatusRow = isLoading(state) || getCheckoutErrors(state).length > 0 || hasCleanRow;
+  return { keys, rowCount: hasStatusRow ? keys.length + 1 : keys.length };
 }
 
 /**
@@ -192,12 +203,14 @@ export function autoSelectedChangeKey(
   states: readonly CheckoutState[],
   pullRequests: readonly LinkedPullRequest[],
 ): string | null {
-  const others = getOtherPullRequests(states, pullRequests).map((entry) => ({
-    keys: [linkedPullRequestKey(entry)],
-    rowCount: 1,
-  }));
-  const all = [...states.map((state) => worktreeDetailKeys(state, pullRequests)), ...others];
-  const [key = null, ...further] = all.flatMap(({ keys }) => keys);
-  const rowCount = all.reduce((sum, state) => sum + state.rowCount, 0);
-  return further.length === 0 && rowCount === 1 ? key : null;
+  const checkouts = states.map((state) => worktreeDetailKeys(state, pullRequests));
+  const otherPullRequests = getOtherPullRequests(states, pullRequests);
+  const keys = [
+    ...checkouts.flatMap((checkout) => checkout.keys),
+    ...otherPullRequests.map(linkedPullRequestKey),
+  ];
+  const checkoutRowCount = checkouts.reduce((sum, checkout) => sum + checkout.rowCount, 0);
+  const rowCount = checkoutRowCount + otherPullRequests.length;
+  const isSingleChange = keys.length === 1 && rowCount === 1;
+  return isSingleChange ? (keys[0] ?? null) : null;
 }

@@ -41,10 +41,9 @@ export function CommitForm({ changes, commit }: CommitFormProps) {
       className="changes__commit"
       onSubmit={(event) => {
         event.preventDefault();
-        const [[operation] = ['commit'] as const, other] = commits;
         // The Enter key only commits if there is a single button. If there are two, the user has to click on one of
         // them.
-        if (!other && !isDisabled) run(operation);
+        if (commits.length === 1 && !isDisabled) run('commit');
       }}
     >
       <CommitMessageField {...{ message, setMessage }} disabled={running !== null} />

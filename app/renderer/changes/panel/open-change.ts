@@ -39,8 +39,7 @@ export function findOpenChange(
   openedKey: string | null,
   { states, pullRequests, hasWarning, isLoaded, isListed }: KnownChanges,
 ): OpenChange {
-  const only = hasWarning ? null : autoSelectedChangeKey(states, pullRequests);
-  const find = (key: string | null) => ({
+  const findItem = (key: string | null) => ({
     state: states.find((state) => {
       const { uncommitted, committed } = getChangeDetails(state);
       return key === uncommitted?.key || key === committed?.key;
@@ -49,15 +48,19 @@ export function findOpenChange(
       (entry) => key === linkedPullRequestKey(entry) || key === entry.linkedUrl,
     ),
   });
-  const { state, pullRequest } = find(openedKey);
   const isLoading = states.some(({ uncommitted }) => uncommitted.status === 'loading');
-  // Whether the open change no longer exists, for example because it was committed.
-  const hasGone = !state && !pullRequest && !isLoading && isLoaded;
-  const key = (hasGone ? null : openedKey) ?? only;
-  const openItem = find(key);
-  const shownKey = openItem.pullRequest ? linkedPullRequestKey(openItem.pullRequest) : key;
+
+  // The opened change may no longer exist, for example because it was committed.
+  const openedItem = findItem(openedKey);
+  const isMissing = !openedItem.state && !openedItem.pullRequest;
+  const hasDisappeared = isMissing && !isLoading && isLoaded;
+  const onlyKey = hasWarning ? null : autoSelectedChangeKey(states, pullRequests);
+  const key = (hasDisappeared ? null : openedKey) ?? onlyKey;
+
+  const shownItem = findItem(key);
+  const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
   // Doesn't show the list before all changes are loaded, because a single change is opened without a list.
   const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
-  return { key, ...openItem, isAwaited, isOnlyOne: shownKey === only };
+  return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === onlyKey };
 }

@@ -27,7 +27,7 @@ export function useCheckouts(
   const { conversation, projectPath, remoteConversationId, isPanelActive } = props;
   const platform = usePlatform();
   const branch = view.git?.branch ?? null;
-  const listed = useMemo(
+  const checkouts = useMemo(
     () =>
       listChatCheckouts({ conversation, projectPath, branch }).flatMap((checkout) => {
         const workspacePath = checkout.id === 'local' ? null : checkout.path;
@@ -38,14 +38,14 @@ export function useCheckouts(
     [platform, conversation, projectPath, remoteConversationId, branch],
   );
   const { publishState } = view;
-  const changes = useChangeLists(listed, { isActive: isPanelActive, publishState });
-  const merged = getMergedHeadCommits(conversation);
-  return listed.map(({ checkout, source }, index) => ({
+  const changes = useChangeLists(checkouts, { isActive: isPanelActive, publishState });
+  const mergedCommits = getMergedHeadCommits(conversation);
+  return checkouts.map(({ checkout, source }, index) => ({
     source,
     state: createCheckoutState(
       checkout,
       changes[index] ?? { uncommitted: {}, committed: {} },
-      merged,
+      mergedCommits,
     ),
   }));
 }

@@ -63,16 +63,16 @@ const createEntry = (
  * worktree and for the chat itself, returns the entry of the worktree.
  */
 export function getLinkedPullRequests(conversation: Conversation): LinkedPullRequest[] {
-  const { worktrees, pull_request: own } = (conversation.metadata ?? {}) as {
+  const { worktrees, pull_request: chatPullRequest } = (conversation.metadata ?? {}) as {
     worktrees?: ConversationWorktrees | null;
     pull_request?: PullRequestMetadata | null;
   };
   const ofWorktrees = (worktrees?.items ?? []).flatMap((item) =>
     item.pull_request?.url ? createEntry(item.pull_request, conversation, item) : [],
   );
-  const isKnown = own && ofWorktrees.some(({ url }) => url === own.url);
-  return own?.url && !isKnown
-    ? [...ofWorktrees, createEntry(own, conversation, null)]
+  const isKnown = chatPullRequest && ofWorktrees.some(({ url }) => url === chatPullRequest.url);
+  return chatPullRequest?.url && !isKnown
+    ? [...ofWorktrees, createEntry(chatPullRequest, conversation, null)]
     : ofWorktrees;
 }
 
@@ -100,6 +100,12 @@ export const createLinkedPullRequest = (
 
 const getHostname = (url: string) => (URL.canParse(url) ? new URL(url).hostname : null);
 
+/** Compares two URLs without their ports, because the local git host can get another port after a restart. */
+const isSameWithoutPort = (url: string, linkedUrl: string): boolean =>
+  getHostname(url) === getHostname(linkedUrl) &&
+  URL.canParse(url) &&
+  new URL(url).pathname.toLowerCase() === new URL(linkedUrl).pathname.toLowerCase();
+
 /**
  * Finds the git host's details of a pull request. Compares URLs, because pull requests in different repositories can
  * have the same number.
@@ -108,18 +114,15 @@ function findSummary(
   { linkedUrl, number }: LinkedPullRequest,
   summaries: readonly RepositoryPullRequestSummary[],
 ): RepositoryPullRequestSummary | undefined {
-  const same = summaries.find(({ url }) => url === linkedUrl);
-  if (same) return same;
+  const exactMatch = summaries.find(({ url }) => url === linkedUrl);
+  if (exactMatch) return exactMatch;
   const candidate = summaries.findLast((summary) => summary.number === number);
   if (!candidate) return undefined;
+
   const { url, urlAliases = [] } = candidate;
-  const isSame =
-    matchConversationPullRequest(linkedUrl, [url], new Map([[url, urlAliases]])) !== null ||
-    // Ignores the port, because the local git host can get another port after a restart.
-    (getHostname(url) === getHostname(linkedUrl) &&
-      URL.canParse(url) &&
-      new URL(url).pathname.toLowerCase() === new URL(linkedUrl).pathname.toLowerCase());
-  return isSame ? candidate : undefined;
+  const isAlias =
+    matchConversationPullRequest(linkedUrl, [url], new Map([[url, urlAliases]])) !== null;
+  return isAlias || isSameWithoutPort(url, linkedUrl) ? candidate : undefined;
 }
 
 /** Adds the git host's details to the entries. Entries that the host doesn't know stay unchanged. */

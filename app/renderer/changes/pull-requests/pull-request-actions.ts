@@ -17,18 +17,21 @@ export function findChangesMissingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
   { view, activeWorktreeId, hasUncommittedChanges }: CheckoutFacts,
 ): { isOfCheckout: boolean; missing: 'changes' | 'commits' | null } {
-  const { scopedPrInfo: own, publishState } = view;
+  const { scopedPrInfo: checkoutPullRequest, publishState } = view;
+  const isOfWorktree = worktreeId === null || worktreeId === activeWorktreeId;
   const isOfCheckout =
-    own?.number === number &&
-    [linkedUrl, url].includes(own.url) &&
-    (worktreeId === null || worktreeId === activeWorktreeId);
+    isOfWorktree &&
+    checkoutPullRequest?.number === number &&
+    [linkedUrl, url].includes(checkoutPullRequest.url);
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
-  const { ahead, hasUpstream, localHeadSha } = publishState;
+
   // Compares the commit hashes first, because `ahead` may refer to the base branch instead of the pull request's
   // branch.
-  if (own?.headSha && own.headSha === localHeadSha) return { isOfCheckout, missing: null };
-  const isAhead = hasUpstream ? ahead > 0 : Boolean(own?.headSha);
+  const { ahead, hasUpstream, localHeadSha } = publishState;
+  const { headSha } = checkoutPullRequest;
+  if (headSha && headSha === localHeadSha) return { isOfCheckout, missing: null };
+  const isAhead = hasUpstream ? ahead > 0 : Boolean(headSha);
   return { isOfCheckout, missing: isAhead ? 'commits' : null };
 }
 
@@ -45,9 +48,11 @@ export const needsPullRequestSync = ({
  * request yet.
  */
 export function canCreatePullRequest(view: GitActionView, commitCount: number): boolean {
-  const { git, publishState, scopedPrInfo: own } = view;
+  const { git, publishState, scopedPrInfo: branchPullRequest } = view;
   if (!git?.branch || !publishState || git.branch === git.base_branch) return false;
-  if (own?.state === 'OPEN') return false;
-  const isMerged = own?.state === 'MERGED' && own.headSha === publishState.localHeadSha;
+  if (branchPullRequest?.state === 'OPEN') return false;
+  const isMerged =
+    branchPullRequest?.state === 'MERGED' &&
+    branchPullRequest.headSha === publishState.localHeadSha;
   return publishState.hasChanges || (commitCount > 0 && !isMerged);
 }

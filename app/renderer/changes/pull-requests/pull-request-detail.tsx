@@ -22,7 +22,7 @@ import { usePullRequestDetails } from './use-pull-request';
 import { PullRequestHeader } from './view/pull-request-header';
 import { PullRequestDetailView } from './view/pull-request-view';
 
-const NOT_FOUND = 'Vostrel can’t load this pull request. Open it in your code host.';
+const NOT_FOUND = 'Vostrel can’t load this pull request. Open it on your code host’s website.';
 
 /** The prompt for the agent if the pull request has conflicts with its base branch. */
 const SYNC_PROMPT =
@@ -91,12 +91,12 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
   // Detects whether another user has closed or reopened the pull request.
-  const listed = isConfirmed && readPullRequestState(pullRequest.state);
-  const isOutdated = hasNewHead || Boolean(details && listed && listed !== details.state);
+  const listedState = isConfirmed && readPullRequestState(pullRequest.state);
+  const isOutdated = hasNewHead || Boolean(details && listedState && listedState !== details.state);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must refresh once for each detected change
   useEffect(() => {
     if (isOutdated) refresh();
-  }, [isOutdated, sentHead, listed]);
+  }, [isOutdated, sentHead, listedState]);
 
   if (!details) {
     const error = isConfirmed || props.isLoading ? loaded.error : NOT_FOUND;

@@ -20,11 +20,11 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       tone: 'warning',
       title:
         commitCount > 0
-          ? `Your ${branch} has ${commits} not yet pushed to GitHub`
+          ? `Your branch ${branch} has ${commits} not yet pushed to GitHub`
           : `The branch ${branch} isn’t on GitHub yet`,
       description: isMissing
         ? `Push ${branch} before you create this chat’s pull request.`
-        : 'Otherwise, this chat’s pull request may include your own commits, and your project folder can’t be updated after the merge.',
+        : `Until you push ${branch}, this chat’s pull request may include your own commits, and your project folder can’t be updated after the merge.`,
       button: `Push ${branch} first`,
     });
   }

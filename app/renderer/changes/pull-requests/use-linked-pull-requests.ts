@@ -46,15 +46,17 @@ export function useLinkedPullRequests(
   isActive: boolean,
 ): LinkedPullRequests {
   const stored = useMemo(() => {
-    const linked = conversation ? getLinkedPullRequests(conversation) : [];
-    if (!unstoredPullRequest) return linked;
-    const storedEntry = linked.find(({ linkedUrl }) => linkedUrl === unstoredPullRequest.linkedUrl);
-    if (!storedEntry) return [...linked, unstoredPullRequest];
+    const linkedEntries = conversation ? getLinkedPullRequests(conversation) : [];
+    if (!unstoredPullRequest) return linkedEntries;
+    const storedEntry = linkedEntries.find(
+      ({ linkedUrl }) => linkedUrl === unstoredPullRequest.linkedUrl,
+    );
+    if (!storedEntry) return [...linkedEntries, unstoredPullRequest];
     // Uses the title with which the pull request was just created, because it isn't stored with the chat.
     const { title, isTitleAwaited } = unstoredPullRequest.isTitleAwaited
       ? storedEntry
       : unstoredPullRequest;
-    return linked.map((entry) =>
+    return linkedEntries.map((entry) =>
       entry === storedEntry ? { ...entry, title, isTitleAwaited } : entry,
     );
   }, [conversation, unstoredPullRequest]);
@@ -81,18 +83,17 @@ export function useLinkedPullRequests(
 
   const isFirstAsked = isFetching && !isFetched;
   const entries = useMemo(() => {
-    const known = data ? addPullRequestSummaries(stored, data.pullRequests) : stored;
-    return isFirstAsked ? known : known.map((entry) => ({ ...entry, isTitleAwaited: false }));
+    const updatedEntries = data ? addPullRequestSummaries(stored, data.pullRequests) : stored;
+    return isFirstAsked
+      ? updatedEntries
+      : updatedEntries.map((entry) => ({ ...entry, isTitleAwaited: false }));
   }, [stored, data, isFirstAsked]);
   const isPartial =
     data !== undefined && isFetched && entries.some(({ isConfirmed }) => !isConfirmed);
+  const partialWarning = isPartial ? PARTLY_REFRESHED : null;
   return {
     entries,
-    warning: error
-      ? getFailureMessage(error, PARTLY_REFRESHED)
-      : isPartial
-        ? PARTLY_REFRESHED
-        : null,
+    warning: error ? getFailureMessage(error, PARTLY_REFRESHED) : partialWarning,
     isLoading: (isPending || isPlaceholderData) && numbers.length > 0,
     refresh: () => void refetch(),
   };

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { isRecord } from '../../../../base/common/is-record';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { parseToolCallArguments } from '../../transcript/turn/tool-call-arguments';
 
@@ -21,15 +21,15 @@ export function usePullRequestMergeDetection(
   isActive: boolean,
   onMerge: () => void,
 ): void {
-  const latest = useLatest(onMerge);
+  const reportMerge = useLatestCallback(onMerge);
   useEffect(() => {
     if (!conversationId || !isActive) return;
-    const seen = new Set<string>();
+    const reportedIds = new Set<string>();
     const listener = ({ toolCall }: { toolCall: unknown }) => {
       const id = document.hidden ? null : readMergeCall(toolCall);
-      if (!id || seen.has(id)) return;
-      seen.add(id);
-      latest()();
+      if (!id || reportedIds.has(id)) return;
+      reportedIds.add(id);
+      reportMerge();
     };
     return pool.attach(conversationId, (transport) => {
       transport.on('timelineBlock', listener);
@@ -37,5 +37,5 @@ export function usePullRequestMergeDetection(
         transport.off('timelineBlock', listener);
       };
     });
-  }, [conversationId, isActive, latest]);
+  }, [conversationId, isActive, reportMerge]);
 }

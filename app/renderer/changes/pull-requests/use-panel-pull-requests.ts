@@ -21,8 +21,8 @@ export function usePanelPullRequests(
 ) {
   const client = useQueryClient();
   const links = usePullRequestLinks();
-  const [named, setNamed] = useState<LinkedPullRequest | null>(null);
-  const linked = useLinkedPullRequests(conversation, named, isActive);
+  const [addedPullRequest, setAddedPullRequest] = useState<LinkedPullRequest | null>(null);
+  const linked = useLinkedPullRequests(conversation, addedPullRequest, isActive);
   usePullRequestMergeDetection(conversation?.id ?? null, isActive, linked.refresh);
 
   const projectId = conversation?.project_id ?? '';
@@ -32,7 +32,7 @@ export function usePanelPullRequests(
     if (!request || !links) return;
     const { url, managedBaseUrl } = request;
     if (matchManagedPullRequestUrl(url, projectId, managedBaseUrl) === url) {
-      setNamed(createLinkedPullRequest(url));
+      setAddedPullRequest(createLinkedPullRequest(url));
     }
     onRequest(url);
     links.requestDone();
@@ -44,7 +44,7 @@ export function usePanelPullRequests(
     managedProjectOf: (url: string): string | null =>
       isManagedPullRequestUrl(url, projectId, links?.managedBaseUrl ?? null) ? projectId : null,
     showCreated({ url, number, title, state }: PullRequestInfo) {
-      setNamed(
+      setAddedPullRequest(
         createLinkedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }),
       );
       onRequest(url);

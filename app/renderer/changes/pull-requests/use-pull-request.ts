@@ -71,8 +71,11 @@ export function usePullRequestDetails(pullRequestPlace: PullRequestPlace, enable
     queryFn: ({ signal }) => readDetails(pullRequestPlace, signal),
     enabled,
     refetchOnWindowFocus: 'always',
-    refetchInterval: (read) =>
-      getFailureRetryInterval(read) || (isWaiting(read.state.data) && RETRY_INTERVAL_MS),
+    refetchInterval(read) {
+      const retryInterval = getFailureRetryInterval(read);
+      if (retryInterval) return retryInterval;
+      return isWaiting(read.state.data) ? RETRY_INTERVAL_MS : false;
+    },
   });
   return {
     details: query.data ?? null,

@@ -10,21 +10,21 @@ const LONGEST_WAIT_MS = 1000;
 export interface FileChangeBatch {
   paths: string[];
   /** Whether other files may have changed as well, including those of git. */
-  isMore: boolean;
+  includesUnknown: boolean;
 }
 
 /** Combines file changes in quick succession, and calls `onChanges` once for all of them. */
 export function createFileChangeBatcher(onChanges: (batch: FileChangeBatch) => void) {
   const paths = new Set<string>();
-  let isMore = false;
+  let includesUnknown = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let waitingSince: number | undefined;
   let isStopped = false;
 
   function send(): void {
-    const batch = { paths: [...paths], isMore };
+    const batch = { paths: [...paths], includesUnknown };
     paths.clear();
-    isMore = false;
+    includesUnknown = false;
     waitingSince = undefined;
     onChanges(batch);
   }
@@ -33,7 +33,7 @@ export function createFileChangeBatcher(onChanges: (batch: FileChangeBatch) => v
     add(path: string | null): void {
       if (isStopped) return;
       const name = normaliseWatchPath(path ?? '');
-      if (!name || name.startsWith('.git/')) isMore = true;
+      if (!name || name.startsWith('.git/')) includesUnknown = true;
       else paths.add(name);
       waitingSince ??= Date.now();
       clearTimeout(timer);

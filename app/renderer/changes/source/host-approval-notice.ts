@@ -15,7 +15,7 @@ export const notifyIfHostMustApprove = <Answer>(
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
     ? showMessageIfSlow(
-        'This can take a while: the host may have to allow it first.',
+        'This can take a while, because the chat’s host may have to allow the change first.',
         response,
         delayMs,
       )

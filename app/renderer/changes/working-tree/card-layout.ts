@@ -41,13 +41,14 @@ export function layoutCards(
     const isCollapsed = collapsedFiles.has(file.displayPath);
     const hasLines = !isCollapsed && !file.isBinary && file.hunks.length > 0;
     const columns = hasLines ? getCachedDiffColumns(file.hunks, viewMode) : null;
-    const body = columns ? (columns[0]?.length ?? 0) * ROW_HEIGHT + FOOTER_HEIGHT : NOTE_HEIGHT;
+    const linesHeight = (columns?.[0]?.length ?? 0) * ROW_HEIGHT + FOOTER_HEIGHT;
+    const bodyHeight = columns ? linesHeight : NOTE_HEIGHT;
     const card = {
       file,
       columns,
       isCollapsed,
       top,
-      height: HEADER_HEIGHT + (isCollapsed ? 0 : body),
+      height: HEADER_HEIGHT + (isCollapsed ? 0 : bodyHeight),
     };
     top += card.height;
     return card;
@@ -119,21 +120,26 @@ export function getScrollTopAfterChange(
   after: CardLayout,
   scrollTop: number,
 ): number {
-  const first = findCardIndex(before, scrollTop);
-  const card = before.cards[first];
-  if (!card || scrollTop <= 0) return scrollTop;
-  const places = new Map(after.cards.map((next) => [next.file.key, next]));
-  const stayed = places.get(card.file.key);
-  if (!stayed) {
-    const next = before.cards.slice(first).find(({ file }) => places.has(file.key));
-    return (next && places.get(next.file.key)?.top) ?? Math.min(scrollTop, after.height);
+  const topIndex = findCardIndex(before, scrollTop);
+  const topCard = before.cards[topIndex];
+  if (!topCard || scrollTop <= 0) return scrollTop;
+
+  const newCards = new Map(after.cards.map((card) => [card.file.key, card]));
+  const newTopCard = newCards.get(topCard.file.key);
+  if (!newTopCard) {
+    // The file is no longer in the list, so the next remaining file takes its position.
+    const nextFile = before.cards.slice(topIndex).find(({ file }) => newCards.has(file.key))?.file;
+    const nextCard = nextFile && newCards.get(nextFile.key);
+    return nextCard?.top ?? Math.min(scrollTop, after.height);
   }
+
   // The file's header covers the top of its card, so the first visible line is below the header.
-  const scrolledBy = scrollTop - card.top;
-  if (!card.columns || !stayed.columns) {
-    return stayed.top + (card.height === stayed.height ? scrolledBy : 0);
+  const scrolledBy = scrollTop - topCard.top;
+  if (!topCard.columns || !newTopCard.columns) {
+    const hasSameHeight = topCard.height === newTopCard.height;
+    return newTopCard.top + (hasSameHeight ? scrolledBy : 0);
   }
-  const row = Math.floor(scrolledBy / ROW_HEIGHT);
-  const moved = findRowAfterChange(card.columns, stayed.columns, row) - row;
-  return stayed.top + scrolledBy + moved * ROW_HEIGHT;
+  const topRow = Math.floor(scrolledBy / ROW_HEIGHT);
+  const newTopRow = findRowAfterChange(topCard.columns, newTopCard.columns, topRow);
+  return newTopCard.top + scrolledBy + (newTopRow - topRow) * ROW_HEIGHT;
 }

@@ -60,10 +60,10 @@ async function answer(question: RegExp, label: string): Promise<void> {
 it('stages and reverts only the chosen file, even if its name has unusual characters', async () => {
   const { git, actOn, read, folder } = await open();
   actOn('[ab] "é".txt', 'Revert file');
-  await answer(/^Its uncommitted changes \(.* line/, 'Cancel');
+  await answer(/^The file’s uncommitted changes \(.* line/, 'Cancel');
   expect(await read('[ab] "é".txt')).not.toBe('kept');
   actOn('[ab] "é".txt', 'Revert file');
-  await answer(/^Its uncommitted changes \(.* line/, 'Revert file');
+  await answer(/^The file’s uncommitted changes \(.* line/, 'Revert file');
   await screen.findByText('2 files');
   expect(await read('[ab] "é".txt')).toBe('kept');
   expect(await read('a.txt')).toBe('changed');
@@ -93,7 +93,7 @@ it.each(['Stage file', 'Revert file'])(
   },
 );
 
-it("shows why git can't stage a file, and loses no changes", async () => {
+it("shows why git can't stage a file, and keeps the file's changes", async () => {
   const { actOn, read, folder } = await open();
   const kill = await startUnfinishedCommit(folder);
   actOn('a.txt', 'Stage file');

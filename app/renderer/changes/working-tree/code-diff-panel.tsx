@@ -92,8 +92,8 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
 
   /** The file for which the user is asked whether to revert it. */
   const [reverted, setReverted] = useState<WorkingTreeDiffFile | null>(null);
-  const asked = useLastValue(reverted);
-  const question = asked && createRevertConfirmation(asked, tree.mode);
+  const shownFile = useLastValue(reverted);
+  const question = shownFile && createRevertConfirmation(shownFile, tree.mode);
 
   const latest = useLatest(tree);
   const actions = useMemo(

@@ -9,8 +9,10 @@ import type { FileColors } from './use-file-colors';
 
 const MARKS: Partial<Record<HunkLine['kind'], string>> = { add: '+', remove: '−' };
 
-const getRowKind = (row: DiffRow | undefined): string =>
-  row ? (isHunk(row) ? 'hunk' : row.kind) : 'empty';
+function getRowKind(row: DiffRow | undefined): string {
+  if (!row) return 'empty';
+  return isHunk(row) ? 'hunk' : row.kind;
+}
 
 interface RowProps {
   row: DiffRow;
@@ -23,19 +25,18 @@ const Row = memo(function Row({ row, index, colours, searched }: RowProps) {
   const text = getRowText(row);
   const place = row && !isHunk(row) && row.kind !== 'meta' ? colours.placeOf(row) : undefined;
   const side = place && colours.texts[place.side];
+  const renderText = () => {
+    if (searched) return <TextWithMatches text={text} searched={searched} />;
+    if (!side?.words) return text;
+    return <CodePart code={side.code} words={side.words} from={place?.from} to={place?.to} />;
+  };
   return (
     <div
       className={`diff-row diff-row--${getRowKind(row)}`}
       style={{ top: index * ROW_HEIGHT }}
       {...{ [ROW_ATTRIBUTE]: index }}
     >
-      {searched ? (
-        <TextWithMatches text={text} searched={searched} />
-      ) : side?.words ? (
-        <CodePart code={side.code} words={side.words} from={place?.from} to={place?.to} />
-      ) : (
-        text
-      )}
+      {renderText()}
     </div>
   );
 });
@@ -116,12 +117,18 @@ interface DiffColumnProps {
 export function DiffColumn(props: DiffColumnProps) {
   const { label, rows, side, from, to, isPlain, colours, width, searched, digits } = props;
   const lines = useRef<HTMLDivElement>(null);
+  // The rows in which the selection begins and ends. They are joined to a string, because React would treat a new array
+  // as a change.
   const selectionRows = useSyncExternalStore(selectionStore.subscribe, () => {
-    const ends = selectionStore.getSnapshot();
-    return ends && ends[0].column === lines.current ? ends.map(({ row }) => row).join(' ') : '';
+    const selectionEnds = selectionStore.getSnapshot();
+    if (selectionEnds?.[0].column !== lines.current) return '';
+    return selectionEnds.map(({ row }) => row).join(' ');
   });
-  const shown = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
-  if (!isPlain) for (let index = from; index < to; index++) shown.add(index);
+  /** The rows that are rendered as separate elements. All others are rendered together as plain text. */
+  const separateRows = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
+  if (!isPlain) {
+    for (let index = from; index < to; index++) separateRows.add(index);
+  }
   return (
     <div className="diff-column" style={{ '--digits': digits } as CSSProperties}>
       <Gutter {...{ rows, from, to, side, digits }} />
@@ -133,15 +140,15 @@ export function DiffColumn(props: DiffColumnProps) {
           className="diff-column__lines"
           style={{ '--characters': width } as CSSProperties}
           onCopy={(event) => {
-            const ends = selectionStore.getSnapshot();
-            if (ends?.[0].column !== event.currentTarget) return;
+            const selectionEnds = selectionStore.getSnapshot();
+            if (selectionEnds?.[0].column !== event.currentTarget) return;
             if (document.getSelection()?.isCollapsed) return;
-            event.clipboardData.setData('text/plain', getSelectedText(rows, ends));
+            event.clipboardData.setData('text/plain', getSelectedText(rows, selectionEnds));
             event.preventDefault();
           }}
         >
           {isPlain && <RowRuns className="diff-row" textOf={getRowText} {...{ rows, from, to }} />}
-          {[...shown]
+          {[...separateRows]
             .sort((a, b) => a - b)
             .map((index) => (
               <Row key={index} row={rows[index] ?? null} {...{ index, colours, searched }} />

@@ -21,20 +21,23 @@ export const isHunk = (row: DiffRow): row is DiffHunk => row !== null && 'lines'
  */
 function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
   /** The first row whose removed line has no added line next to it yet. */
-  let unpaired = before.length;
-  let last: HunkLine['kind'] | undefined;
+  let firstUnpairedRow = before.length;
+  let previousKind: HunkLine['kind'] | undefined;
   return (lines: readonly HunkLine[]): void => {
     for (const line of lines) {
       const { kind } = line;
-      if (kind === 'add' && unpaired < before.length) {
-        after[unpaired++] = line;
+      const replacesRemovedLine = kind === 'add' && firstUnpairedRow < before.length;
+      if (replacesRemovedLine) {
+        after[firstUnpairedRow] = line;
+        firstUnpairedRow++;
       } else {
-        if (last === 'add') unpaired = before.length;
+        // Another change begins with the first line that follows the added ones.
+        if (previousKind === 'add') firstUnpairedRow = before.length;
         before.push(kind === 'add' ? null : line);
         after.push(kind === 'remove' ? null : line);
-        if (kind !== 'remove') unpaired = before.length;
+        if (kind !== 'remove') firstUnpairedRow = before.length;
       }
-      last = kind;
+      previousKind = kind;
     }
   };
 }
@@ -95,32 +98,43 @@ const rowAt = ([first, second]: DiffColumns, row: number): DiffRow =>
  * Returns whether two rows have the same content. All hunk headers count as equal, because their line numbers change
  * often.
  */
-const isAlike = (a: DiffRow, b: DiffRow): boolean =>
-  a === null || b === null || isHunk(a) || isHunk(b)
-    ? isHunk(a) && isHunk(b)
-    : a.kind === b.kind && a.text === b.text;
+function isAlike(a: DiffRow, b: DiffRow): boolean {
+  if (isHunk(a) || isHunk(b)) return isHunk(a) && isHunk(b);
+  if (a === null || b === null) return false;
+  return a.kind === b.kind && a.text === b.text;
+}
 
 /** Returns the index at which a row is found after the file or the view mode has changed. */
 export function findRowAfterChange(before: DiffColumns, after: DiffColumns, row: number): number {
   if (before === after) return row;
-  const previousRow = rowAt(before, row);
-  if (before.length !== after.length) {
+  const hasSameViewMode = before.length === after.length;
+  if (!hasSameViewMode) {
+    const previousRow = rowAt(before, row);
     const rowIndexes = after.map((column) => column.indexOf(previousRow));
     return rowIndexes.find((index) => index >= 0) ?? 0;
   }
-  const [oldCount, newCount] = [before[0]?.length ?? 0, after[0]?.length ?? 0];
-  const most = Math.min(oldCount, newCount);
-  let start = 0;
-  while (start < most && start <= row && isAlike(rowAt(before, start), rowAt(after, start)))
-    start++;
-  if (row < start) return row;
-  let end = 0;
+
+  const oldCount = before[0]?.length ?? 0;
+  const newCount = after[0]?.length ?? 0;
+  const shorterCount = Math.min(oldCount, newCount);
+  const isSameRow = (oldRow: number, newRow: number) =>
+    isAlike(rowAt(before, oldRow), rowAt(after, newRow));
+
+  // Rows above the first difference keep their index.
+  const maxEqualAtStart = Math.min(shorterCount, row + 1);
+  let equalAtStart = 0;
+  while (equalAtStart < maxEqualAtStart && isSameRow(equalAtStart, equalAtStart)) equalAtStart++;
+  if (row < equalAtStart) return row;
+
+  // Rows below the last difference keep their distance from the end.
+  const maxEqualAtEnd = Math.min(shorterCount - equalAtStart, oldCount - row);
+  let equalAtEnd = 0;
   while (
-    end < most - start &&
-    end < oldCount - row &&
-    isAlike(rowAt(before, oldCount - 1 - end), rowAt(after, newCount - 1 - end))
+    equalAtEnd < maxEqualAtEnd &&
+    isSameRow(oldCount - 1 - equalAtEnd, newCount - 1 - equalAtEnd)
   ) {
-    end++;
+    equalAtEnd++;
   }
-  return row >= oldCount - end ? row + newCount - oldCount : Math.min(row, newCount - end);
+  if (row >= oldCount - equalAtEnd) return row + newCount - oldCount;
+  return Math.min(row, newCount - equalAtEnd);
 }

@@ -33,30 +33,34 @@ interface DiffFileBodyProps {
 function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFileBodyProps) {
   const colours = useFileColors(file);
   const rowCount = columns[0]?.length ?? 0;
-  const [first = 0, end = 0] = useSyncExternalStore(scroll.subscribe, () =>
+  // Joined to a string, because React would treat a new array as a change.
+  const visibleRange = useSyncExternalStore(scroll.subscribe, () =>
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
-  )
-    .split(' ')
-    .map(Number);
+  );
+  const [first = 0, end = 0] = visibleRange.split(' ').map(Number);
   // Each column takes one step, which adds its colors. One more step adds rows above and below the visible ones.
   const { step } = useGradualRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
   const to = Math.min(rowCount, end + margin);
-  const isSplit = columns.length > 1;
   const { before, after } = colours.widths;
+  const columnProps =
+    columns.length > 1
+      ? ([
+          { name: 'Before', side: 'before', width: before },
+          { name: 'After', side: 'after', width: after },
+        ] as const)
+      : ([{ name: 'Changes', side: 'after', width: Math.max(before, after) }] as const);
   return (
     <div className="diff-columns">
-      {columns.map((rows, index) => (
+      {columnProps.map(({ name, side, width }, index) => (
         <DiffColumn
           // biome-ignore lint/suspicious/noArrayIndexKey: the two columns never change places
           key={index}
-          label={`${isSplit ? (index === 0 ? 'Before' : 'After') : 'Changes'}: ${file.displayPath}`}
-          rows={rows}
-          side={isSplit && index === 0 ? 'before' : 'after'}
-          width={isSplit ? (index === 0 ? before : after) : Math.max(before, after)}
+          label={`${name}: ${file.displayPath}`}
+          rows={columns[index] ?? []}
           isPlain={step <= index}
-          {...{ from, to, colours, searched, digits }}
+          {...{ side, width, from, to, colours, searched, digits }}
         />
       ))}
     </div>

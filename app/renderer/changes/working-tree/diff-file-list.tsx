@@ -60,7 +60,7 @@ export function DiffFileList({
     () => files.reduce((most, { hunks }) => Math.max(most, countLineNumberDigits(hunks)), 1),
     [files],
   );
-  const shown = useRef(layout);
+  const lastLayout = useRef(layout);
 
   const [readWindow] = useState(() => () => {
     const element = surface.current;
@@ -74,10 +74,10 @@ export function DiffFileList({
   }, [readWindow]);
   useLayoutEffect(() => {
     const element = surface.current;
-    if (element && shown.current !== layout) {
+    if (element && lastLayout.current !== layout) {
       const before = getPreviousScrollTop(element, scroll.getSnapshot().top);
-      element.scrollTop = getScrollTopAfterChange(shown.current, layout, before);
-      shown.current = layout;
+      element.scrollTop = getScrollTopAfterChange(lastLayout.current, layout, before);
+      lastLayout.current = layout;
     }
     readWindow();
   }, [layout, scroll, readWindow]);

@@ -34,8 +34,10 @@ export function readSelection(): [SelectionEnd, SelectionEnd] | null {
   return order <= 0 ? [anchor, focus] : [focus, anchor];
 }
 
-export const getRowText = (row: DiffRow | undefined): string =>
-  row ? (isHunk(row) ? row.header : row.text) : '';
+export function getRowText(row: DiffRow | undefined): string {
+  if (!row) return '';
+  return isHunk(row) ? row.header : row.text;
+}
 
 /**
  * Returns the selected text. Reads it from the rows' data, because the middle of a long selection may not be rendered.

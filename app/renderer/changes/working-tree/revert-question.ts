@@ -22,7 +22,7 @@ export function createRevertConfirmation(
   const what = isBinary ? '' : lines.filter(Boolean).join(' and ');
   return {
     title: `Revert ${displayPath}?`,
-    description: `Its uncommitted changes${what && ` (${what})`} can’t be restored.`,
+    description: `The file’s uncommitted changes${what && ` (${what})`} can’t be restored.`,
     confirmLabel: 'Revert file',
   };
 }

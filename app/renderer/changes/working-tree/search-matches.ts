@@ -32,7 +32,8 @@ export function* findMatches(
         const { length } = findMatchRanges(line.text, pattern);
         if (length > 0) found.first ??= { fileKey: key, line };
         found.count += length;
-        if (++lineCount % PIECE_LINES === 0) yield;
+        lineCount++;
+        if (lineCount % PIECE_LINES === 0) yield;
       }
     }
   }

@@ -11,23 +11,25 @@ interface WorkResult<Result> {
  * Runs pausable work and returns its result. If the work needs no pause, the result is available in the same rendering.
  */
 export function usePausableWork<Result>(begin: () => PausableWork<Result>): WorkResult<Result> {
-  const first = useMemo(() => begin().next(), [begin]);
-  const [late, setLate] = useState<{ begin: typeof begin; result: Result }>();
-  const isDone = first.done || late?.begin === begin;
+  const firstStep = useMemo(() => begin().next(), [begin]);
+  const [finishedWork, setFinishedWork] = useState<{ begin: typeof begin; result: Result }>();
+  const isFinished = finishedWork?.begin === begin;
+  const needsPauses = !firstStep.done && !isFinished;
   useEffect(() => {
-    if (isDone) return;
+    if (!needsPauses) return;
     const canceling = new AbortController();
     const { signal } = canceling;
+    // Starts the work again from its beginning, this time with pauses.
     runWithPauses(begin(), signal).then(
       (result) => {
-        if (!signal.aborted) setLate({ begin, result });
+        if (!signal.aborted) setFinishedWork({ begin, result });
       },
       (error) => {
         if (!signal.aborted) throw error;
       },
     );
     return () => canceling.abort();
-  }, [begin, isDone]);
-  if (first.done) return { result: first.value, isCurrent: true };
-  return { result: late?.result, isCurrent: late?.begin === begin };
+  }, [begin, needsPauses]);
+  if (firstStep.done) return { result: firstStep.value, isCurrent: true };
+  return { result: finishedWork?.result, isCurrent: isFinished };
 }

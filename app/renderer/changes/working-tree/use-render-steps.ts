@@ -23,22 +23,22 @@ export function useGradualRendering(
   endRow: number,
   stepCount: number,
 ): RenderedRows {
-  const [drawn, setDrawn] = useState<RenderedRows>({ first: firstRow, end: endRow, step: 0 });
-  let current = drawn;
-  if (drawn.first !== firstRow || drawn.end !== endRow) {
-    const step = isNear(drawn, firstRow, endRow) ? drawn.step : 0;
-    current = { first: firstRow, end: endRow, step };
-    setDrawn(current);
+  const [lastRows, setLastRows] = useState<RenderedRows>({ first: firstRow, end: endRow, step: 0 });
+  let rows = lastRows;
+  if (lastRows.first !== firstRow || lastRows.end !== endRow) {
+    const step = isNear(lastRows, firstRow, endRow) ? lastRows.step : 0;
+    rows = { first: firstRow, end: endRow, step };
+    setLastRows(rows);
   }
   useLayoutEffect(() => {
-    if (current.step >= stepCount) return;
+    if (rows.step >= stepCount) return;
     const renderNextStep = () =>
-      setDrawn((last) => (last === current ? { ...last, step: last.step + 1 } : last));
+      setLastRows((latest) => (latest === rows ? { ...rows, step: rows.step + 1 } : latest));
     // Waits for two frames: the first one shows the current step, and the next step begins in the second one.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(renderNextStep);
     });
     return () => cancelAnimationFrame(frame);
-  }, [current, stepCount]);
-  return current;
+  }, [rows, stepCount]);
+  return rows;
 }

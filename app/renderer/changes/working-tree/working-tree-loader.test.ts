@@ -181,13 +181,13 @@ it('combines file changes in quick succession, and reports them even if a file i
   news.add('./docs//notes.md');
   news.add('docs/notes.md');
   await vi.advanceTimersByTimeAsync(350);
-  expect(tell).toHaveBeenLastCalledWith({ paths: ['docs/notes.md'], isMore: false });
+  expect(tell).toHaveBeenLastCalledWith({ paths: ['docs/notes.md'], includesUnknown: false });
   for (let time = 0; time < 2000; time += 100) {
     news.add(time === 0 ? '.git/index' : 'log.txt');
     await vi.advanceTimersByTimeAsync(100);
   }
   expect(tell).toHaveBeenCalledTimes(3);
-  expect(tell.mock.calls[1]).toEqual([{ paths: ['log.txt'], isMore: true }]);
+  expect(tell.mock.calls[1]).toEqual([{ paths: ['log.txt'], includesUnknown: true }]);
   news.add('late');
   news.stop();
   await vi.advanceTimersByTimeAsync(1000);

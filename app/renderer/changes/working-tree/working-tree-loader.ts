@@ -46,8 +46,9 @@ async function readFileUpdate(
   const { files } = await runWithPauses(
     parseWorkingTreeDiff(response.diff, isUntracked ? [key] : []),
   );
-  const [entry, ...others] = files;
-  return entry?.key === key && others.length === 0 ? { key, entry } : undefined;
+  const [entry] = files;
+  const isOnlyThisFile = files.length === 1 && entry?.key === key;
+  return isOnlyThisFile ? { key, entry } : undefined;
 }
 
 /** Stores the diff of a checkout, and keeps it up to date while it is shown. */
@@ -61,7 +62,8 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
   const update = (change: Partial<WorkingTreeState>) =>
     store.publish((current) => ({ ...current, ...change }));
 
-  const changed = new Set<string>();
+  /** The keys of files that have changed since they were last read. */
+  const changedKeys = new Set<string>();
   /** Resolves when the last read operation has ended. Single files are read after that. */
   let lastRead = Promise.resolve();
   let lastFullReading = 0;
@@ -69,16 +71,16 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
   async function readAll(): Promise<void> {
     if (!source) return;
     const reading = ++lastFullReading;
-    changed.clear();
+    changedKeys.clear();
     update({ isRefreshing: true });
     const response = await source
       .readDiff(mode)
       .catch((error) => ({ success: false as const, error: messageOf(error), code: undefined }));
     if (reading !== lastFullReading) return;
     if (response.success) {
-      const { diff: held } = store.getSnapshot();
+      const { diff: previousDiff } = store.getSnapshot();
       const diff = await runWithPauses(
-        parseWorkingTreeDiff(response.diff, response.untrackedPaths, held),
+        parseWorkingTreeDiff(response.diff, response.untrackedPaths, previousDiff),
       );
       if (reading !== lastFullReading) return;
       update({ diff, isRefreshing: false, loadError: null, isNotARepo: false });
@@ -90,24 +92,24 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
   }
 
   async function readChanged(): Promise<void> {
-    const keys = [...changed];
-    changed.clear();
+    const keys = [...changedKeys];
+    changedKeys.clear();
     if (!source || keys.length === 0) return;
     const { diff } = store.getSnapshot();
-    const isEnough =
-      diff?.rawFallback === null &&
-      keys.length <= MAX_SINGLE_FILES &&
-      !diff.files.some((file) => keys.some((key) => file.key.startsWith(`${key}/`)));
-    if (!isEnough) return readAll();
+    if (diff?.rawFallback !== null || keys.length > MAX_SINGLE_FILES) return readAll();
+    const hasChangedFolder = diff.files.some((file) =>
+      keys.some((key) => file.key.startsWith(`${key}/`)),
+    );
+    if (hasChangedFolder) return readAll();
     const fullReading = lastFullReading;
     update({ isRefreshing: true });
     const updates = await mapWithConcurrency(MAX_CONCURRENT_READS, keys, (key) =>
       readFileUpdate(source, mode, key).catch(() => undefined),
     );
     if (fullReading !== lastFullReading) return;
-    const known = updates.filter((update) => update !== undefined);
-    if (known.length < keys.length) return readAll();
-    update({ diff: mergeWorkingTreeDiff(diff, known), isRefreshing: false });
+    const successfulUpdates = updates.filter((fileUpdate) => fileUpdate !== undefined);
+    if (successfulUpdates.length < keys.length) return readAll();
+    update({ diff: mergeWorkingTreeDiff(diff, successfulUpdates), isRefreshing: false });
   }
 
   const load = () => {
@@ -115,7 +117,9 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     return lastRead;
   };
   const refreshFiles = (paths: readonly string[]) => {
-    for (const path of paths.map(normaliseWatchPath)) if (path) changed.add(path);
+    for (const path of paths.map(normaliseWatchPath)) {
+      if (path) changedKeys.add(path);
+    }
     // Skips the changed files if the whole diff has been read in the meantime.
     const readingBefore = lastFullReading;
     lastRead = lastRead.then(() => (readingBefore === lastFullReading ? readChanged() : undefined));
@@ -132,8 +136,8 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     /** Reads the diff, and keeps it up to date. Returns a function that stops this. */
     begin(): () => void {
       const firstRead = load();
-      const batcher = createFileChangeBatcher(({ paths, isMore }: FileChangeBatch) =>
-        isMore ? load() : refreshFiles(paths),
+      const batcher = createFileChangeBatcher(({ paths, includesUnknown }: FileChangeBatch) =>
+        includesUnknown ? load() : refreshFiles(paths),
       );
       let stop = batcher.stop;
       source?.watch?.(batcher.add).then(

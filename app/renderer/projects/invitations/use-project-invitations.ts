@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { toast } from '../../kit';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { ProjectInvitation } from '../../services/cloud/projects/membership-requests';
@@ -28,7 +28,7 @@ export const isPending = ({ status }: ProjectInvitation): boolean =>
 /** Loads the invitations of the signed-in user, and answers them. */
 export function useProjectInvitations(onAccepted: () => void): ProjectInvitations {
   const client = useQueryClient();
-  const latestOnAccepted = useLatest(onAccepted);
+  const reportAccepted = useLatestCallback(onAccepted);
   const [error, setError] = useState<string | null>(null);
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
   const [isRefreshing, setIsRefreshing] = useState(false);
@@ -88,7 +88,7 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
       setError(failure);
     }
     // Called even after a failure, because the user may have joined the project nevertheless.
-    if (answer === 'accept') latestOnAccepted()();
+    if (answer === 'accept') reportAccepted();
     setBusy((ids) => new Set([...ids].filter((other) => other !== id)));
     await client.invalidateQueries({ queryKey: QUERY_KEY });
     const listedInvitations = client.getQueryData<ProjectInvitation[]>(QUERY_KEY);

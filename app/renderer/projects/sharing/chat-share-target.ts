@@ -32,16 +32,17 @@ export function inviteSendFailureText(failed: readonly InvitationEmail[]): strin
 
 async function sendEmail(conversationId: string, email: string, previousEmail?: InvitationEmail) {
   const id = previousEmail?.notification_id;
-  const sent =
-    typeof id === 'string'
-      ? await cloudApi.resendInvitationNotification(conversationId, id)
-      : (await cloudApi.sendInvitationNotifications(conversationId, [email])).results.find(
-          isFailed,
-        );
-  if (sent && isFailed(sent)) {
-    const fallback = id ? 'Email could not be resent.' : 'Email could not be sent.';
-    throw new Error(sent.error_message || fallback);
+  let emails: readonly InvitationEmail[];
+  if (typeof id === 'string') {
+    emails = [await cloudApi.resendInvitationNotification(conversationId, id)];
+  } else {
+    const answer = await cloudApi.sendInvitationNotifications(conversationId, [email]);
+    emails = answer.results;
   }
+  const failedEmail = emails.find(isFailed);
+  if (!failedEmail) return;
+  const fallback = id ? 'Email could not be resent.' : 'Email could not be sent.';
+  throw new Error(failedEmail.error_message || fallback);
 }
 
 function conversationRoster(
@@ -72,16 +73,16 @@ function conversationRoster(
         withAccess.every(({ email_normalized }) => email_normalized !== entry.email_normalized),
       )
       .map(({ id, email_normalized: email }) => {
-        const sent = emails.find(({ recipient_email_normalized: to }) => to === email);
-        const status = allowlistDeliveryLabel(sent);
+        const sentEmail = emails.find(({ recipient_email_normalized: to }) => to === email);
+        const status = allowlistDeliveryLabel(sentEmail);
         return {
           key: `allowlist:${id}`,
           email,
           isPending: true,
           status,
           isFailed: status.endsWith('failed'),
-          resend: () => sendEmail(conversationId, email, sent),
-          resendAvailableAt: parseServiceTimestamp(sent?.resend_available_at),
+          resend: () => sendEmail(conversationId, email, sentEmail),
+          resendAvailableAt: parseServiceTimestamp(sentEmail?.resend_available_at),
           remove: () => revoke(id),
         };
       }),

@@ -68,8 +68,8 @@ export function RecipientField({ value: { emails, typed }, onChange }: Recipient
         placeholder={emails.length > 0 ? 'Add email' : 'ada@example.com, tim@example.com'}
         onKeyDown={onKeyDown}
         onChange={(event) => {
-          const { complete, typed: rest } = parseTypedRecipients(event.target.value);
-          onChange({ emails: addRecipients(emails, complete), typed: rest });
+          const { complete, typed: remainingText } = parseTypedRecipients(event.target.value);
+          onChange({ emails: addRecipients(emails, complete), typed: remainingText });
         }}
       />
     </div>

@@ -42,7 +42,9 @@ function CopyLinkButton({ link }: { link: string | null }) {
       variant="outline"
       size="sm"
       disabled={!link}
-      onClick={() => void (link && copy(link))}
+      onClick={() => {
+        if (link) void copy(link);
+      }}
       {...hoverProps}
     >
       {copied ? <Icon icon={Check} size={14} /> : <CopyIcon ref={ref} size={14} />}
@@ -82,7 +84,8 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
 
   const share = async () => {
     const emails = addRecipients(recipients.emails, splitEmailList(recipients.typed));
-    if (await session.share(emails)) setRecipients({ emails: [], typed: '' });
+    const isShared = await session.share(emails);
+    if (isShared) setRecipients({ emails: [], typed: '' });
   };
 
   return (
@@ -126,8 +129,8 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
                   entry={entry}
                   isBusy={isBusy}
                   isCoolingDown={(entry.resendAvailableAt ?? 0) > now}
-                  onResend={(chosen) => void session.resend(chosen)}
-                  onRemove={(chosen) => void session.remove(chosen)}
+                  onResend={(person) => void session.resend(person)}
+                  onRemove={(person) => void session.remove(person)}
                 />
               ))}
             </ul>

@@ -3,7 +3,7 @@
  * accounts.
  */
 export const AGENTS_RUN_ON_YOUR_COMPUTER =
-  'Their prompts run on your computer and use your AI accounts.';
+  'The prompts of people you invite run on your computer and use your AI accounts.';
 
 /** A person who has access to a project or chat, or has been invited. */
 export interface InviteRosterEntry {

@@ -83,6 +83,7 @@ export function BackgroundAgentsPanel({
           run={run}
           modelCatalog={modelCatalog}
           onOpen={() => setSelection({ kind: 'agent', id: run.id })}
+          // Ignores errors, because the conversation is loaded again when it is opened.
           onPrefetch={(childId) =>
             void preloadConversation(client, childId, {
               getProtectedConversationId: () => conversationId,
@@ -101,7 +102,7 @@ export function BackgroundAgentsPanel({
         title="No background agents yet"
         description={
           isElsewhere
-            ? 'Delegated work will appear here. Background commands only appear on the computer where this chat runs.'
+            ? 'Subagents will appear here. Background commands only appear on the computer where this chat runs.'
             : 'Delegated work and background commands will appear here.'
         }
       />

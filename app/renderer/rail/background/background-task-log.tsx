@@ -27,12 +27,12 @@ function useColumns() {
         setColumns(Math.max(20, Math.floor(availableWidth / characterWidth)));
     });
   }, []);
-  return { scroller, ten: tenCharacters, columns };
+  return { scroller, tenCharacters, columns };
 }
 
 /** Shows the output of a background task. While the end is visible, it scrolls along with new output. */
 export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
-  const { scroller, ten, columns } = useColumns();
+  const { scroller, tenCharacters, columns } = useColumns();
   const log = getTaskLog(task);
   const rows = useMemo(() => splitLogIntoRows(log, columns), [log, columns]);
   const { drawn, onScroll } = useVirtualizedRows({
@@ -57,7 +57,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
       >
         {isEmpty && <p>{isRunningTask(task) ? 'Waiting for output…' : 'No output captured.'}</p>}
         <pre style={{ height: isEmpty ? 0 : rows.length * ROW_HEIGHT }}>
-          <span ref={ten} className="activity-log__measure" aria-hidden="true">
+          <span ref={tenCharacters} className="activity-log__measure" aria-hidden="true">
             0000000000
           </span>
           {/* A single text node: with an element for each row, the browser couldn't lay out fast output in time. */}

@@ -171,7 +171,8 @@ export class BackgroundTasksOwner {
       ?.subscribeTaskOutput?.(taskId, conversationId)
       .catch(() => null);
     if (!answer?.success || !this.subscribed.has(taskId)) return;
-    const task = (await this.read())?.find((listed) => listed.taskId === taskId);
+    const tasks = await this.read();
+    const task = tasks?.find((listedTask) => listedTask.taskId === taskId);
     if (task) this.dispatch({ type: 'caught-up', task });
   }
 

@@ -58,12 +58,15 @@ const newEntry = (summary: BackgroundTaskSummary): BackgroundTaskEntry => ({
 });
 
 function lastChunks(chunks: readonly LogChunk[]): readonly LogChunk[] {
-  let first = chunks.length;
+  let firstIndex = chunks.length;
+  let count = 0;
   let length = 0;
-  while (first > 0 && chunks.length - first < MAX_LOG_CHUNKS && length < MAX_LOG_LENGTH) {
-    length += chunks[--first]?.text.length ?? 0;
+  while (firstIndex > 0 && count < MAX_LOG_CHUNKS && length < MAX_LOG_LENGTH) {
+    firstIndex--;
+    count++;
+    length += chunks[firstIndex]?.text.length ?? 0;
   }
-  return first === 0 ? chunks : chunks.slice(first);
+  return firstIndex === 0 ? chunks : chunks.slice(firstIndex);
 }
 
 function withSummary(
@@ -82,12 +85,35 @@ function withSummary(
 
 function addUnknown(
   tasks: BackgroundTasks,
-  listed: readonly BackgroundTaskSummary[],
+  listedTasks: readonly BackgroundTaskSummary[],
 ): BackgroundTasks {
-  const unknown = listed.filter(({ taskId }) => !tasks.has(taskId));
-  return unknown.length === 0
+  const unknownTasks = listedTasks.filter(({ taskId }) => !tasks.has(taskId));
+  return unknownTasks.length === 0
     ? tasks
-    : new Map([...tasks, ...unknown.map((task) => [task.taskId, newEntry(task)] as const)]);
+    : new Map([...tasks, ...unknownTasks.map((task) => [task.taskId, newEntry(task)] as const)]);
+}
+
+/** Updates the tasks that ran before the connection to the agent runtime was lost, and adds new ones. */
+function updateAfterReconnection(
+  tasks: BackgroundTasks,
+  { tasks: listedTasks, ranBefore, now }: Extract<BackgroundTaskAction, { type: 'listed-anew' }>,
+): BackgroundTasks {
+  const listedById = new Map(listedTasks.map((task) => [task.taskId, task]));
+  let updatedTasks = tasks;
+  for (const taskId of ranBefore) {
+    const task = updatedTasks.get(taskId);
+    if (!task || !isRunningTask(task)) continue;
+    const newSummary = listedById.get(taskId);
+    if (newSummary) {
+      updatedTasks = withSummary(updatedTasks, newSummary);
+    } else {
+      const summary = { ...task.summary, status: 'killed', endedAt: now };
+      updatedTasks = new Map(updatedTasks).set(taskId, { ...task, summary, stopping: false });
+    }
+  }
+  // Skips finished tasks, because the user may have removed them from the panel already.
+  const runningTasks = listedTasks.filter(({ status }) => status === 'running');
+  return addUnknown(updatedTasks, runningTasks);
 }
 
 /** Returns a chat's background tasks after an action. */
@@ -99,30 +125,13 @@ export function reduceBackgroundTasks(
     case 'left':
       return new Map();
     case 'finished-cleared': {
-      const running = [...tasks].filter(([, entry]) => isRunningTask(entry));
+      const running = [...tasks].filter(([_taskId, task]) => isRunningTask(task));
       return running.length === tasks.size ? tasks : new Map(running);
     }
     case 'listed':
       return addUnknown(tasks, action.tasks);
-    case 'listed-anew': {
-      const listed = new Map(action.tasks.map((task) => [task.taskId, task]));
-      let next = tasks;
-      for (const taskId of action.ranBefore) {
-        const entry = next.get(taskId);
-        if (!entry || !isRunningTask(entry)) continue;
-        const task = listed.get(taskId);
-        if (task) next = withSummary(next, task);
-        else {
-          const summary = { ...entry.summary, status: 'killed', endedAt: action.now };
-          next = new Map(next).set(taskId, { ...entry, summary, stopping: false });
-        }
-      }
-      // Skips finished tasks, because the user may have removed them from the panel already.
-      return addUnknown(
-        next,
-        action.tasks.filter(({ status }) => status === 'running'),
-      );
-    }
+    case 'listed-anew':
+      return updateAfterReconnection(tasks, action);
     case 'told':
       return withSummary(tasks, action.task);
     case 'caught-up': {

@@ -26,11 +26,11 @@ interface RunMetaProps {
 
 function RunMeta({ run, modelCatalog }: RunMetaProps) {
   const { model_id, role } = run;
-  const known = modelCatalog.model_catalog.find(
+  const catalogEntry = modelCatalog.model_catalog.find(
     ({ model_selection: model }) => model.provider === run.provider && model.model_id === model_id,
   );
-  const provider = known ? getDisplayedProvider(known) : run.provider;
-  const model = known?.label ?? model_id;
+  const provider = catalogEntry ? getDisplayedProvider(catalogEntry) : run.provider;
+  const model = catalogEntry?.label ?? model_id;
   const hint = [PROVIDERS[provider ?? ''] ?? provider, model].filter(Boolean).join(' - ');
   return (
     <>

@@ -23,7 +23,7 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   return (
     <div className="new-task">
       <Textarea
-        // Doesn't take the focus if the field was opened automatically, because it contains an unsaved title.
+        // If the field contains an unsaved title, it was opened automatically, and must not take the focus.
         autoFocus={isNew}
         rows={2}
         aria-label="Title of the new task"

@@ -12,8 +12,8 @@ const sendingIds = new Set<string>();
 const refusals = createSnapshotStore<ReadonlyMap<string, string>>(new Map());
 
 const setRefusal = (projectId: string, reason: string | null) =>
-  refusals.publish((known) => {
-    const newRefusals = new Map(known);
+  refusals.publish((currentRefusals) => {
+    const newRefusals = new Map(currentRefusals);
     if (reason === null) newRefusals.delete(projectId);
     else newRefusals.set(projectId, reason);
     return newRefusals;
@@ -28,8 +28,9 @@ async function sendTask(projectId: string, task: NewTask, send: Send): Promise<v
     try {
       await send(task);
     } catch (failure) {
-      const typed = taskDrafts.getNewTitle(projectId);
-      taskDrafts.saveNewTitle(projectId, typed ? `${task.title}\n${typed}` : task.title);
+      // Returns the title to the text field, above the text that the user has typed in the meantime.
+      const typedText = taskDrafts.getNewTitle(projectId);
+      taskDrafts.saveNewTitle(projectId, typedText ? `${task.title}\n${typedText}` : task.title);
       setRefusal(projectId, getFailureMessage(failure, 'This task could not be added.'));
     }
   });

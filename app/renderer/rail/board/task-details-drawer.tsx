@@ -187,7 +187,9 @@ export function TaskDetailsDrawer({
               ))}
             </div>
             {implementationRefs.some(({ merged }) => !merged) && (
-              <p className="task-pull-requests__note">Merging moves this task to “Done”.</p>
+              <p className="task-pull-requests__note">
+                Merging the pull request moves this task to “Done”.
+              </p>
             )}
           </>
         )}

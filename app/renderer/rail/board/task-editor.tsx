@@ -42,10 +42,10 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
   useEffect(() => {
     // An editor that opens automatically must not take the focus from another element.
     if (!field && document.activeElement !== document.body) return;
-    const chosen = field === 'description' ? descriptionField.current : titleField.current;
-    chosen?.focus();
-    chosen?.setSelectionRange(chosen.value.length, chosen.value.length);
-    return ignoreDoubleClickOutside(chosen);
+    const focusedField = field === 'description' ? descriptionField.current : titleField.current;
+    focusedField?.focus();
+    focusedField?.setSelectionRange(focusedField.value.length, focusedField.value.length);
+    return ignoreDoubleClickOutside(focusedField);
   }, [field]);
 
   const type = (into: TaskField, text: string) => {

@@ -9,17 +9,16 @@ export function taskPullRequestReferences(
   tasks: readonly Task[],
 ): TaskPullRequestObservationQuery[] {
   const queriesByKey = new Map<string, TaskPullRequestObservationQuery>();
-  for (const { id, version, implementationRefs } of tasks) {
-    for (const { provider, repositoryFullName, number } of implementationRefs) {
-      const repository = repositoryFullName.trim();
-      const key = `${id}:${repository.toLowerCase()}:${number}`;
-      if (provider !== 'github' || !repository || number === 0 || queriesByKey.has(key)) continue;
-      queriesByKey.set(key, {
-        taskId: id,
-        taskVersion: version,
-        repositoryFullName: repository,
-        number,
-      });
+  for (const { id: taskId, version: taskVersion, implementationRefs } of tasks) {
+    for (const reference of implementationRefs) {
+      const repositoryFullName = reference.repositoryFullName.trim();
+      const { number } = reference;
+      const isOnGitHub = reference.provider === 'github' && repositoryFullName && number !== 0;
+      if (!isOnGitHub) continue;
+
+      const key = `${taskId}:${repositoryFullName.toLowerCase()}:${number}`;
+      if (queriesByKey.has(key)) continue;
+      queriesByKey.set(key, { taskId, taskVersion, repositoryFullName, number });
     }
   }
   return [...queriesByKey.values()];

@@ -96,7 +96,7 @@ export class TaskStore {
           })
         : null;
     if (!isOther) {
-      // Only the folder is different: the chat has moved into a worktree. Keeps the tasks and unsaved texts.
+      // The chat has only moved to another folder of the same project, so the tasks and unsaved texts are kept.
       this.pullRequests?.request(false);
       return;
     }
@@ -184,9 +184,9 @@ export class TaskStore {
     const { signal } = controller;
     if (signal.aborted) return;
     try {
-      const listed = await tasksApi.list(projectId, signal);
+      const loadedTasks = await tasksApi.list(projectId, signal);
       if (signal.aborted || ownChanges !== visit.ownChanges) return;
-      this.show(mergeListedTasks(this.getState().tasks, listed), {
+      this.show(mergeListedTasks(this.getState().tasks, loadedTasks), {
         loaded: true,
         isRead: true,
         loadError: null,

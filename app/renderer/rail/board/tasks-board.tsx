@@ -73,7 +73,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
     taskDrafts.subscribe,
     () => taskDrafts.getNewTitle(projectId) !== '',
   );
-  // Shows the field again if a new task was refused and its title returned.
+  // Opens the field again if a new task couldn't be added, because its title has returned to the field.
   if (hasTitle && !isAdding) setIsAdding(true);
   useReturnFocusAfter(isAdding);
   useEffect(
@@ -144,15 +144,15 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
   );
 
   const error = board.changeError ?? board.loadError;
-  const refused = board.changeError && tasks.find(({ id }) => id === board.refusedTaskId);
+  const refusedTask = board.changeError && tasks.find(({ id }) => id === board.refusedTaskId);
   const getErrorAction = () => {
     if (board.loadError) return { label: 'Try again', onClick: () => void store.refresh() };
-    if (!refused || refused === selected) return;
+    if (!refusedTask || refusedTask === selected) return;
     const show = () => {
-      focusCard(refused.id);
-      setSelectedId(refused.id);
+      focusCard(refusedTask.id);
+      setSelectedId(refusedTask.id);
     };
-    return { label: `Show ${refused.displayId}`, onClick: show };
+    return { label: `Show ${refusedTask.displayId}`, onClick: show };
   };
   if (!loaded && !error && tasks.length === 0) {
     return <PanelSkeleton label="Loading tasks" variant="board" count={3} />;

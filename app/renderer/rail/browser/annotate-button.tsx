@@ -5,7 +5,7 @@ import type { PageAnnotationControl } from '../../screen-interfaces';
 import { BrowserBarButton } from './browser-bar';
 
 const HOW_TO_MARK =
-  'Click an element or draw a frame around part of the page, then add a comment. The agent gets both with your next prompt.';
+  'Click an element or draw a frame around part of the page, then add a comment. The agent receives your comments with your next prompt.';
 /** Whether the explanation has been shown in this window. */
 let wasExplained = false;
 

@@ -29,8 +29,7 @@ interface Failure {
 }
 
 function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | null {
-  const log = getVisibleLogText(logsTail.join('\n'));
-  const lastLine = log.split('\n').at(-1) ?? '';
+  if (!lastError) return null;
   if (lastError === PREVIEW_PORT_CONFLICT) {
     return { reason: 'Another program is already using the port of the project’s app.' };
   }
@@ -40,6 +39,9 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
         'Another chat’s preview is using the port of the project’s app. To run both, the app has to read its port from the PORT variable.',
     };
   }
+
+  const log = getVisibleLogText(logsTail.join('\n'));
+  const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
     const timeoutMessage = 'did not answer in time.';
     // Leaves out the last line of the log if it contains the same message.
@@ -48,9 +50,11 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
       printed: lastLine.endsWith(timeoutMessage) ? '' : lastLine,
     };
   }
-  if (!lastError?.startsWith(PREVIEW_ENDED_EARLY)) return lastError ? { reason: lastError } : null;
-  const printed = findErrorReason(log) ?? lastLine;
-  return { reason: 'The project’s app stopped while it was starting.', printed };
+  if (lastError.startsWith(PREVIEW_ENDED_EARLY)) {
+    const printed = findErrorReason(log) ?? lastLine;
+    return { reason: 'The project’s app stopped while it was starting.', printed };
+  }
+  return { reason: lastError };
 }
 
 interface BlankPageProps {
@@ -105,7 +109,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
     return (
       <EmptyState
         {...blank}
-        description="The preview runs on the same computer as this chat. If that is this computer, type the preview’s URL in the address bar."
+        description="This chat’s preview runs on the same computer as the chat. If you are using that computer, type the preview’s URL in the address bar."
       />
     );
   }

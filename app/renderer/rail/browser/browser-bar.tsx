@@ -146,9 +146,10 @@ export function BrowserBar(props: BrowserBarProps) {
         ref={addressRef}
         tab={tab}
         onNavigate={async (address) => {
-          const hasGone = tab !== null && (await attempt(browser.navigateTab(tab.tabId, address)));
-          if (hasGone) onArrival();
-          return hasGone;
+          if (tab === null) return false;
+          const hasArrived = await attempt(browser.navigateTab(tab.tabId, address));
+          if (hasArrived) onArrival();
+          return hasArrived;
         }}
         onChange={forget}
       />

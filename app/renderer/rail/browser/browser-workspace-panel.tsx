@@ -37,8 +37,8 @@ export function BrowserWorkspacePanel({
   pageMarking,
 }: BrowserWorkspacePanelProps) {
   const { browser, view } = useBrowser();
-  const chosen = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
-  const tab = chosen ?? getActiveTab(view);
+  const chosenTab = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
+  const tab = chosenTab ?? getActiveTab(view);
   const tabId = tab?.tabId ?? null;
   const request = useTabRequest(tabId);
   const [retriedTabId, setRetriedTabId] = useState<string | null>(null);
@@ -55,7 +55,8 @@ export function BrowserWorkspacePanel({
   useLayoutEffect(() => {
     const focused = document.activeElement;
     const isHere = focused === document.body || panel.current?.contains(focused);
-    if (isOpen && isBlank && isHere && hasUserInteracted()) address.current?.focus();
+    const isNewTabShown = isOpen && isBlank;
+    if (isNewTabShown && isHere && hasUserInteracted()) address.current?.focus();
   }, [isOpen, isBlank, tabId]);
 
   const host = useBrowserWorkspaceGuestHost();

@@ -42,7 +42,7 @@ const UNTRUSTED_CERTIFICATE: ErrorWords = {
 };
 const SERVER_ERROR: ErrorWords = {
   title: 'The server returned an error',
-  description: 'The response was empty. Check the server’s log for details.',
+  description: 'The server’s response contains no details. Check the server’s log.',
 };
 const UNKNOWN_ERROR: ErrorWords = {
   title: 'Page couldn’t be loaded',

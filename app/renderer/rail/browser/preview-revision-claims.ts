@@ -36,8 +36,8 @@ export class PreviewRevisionClaims {
   }
 
   /**
-   * Marks a request to open a preview as carried out. After a failure, the next attempt is allowed only once the
-   * preview's server has changed.
+   * Marks a request to open a preview as carried out. If opening has failed, the request can only be tried again after
+   * the preview's server has changed.
    */
   claimPreview(key: string, revision: number, runtimeUpdate: string): boolean {
     const lastAttempt = this.previewAttempts.get(key);

@@ -31,7 +31,7 @@ export function RefusedRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab 
   if (!refusedRequest) return null;
   // Downloads can be opened directly in the system browser. For all other requests, and for files that the page has
   // generated itself, the whole page is opened there.
-  const file =
+  const downloadUrl =
     refusedRequest.kind === 'download' && normalizeAndValidateBrowserUrl(refusedRequest.url).url;
   return (
     <ErrorBanner
@@ -41,7 +41,7 @@ export function RefusedRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab 
         label: 'Open in system browser',
         onClick: () => {
           setRefusedRequest(null);
-          openExternal(file || url);
+          openExternal(downloadUrl || url);
         },
       }}
       onDismiss={() => setRefusedRequest(null)}

@@ -1,27 +1,29 @@
 import { useState } from 'react';
 
-interface Attempt {
+interface TabRequest {
   tabId: string | null;
-  work: Promise<unknown> | null;
+  /** The request while it is in progress. */
+  running: Promise<unknown> | null;
   error: string | null;
 }
 
 /** Tracks the user's last request for a tab: whether it is in progress, and why it failed. */
 export function useTabRequest(tabId: string | null) {
-  const none: Attempt = { tabId, work: null, error: null };
-  const [lastRequest, setLastRequest] = useState(none);
-  const { work, error } = lastRequest.tabId === tabId ? lastRequest : none;
+  const noRequest: TabRequest = { tabId, running: null, error: null };
+  const [lastRequest, setLastRequest] = useState(noRequest);
+  const { running, error } = lastRequest.tabId === tabId ? lastRequest : noRequest;
   return {
-    isUnderWay: work !== null,
+    isUnderWay: running !== null,
     error,
-    forget: () => setLastRequest(none),
+    forget: () => setLastRequest(noRequest),
     /** Waits for a request, and returns whether it has succeeded. */
     async attempt(request: Promise<unknown>): Promise<boolean> {
+      // Ignores the result if another request has begun in the meantime.
       const finish = (failure: string | null) =>
-        setLastRequest((current) =>
-          current.work === request ? { ...current, work: null, error: failure } : current,
+        setLastRequest((latest) =>
+          latest.running === request ? { ...latest, running: null, error: failure } : latest,
         );
-      setLastRequest({ tabId, work: request, error: null });
+      setLastRequest({ tabId, running: request, error: null });
       try {
         await request;
         finish(null);

@@ -22,7 +22,8 @@ export function WrongPreviewNotice({ url, attempt }: WrongPreviewNoticeProps) {
   const { view, startPreview } = useBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;
-  if (lastError === PREVIEW_CHAT_CONFLICT && isSameSite(url, getPreviewUrl(view) ?? '')) {
+  const isOtherChatUsingPort = lastError === PREVIEW_CHAT_CONFLICT;
+  if (isOtherChatUsingPort && isSameSite(url, getPreviewUrl(view) ?? '')) {
     return (
       <ErrorBanner
         tone="warning"
@@ -32,15 +33,16 @@ export function WrongPreviewNotice({ url, attempt }: WrongPreviewNoticeProps) {
     );
   }
   const hasConflict = isPortConflict(lastError);
-  if (!(hasConflict || isPreviewReplaced) || !isStoppedPreview(view, url)) return null;
-  const holder = lastError === PREVIEW_CHAT_CONFLICT ? 'Another chat’s preview' : 'Another program';
+  const isPortTaken = hasConflict || isPreviewReplaced;
+  if (!isPortTaken || !isStoppedPreview(view, url)) return null;
+  const portOwner = isOtherChatUsingPort ? 'Another chat’s preview' : 'Another program';
   return (
     <ErrorBanner
       tone="warning"
       title="This page is not your chat’s preview"
       description={
         hasConflict
-          ? `${holder} is using the same port. Stop it, then try again.`
+          ? `${portOwner} is using the same port. Stop it, then try again.`
           : 'Another chat’s preview now uses this address. Start your chat’s own preview to see it.'
       }
       action={{

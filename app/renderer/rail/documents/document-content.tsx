@@ -27,9 +27,11 @@ export function DocumentContent({ text, path, hash }: DocumentContentProps): Rea
     return () => cancelAnimationFrame(frame);
   }, [hash, isLoaded]);
   const openFile = useCallback(
-    async (linked: string, line?: string) => {
-      if (place && (await openLinkedFolder(platform, place, linked, showAlert))) return;
-      owner.openFile(linked, line);
+    async (linkedPath: string, line?: string) => {
+      const isFolder = place
+        ? await openLinkedFolder(platform, place, linkedPath, showAlert)
+        : false;
+      if (!isFolder) owner.openFile(linkedPath, line);
     },
     [platform, place, owner],
   );

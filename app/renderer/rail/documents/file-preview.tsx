@@ -44,10 +44,11 @@ function Picture({ tab: { source, path }, name, bytes, onFailure }: DrawnFilePro
 function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
   const { previewKind: kind, path } = tab;
   const { text, refusal } = useMemo(() => {
-    const tooLarge = findTextPreviewProblem(kind, bytes);
-    const decoded = tooLarge !== null ? '' : decodeText(bytes);
-    const limit = kind === 'markdown' ? markdownPreviewLimit(decoded) : null;
-    return { text: decoded, refusal: tooLarge ?? limit };
+    const problem = findTextPreviewProblem(kind, bytes);
+    if (problem !== null) return { text: '', refusal: problem };
+    const decodedText = decodeText(bytes);
+    const markdownProblem = kind === 'markdown' ? markdownPreviewLimit(decodedText) : null;
+    return { text: decodedText, refusal: markdownProblem };
   }, [kind, bytes]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must report each refusal only once
   useEffect(() => {

@@ -15,14 +15,17 @@ export interface PixelSize {
  * the viewport, but a small one isn't enlarged.
  */
 export function calculateImageLayout(viewport: PixelSize, imageSize: PixelSize, zoom: number) {
-  const available = (length: number) => Math.max(1, length - 2 * MARGIN);
-  const fit = Math.min(
+  const availableWidth = Math.max(1, viewport.width - 2 * MARGIN);
+  const availableHeight = Math.max(1, viewport.height - 2 * MARGIN);
+  const scaleToFit = Math.min(
     1,
-    available(viewport.width) / imageSize.width,
-    available(viewport.height) / imageSize.height,
+    availableWidth / imageSize.width,
+    availableHeight / imageSize.height,
   );
-  const scaled = (length: number) => length * fit * zoom;
-  const image = { width: scaled(imageSize.width), height: scaled(imageSize.height) };
+  const image = {
+    width: imageSize.width * scaleToFit * zoom,
+    height: imageSize.height * scaleToFit * zoom,
+  };
   const margins = 2 * MARGIN * zoom;
   return {
     image,

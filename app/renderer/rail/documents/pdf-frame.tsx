@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import { useObjectUrl } from './use-object-url';
 
 /** The browser's PDF viewer may still read from the URL after the page has stopped showing it. */
@@ -17,13 +17,12 @@ interface PdfFrameProps {
 export function PdfFrame({ bytes, title, fragment = '', onSave }: PdfFrameProps) {
   const url = useObjectUrl(bytes, 'application/pdf', REVOKE_DELAY_MS);
   const frame = useRef<HTMLIFrameElement>(null);
-  const latest = useLatest(onSave);
+  const save = useLatestCallback(() => onSave?.());
   useEffect(() => {
-    const save = () => latest()?.();
     const element = url ? frame.current : null;
     element?.addEventListener('save', save);
     return () => element?.removeEventListener('save', save);
-  }, [url, latest]);
+  }, [url, save]);
   return (
     url && <iframe ref={frame} className="file-preview__frame" src={url + fragment} title={title} />
   );

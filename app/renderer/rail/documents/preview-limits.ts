@@ -9,7 +9,10 @@ const MARKUP = /[!#&*:<>@[\]\\_`|~]/g;
 
 function hasMoreThan(text: string, pattern: RegExp, limit: number): boolean {
   let count = 0;
-  for (const _ of text.matchAll(pattern)) if (++count > limit) return true;
+  for (const _ of text.matchAll(pattern)) {
+    count++;
+    if (count > limit) return true;
+  }
   return false;
 }
 

@@ -96,7 +96,10 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
   const [isLoaded, setIsLoaded] = useState(false);
   const [isLoading, setIsLoading] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  /** May be newer than the tab's revision, if the agent has changed the wireframe since the tab was opened. */
+  /**
+   * The revision on screen. It is newer than the tab's revision if the agent has changed the wireframe since the tab
+   * was opened.
+   */
   const [shownRevision, setShownRevision] = useState(revision);
   const lastLoad = useRef(0);
   const shownVersion = useRef<number>(null);
@@ -122,7 +125,8 @@ export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePre
     setShownRevision(answer.revision ?? revision);
   }
   async function reloadIfChanged(): Promise<void> {
-    if ((await readVersion()) !== shownVersion.current) await load();
+    const version = await readVersion();
+    if (version !== shownVersion.current) await load();
   }
   const loadNow = useEffectEvent(() => void load());
   // biome-ignore lint/correctness/useExhaustiveDependencies: must load again whenever `refreshToken` changes

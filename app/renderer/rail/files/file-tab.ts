@@ -81,7 +81,10 @@ export function createProjectFileTab(
   const mimeTypeIsVerified = facts !== undefined;
   const mimeType = facts?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
-  if (previewKind === 'markdown') return createMarkdownTab(scopeKey, path, facts && '');
+  if (previewKind === 'markdown') {
+    // Without facts, the path can be a link with a line or heading at its end.
+    return createMarkdownTab(scopeKey, path, facts ? '' : undefined);
+  }
   if (previewKind === 'text' || previewKind === 'code') {
     return { ...createTabBase(scopeKey, 'file', path), kind: 'file' };
   }

@@ -51,10 +51,10 @@ export const selectFileTab = (state: FileTabs, id: string): FileTabs => ({
 /** Opens and selects a file. If the file is already open, its tab keeps its position, and the file is read again. */
 export function openFileTab(state: FileTabs, tab: FileTab): FileTabs {
   const existingTab = state.tabs.find(({ id }) => id === tab.id);
-  const opened = existingTab ? { ...tab, refreshToken: existingTab.refreshToken + 1 } : tab;
+  const openedTab = existingTab ? { ...tab, refreshToken: existingTab.refreshToken + 1 } : tab;
   const tabs = existingTab
-    ? state.tabs.map((openTab) => (openTab === existingTab ? opened : openTab))
-    : [...state.tabs, opened];
+    ? state.tabs.map((openTab) => (openTab === existingTab ? openedTab : openTab))
+    : [...state.tabs, openedTab];
   return selectFileTab({ ...state, tabs }, tab.id);
 }
 
@@ -108,18 +108,20 @@ export function switchFileTabsToChat(
   conversationId: string | null,
   place: FilePlace | null,
 ): FileTabs {
-  const entered = { ...state, conversationId, place };
-  if (!place) return entered;
+  const newState = { ...state, conversationId, place };
+  if (!place) return newState;
   const { projectId, scopeKey } = place;
-  const remaining =
-    state.projectId === projectId
-      ? entered
-      : removeFileTabs(entered, (tab) => !isOfConversation(tab, conversationId));
-  const previousScope = state.place?.scopeKey;
-  const hasMoved =
-    state.conversationId === conversationId && previousScope && previousScope !== scopeKey;
-  return {
-    ...(hasMoved ? copyTabsToFolder(remaining, previousScope, scopeKey) : remaining),
-    projectId,
-  };
+  const isSameProject = state.projectId === projectId;
+  const remainingTabs = isSameProject
+    ? newState
+    : removeFileTabs(newState, (tab) => !isOfConversation(tab, conversationId));
+
+  // A chat moves to another folder when its agent first changes a file.
+  const isSameChat = state.conversationId === conversationId;
+  const previousScopeKey = isSameChat ? state.place?.scopeKey : undefined;
+  const hasMoved = previousScopeKey && previousScopeKey !== scopeKey;
+  const tabs = hasMoved
+    ? copyTabsToFolder(remainingTabs, previousScopeKey, scopeKey)
+    : remainingTabs;
+  return { ...tabs, projectId };
 }

@@ -46,7 +46,7 @@ export const RightRailPanel = memo(function RightRailPanel({
     return tool ? [{ ...instance, tool }] : [];
   });
   const active = shownTabs.find(({ instanceId }) => instanceId === activeInstanceId);
-  const [isPickerOpen, setWantsTool] = useState(false);
+  const [isPickerOpen, setIsPickerOpen] = useState(false);
   const isPicking = !active || isPickerOpen;
 
   // Closes the tool picker when another chat or tab is shown, or when the panel opens or closes.
@@ -54,12 +54,12 @@ export const RightRailPanel = memo(function RightRailPanel({
   const [lastViewKey, setLastViewKey] = useState(viewKey);
   if (viewKey !== lastViewKey) {
     setLastViewKey(viewKey);
-    setWantsTool(false);
+    setIsPickerOpen(false);
   }
   // A tool is created when it first becomes visible. It keeps its state while other tools are shown.
-  const [createdInstanceId, setBegun] = useState<string | null>(null);
+  const [createdInstanceId, setCreatedInstanceId] = useState<string | null>(null);
   if (!allCollapsed && active && createdInstanceId !== active.instanceId)
-    setBegun(active.instanceId);
+    setCreatedInstanceId(active.instanceId);
 
   const unavailable = isLoading
     ? []
@@ -87,8 +87,8 @@ export const RightRailPanel = memo(function RightRailPanel({
       returnFocusTo(focusBeforeOpening.current);
   }, [allCollapsed]);
 
-  // Whether to move the focus into the panel after the user has opened the tool picker or chosen a tool. The clicked
-  // button has disappeared.
+  // Whether to move the focus into the panel after the user has opened the tool picker or chosen a tool. Otherwise, the
+  // focus would be lost, because the clicked button has disappeared.
   const needsFocus = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the selected tab only changes with these values
   useLayoutEffect(() => {
@@ -100,11 +100,11 @@ export const RightRailPanel = memo(function RightRailPanel({
   }, [isPicking, activeInstanceId]);
 
   const closePicker = () => {
-    setWantsTool(false);
+    setIsPickerOpen(false);
     if (shownTabs.length === 0) setAllCollapsed(true);
   };
   const select = (instanceId: string) => {
-    setWantsTool(false);
+    setIsPickerOpen(false);
     dispatch({ type: 'selectInstance', instanceId });
   };
 
@@ -133,7 +133,7 @@ export const RightRailPanel = memo(function RightRailPanel({
           isFullscreen={isFullscreen}
           onPickTool={() => {
             needsFocus.current = true;
-            setWantsTool(true);
+            setIsPickerOpen(true);
           }}
           onClosePicker={closePicker}
           onSelect={select}

@@ -41,16 +41,18 @@ function deploymentStepState(
   { status, failureStage }: RunProgress,
   stage: DeploymentStatus,
 ): StepState {
-  const index = STAGES.indexOf(stage);
+  const stageIndex = STAGES.indexOf(stage);
   const hasEnded = status === 'failed' || status === 'cancelled';
   if (hasEnded || status === 'reconciling') {
-    const end = failureStage ? STAGES.indexOf(failureStage) : -1;
-    if (index < end) return 'complete';
-    return index === end && hasEnded ? status : 'pending';
+    const failedIndex = failureStage ? STAGES.indexOf(failureStage) : -1;
+    if (stageIndex < failedIndex) return 'complete';
+    const isFailedStage = stageIndex === failedIndex;
+    return hasEnded && isFailedStage ? status : 'pending';
   }
-  const reached = STAGES.indexOf(status);
-  if (index === reached) return status === 'live' ? 'complete' : 'active';
-  return index < reached ? 'complete' : 'pending';
+  const currentIndex = STAGES.indexOf(status);
+  if (stageIndex < currentIndex) return 'complete';
+  if (stageIndex > currentIndex) return 'pending';
+  return status === 'live' ? 'complete' : 'active';
 }
 
 function addressState(run: RunProgress): StepState {
@@ -60,18 +62,27 @@ function addressState(run: RunProgress): StepState {
 
 /** Returns the steps of a deployment, with their current states. */
 export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
-  const steps: DeploymentStep[] = STAGES.map((stage) => ({
-    key: stage,
-    label: stage === 'building' ? 'Building (If Needed)' : STATUS_LABELS[stage],
-    state: stage === 'live' && isProvisioningUrl(run) ? 'pending' : deploymentStepState(run, stage),
-  }));
-  if (run.platformUrlExpected) {
-    const step = { key: 'provisioning_url', label: 'Provisioning URL' } as const;
-    steps.splice(-1, 0, { ...step, state: addressState(run) });
+  const { status, failureStage, platformUrlExpected } = run;
+  const steps: DeploymentStep[] = STAGES.map((stage) => {
+    const isWaitingForAddress = stage === 'live' && isProvisioningUrl(run);
+    return {
+      key: stage,
+      label: stage === 'building' ? 'Building (If Needed)' : STATUS_LABELS[stage],
+      state: isWaitingForAddress ? 'pending' : deploymentStepState(run, stage),
+    };
+  });
+  if (platformUrlExpected) {
+    const addressStep: DeploymentStep = {
+      key: 'provisioning_url',
+      label: 'Provisioning URL',
+      state: addressState(run),
+    };
+    // Inserts the step before the last one, "Live".
+    steps.splice(-1, 0, addressStep);
   }
-  const { status } = run;
   if (status === 'reconciling') {
-    const failedIndex = steps.findIndex(({ key }) => key === run.failureStage);
+    // Shows "Reconciling" in place of the stage whose result is unknown.
+    const failedIndex = steps.findIndex(({ key }) => key === failureStage);
     const index = failedIndex < 0 ? STAGES.indexOf('deploying') : failedIndex;
     steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };
   }

@@ -85,10 +85,10 @@ export class DeploymentStore {
     if (canceled.aborted) return;
     try {
       const signal = AbortSignal.any([canceled, AbortSignal.timeout(TIMEOUT_MS)]);
-      const listed = await deploymentsApi.list(projectId, signal);
+      const loadedRuns = await deploymentsApi.list(projectId, signal);
       if (canceled.aborted) return;
       this.state.publish(({ runs }) => ({
-        runs: replaceEqualDeep(runs, listed),
+        runs: replaceEqualDeep(runs, loadedRuns),
         isLoaded: true,
         error: null,
       }));
@@ -103,7 +103,8 @@ export class DeploymentStore {
   private updateTimer(): void {
     const isActive = this.isAwaited || this.getState().runs.some(isDeploymentActive);
     const isWanted = this.visit !== null && (this.isSeen || isActive);
-    const interval = isWanted ? (isActive ? ACTIVE_INTERVAL_MS : VISIBLE_INTERVAL_MS) : null;
+    const shownInterval = isActive ? ACTIVE_INTERVAL_MS : VISIBLE_INTERVAL_MS;
+    const interval = isWanted ? shownInterval : null;
     if (interval === this.interval) return;
     this.interval = interval;
     clearInterval(this.timer);

@@ -82,7 +82,7 @@ const MOVED = 'This chat moved to another folder before you confirmed. Click Pub
 
 function describeChanges({ changes, isSent }: PublishPlan): string {
   const sent = isSent ? ' and pushed to GitHub' : '';
-  if (!changes) return ` First, all of its files are committed${sent}.`;
+  if (!changes) return ` First, all files in the project are committed${sent}.`;
   const { names, count } = changes;
   if (count === 0) return '';
   const others = count > names.length ? ` and ${count - names.length} more` : '';
@@ -93,10 +93,12 @@ function describeChanges({ changes, isSent }: PublishPlan): string {
  * Explains that only the build shows whether the project is an app. The work is committed and merged before the build,
  * and stays merged even if nothing is published.
  */
-function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: PublishPlan): string {
-  const place = mergesInto ? `in ${mergesInto}` : changes?.count !== 0 && 'committed';
-  const rest = place ? `, but your changes stay ${place}` : '';
-  return `\n\nVostrel only knows after the build whether this project is an app. If it isn’t, nothing is published${rest}.`;
+function describeUncertainBuild(mergesInto: string | null, { changes }: PublishPlan): string {
+  const question =
+    'Vostrel only knows after the build whether this project is an app. If it isn’t, nothing is published';
+  if (mergesInto) return `\n\n${question}, but your changes stay in ${mergesInto}.`;
+  const hasChanges = changes?.count !== 0;
+  return `\n\n${question}${hasChanges ? ', but your changes stay committed' : ''}.`;
 }
 
 /**
@@ -104,30 +106,30 @@ function describeUncertainBuild({ mergesInto }: PublishPlace, { changes }: Publi
  * that.
  */
 function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong']): string {
-  const merge = into ? ` Your changes are merged into ${into}` : '';
-  if (!takesAlong) return merge && `${merge}.`;
+  if (!takesAlong) return into ? ` Your changes are merged into ${into}.` : '';
   const { branch, subjects, count } = takesAlong;
   const commits = count === 1 ? 'a commit' : `${count} commits`;
   const others = count > subjects.length ? ` and ${count - subjects.length} more` : '';
   const commitList = `${subjects.map((subject) => `“${subject}”`).join(', ')}${others}.`;
   if (!into) return ` This also pushes ${commits} not yet on GitHub: ${commitList}`;
-  return `${merge}, with ${commits} ${branch === into ? 'not yet on GitHub' : `from ${branch}`}: ${commitList}`;
+  const origin = branch === into ? 'not yet on GitHub' : `from ${branch}`;
+  return ` Your changes are merged into ${into}, with ${commits} ${origin}: ${commitList}`;
 }
 
 function createQuestion(
-  requestedPlace: PublishPlace,
-  outlook: PublishPlan | null,
+  place: PublishPlace,
+  plan: PublishPlan | null,
   savedNames: readonly string[],
-) {
-  const place = { ...requestedPlace, ...(outlook && { mergesInto: outlook.mergesInto }) };
-  const { projectName, mergesInto } = place;
-  const effect =
-    'This saves and publishes the current workspace to its address on this computer. That address works while Vostrel runs.';
-  const merge = describeMerge(mergesInto, outlook?.takesAlong);
-  const changes = outlook ? describeChanges(outlook) : '';
-  const doubt = outlook?.isApp === false ? describeUncertainBuild(place, outlook) : '';
-  const saved = savedNames.length > 0 ? `\n\n${getLostFilesWarning(savedNames)}` : '';
-  return `Publish ${projectName || 'this project'}?\n\n${effect}${merge}${changes}${doubt}${saved}`;
+): string {
+  const mergesInto = plan ? plan.mergesInto : place.mergesInto;
+  return [
+    `Publish ${place.projectName || 'this project'}?\n\n`,
+    'This saves and publishes the current workspace to its address on this computer. That address works while Vostrel runs.',
+    describeMerge(mergesInto, plan?.takesAlong),
+    plan ? describeChanges(plan) : '',
+    plan?.isApp === false ? describeUncertainBuild(mergesInto, plan) : '',
+    savedNames.length > 0 ? `\n\n${getLostFilesWarning(savedNames)}` : '',
+  ].join('');
 }
 
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
@@ -166,8 +168,8 @@ export class PublishFlow {
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
   /**
-   * Sets the project and the work on screen. An open question about another project no longer has an effect. Work that
-   * is already being sent is still published.
+   * Sets the project and the work on screen. If the user is still being asked whether to publish another project, that
+   * project is no longer published. Work that is already being sent is still published.
    */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;
@@ -330,7 +332,9 @@ export class PublishFlow {
     if (!record) return;
     await deployments.refresh();
     const { isLoaded, error } = deployments.getState();
-    if (this.isLeft || this.projectId !== projectId || this.attempt || !isLoaded || error) return;
+    const isOnScreen = !this.isLeft && this.projectId === projectId;
+    const isListCurrent = isLoaded && !error;
+    if (!isOnScreen || !isListCurrent || this.attempt) return;
     getUnsentTexts().write('publish', projectId, null);
     // If there is a newer deployment, its status already shows the result.
     if (deployments.latest()?.id !== record.runBefore) return;

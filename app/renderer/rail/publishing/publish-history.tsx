@@ -221,9 +221,9 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
   const [openRunId, setOpenRunId] = useState(
     newest && isDeploymentActive(newest) ? newest.id : null,
   );
-  const [lastNewestId, setSeenId] = useState(newest?.id);
+  const [lastNewestId, setLastNewestId] = useState(newest?.id);
   if (newest && newest.id !== lastNewestId) {
-    setSeenId(newest.id);
+    setLastNewestId(newest.id);
     setOpenRunId(newest.id);
   }
   return (

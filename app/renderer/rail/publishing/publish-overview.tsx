@@ -107,7 +107,9 @@ export function PublishOverview({
         <ErrorBanner
           tone="warning"
           title={
-            context.isPublishUnderWay ? 'Your work is being published' : 'About your last publish'
+            context.isPublishUnderWay
+              ? 'Your work is being published'
+              : 'A note on your last publish'
           }
           description={notice}
           onDismiss={flow.dismissNotice}

@@ -42,9 +42,9 @@ function ProjectPublishes(props: PublishPanelProps) {
   const { projectId, projectName, isPanelActive, viewer } = props;
   const publishing = usePublishing();
   const { deployments, flow, focus } = publishing;
-  const listed = useSyncExternalStore(deployments.subscribe, deployments.getState);
+  const listedDeployments = useSyncExternalStore(deployments.subscribe, deployments.getState);
   const publish = useSyncExternalStore(flow.subscribe, flow.getState);
-  const actions = useDeploymentActions(deployments, listed, publish.isPublishing);
+  const actions = useDeploymentActions(deployments, listedDeployments, publish.isPublishing);
   const { openSite } = useBrowser();
   const picture = useAccountAvatar(viewer?.picture);
   const [ending, setEnding] = useState<Ending | null>(null);
@@ -57,14 +57,14 @@ function ProjectPublishes(props: PublishPanelProps) {
   if (ending && !isAsking) setEnding(null);
   const live = actions.shown.find(isPublished);
   const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
-  const [chosen, setChosen] = useState<PublishTab>('overview');
+  const [chosenTab, setChosenTab] = useState<PublishTab>('overview');
   // The environment can also be changed while the app is offline, so that a leaked key can be replaced before the app
   // is published again.
   const lastLive = live ?? actions.shown.find(({ status }) => status === 'live');
-  const tab = lastLive ? chosen : 'overview';
+  const tab = lastLive ? chosenTab : 'overview';
 
   useEffect(() => {
-    if (focus.projectId === projectId) setChosen(focus.tab);
+    if (focus.projectId === projectId) setChosenTab(focus.tab);
   }, [focus, projectId]);
 
   useEffect(() => {
@@ -73,11 +73,12 @@ function ProjectPublishes(props: PublishPanelProps) {
     return () => deployments.setVisible(false);
   }, [deployments, isPanelActive]);
 
-  if (!listed.isLoaded && !publish.isPublishing) {
+  if (!listedDeployments.isLoaded && !publish.isPublishing) {
     return <PanelSkeleton label="Loading publish history" variant="detail" />;
   }
   const open = async (url: string) => {
-    if (!(await openSite(url))) void platformCapabilities().publish.openProductionUrl(url);
+    const isOpened = await openSite(url);
+    if (!isOpened) void platformCapabilities().publish.openProductionUrl(url);
   };
   const overview = (
     <PublishOverview
@@ -88,8 +89,8 @@ function ProjectPublishes(props: PublishPanelProps) {
       notice={publish.notice}
       runs={actions.shown}
       context={actions.context}
-      actionError={actions.error ?? publishFailureForLatest(publish, listed.runs[0]?.id)}
-      isStale={listed.error !== null}
+      actionError={actions.error ?? publishFailureForLatest(publish, listedDeployments.runs[0]?.id)}
+      isStale={listedDeployments.error !== null}
       onOpenPreview={(url) => void open(url)}
       onShowLogs={({ id }) => setLogsId(id)}
       isTooLate={actions.isTooLate}
@@ -110,7 +111,7 @@ function ProjectPublishes(props: PublishPanelProps) {
     <>
       <PublishPanelTabs
         active={tab}
-        onChange={setChosen}
+        onChange={setChosenTab}
         overview={overview}
         environment={
           lastLive && (

@@ -82,7 +82,10 @@ it('a published app can’t be opened before it has an address', () => {
 });
 
 it.each([
-  [{ status: 'preparing', input_state: 'required', input_names: ['KEY'] }, 'needs more values'],
+  [
+    { status: 'preparing', input_state: 'required', input_names: ['KEY'] },
+    'needs environment values',
+  ],
   [{ status: 'building' }, 'being prepared'],
   [{ status: 'failed' }, undefined],
 ])(

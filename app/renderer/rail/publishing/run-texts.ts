@@ -43,7 +43,7 @@ export const VERSION_IN_PROGRESS = 'A version is already being prepared or updat
 export function getPublishDisabledReason(newest: DeploymentRun | undefined): string | undefined {
   if (!isDeploymentActive(newest)) return undefined;
   return newest?.inputState
-    ? 'The current publish needs more values. Enter them in the side panel, under “Publish”.'
+    ? 'The current publish needs environment values. Enter them in the side panel, under “Publish”.'
     : VERSION_IN_PROGRESS;
 }
 
@@ -86,26 +86,32 @@ export interface EndDeploymentAction {
   refusal?: string;
 }
 
+/** Returns why a deployment can't be ended now, or undefined if it can. */
+function getEndDisabledReason(
+  run: DeploymentRun,
+  { isBusy, isPublishUnderWay }: PublishingActivity,
+): string | undefined {
+  const isActive = isDeploymentActive(run);
+  if (isActive && run.cancelRequested) return 'Cancellation has already been requested.';
+  if (isBusy) return BUSY;
+  if (isPublished(run) && isPublishUnderWay) return WAIT;
+  if (isActive || run.providerCleanupAvailable) return undefined;
+  if (run.targetLocked) return LOCKED;
+  return isPublished(run) ? undefined : 'This version has no active publish to unpublish.';
+}
+
 /**
  * Returns the action that can end a deployment in its current state, such as “Unpublish”. If the action isn't
  * available, also returns why.
  */
 export function getEndDeploymentAction(
   run: DeploymentRun,
-  { isBusy, isPublishUnderWay }: PublishingActivity,
+  activity: PublishingActivity,
 ): EndDeploymentAction {
-  const isActive = isDeploymentActive(run);
-  const canCleanUp = run.providerCleanupAvailable;
-  const refusal = () => {
-    if (isActive && run.cancelRequested) return 'Cancellation has already been requested.';
-    if (isBusy) return BUSY;
-    if (isPublished(run) && isPublishUnderWay) return WAIT;
-    if (isActive || canCleanUp || (isPublished(run) && !run.targetLocked)) return;
-    return run.targetLocked ? LOCKED : 'This version has no active publish to unpublish.';
-  };
-  if (isActive) return { kind: 'cancel', label: 'Cancel publish', refusal: refusal() };
-  const label = canCleanUp ? 'Clean up failed publish' : 'Unpublish';
-  return { kind: 'undeploy', label, refusal: refusal() };
+  const refusal = getEndDisabledReason(run, activity);
+  if (isDeploymentActive(run)) return { kind: 'cancel', label: 'Cancel publish', refusal };
+  const label = run.providerCleanupAvailable ? 'Clean up failed publish' : 'Unpublish';
+  return { kind: 'undeploy', label, refusal };
 }
 
 /** Returns whether the action that the user was asked to confirm is still possible. */

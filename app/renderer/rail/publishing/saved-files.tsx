@@ -25,8 +25,8 @@ export function SavedFiles({ runs }: { runs: readonly DeploymentRun[] }) {
     <section aria-label="Saved files">
       <h3 className="publish-panel__heading">Saved files</h3>
       <dl className="saved-files">
-        <SavedFolder title="Kept from an earlier version" path={saved.folder} />
-        <SavedFolder title="DATA_DIR, shared by all versions" path={saved.dataFolder} />
+        <SavedFolder title="Files from an earlier version" path={saved.folder} />
+        <SavedFolder title="DATA_DIR folder, shared by all versions" path={saved.dataFolder} />
       </dl>
     </section>
   );

@@ -47,7 +47,8 @@ function findPublishPlace(
   const isInCloud =
     conversation?.host_runtime?.location === 'cloud' && conversation.access_role !== 'collaborator';
   const cloudConversationId = isInCloud ? conversation.id : null;
-  const isReachable = cloudConversationId || (!remoteConversationId && projectPath);
+  const isOnThisComputer = !remoteConversationId && projectPath;
+  const isReachable = cloudConversationId || isOnThisComputer;
   if (!projectId || !surface.canUseProjectSurfaceActions || !isReachable) return null;
   return {
     projectId,

@@ -33,7 +33,7 @@ export function useDeploymentActions(
   { runs }: Deployments,
   isPublishing: boolean,
 ) {
-  const [updatedRun, setAnswered] = useState<DeploymentRun | null>(null);
+  const [updatedRun, setUpdatedRun] = useState<DeploymentRun | null>(null);
   const [isBusy, setIsBusy] = useState(false);
   const [refused, setRefused] = useState<Refused | null>(null);
 
@@ -66,7 +66,7 @@ export function useDeploymentActions(
     setIsBusy(true);
     clearOutcome();
     try {
-      setAnswered(await deploymentsApi[kind](runId));
+      setUpdatedRun(await deploymentsApi[kind](runId));
       await store.refresh();
     } catch (failure) {
       await store.refresh();
@@ -81,7 +81,7 @@ export function useDeploymentActions(
   }
   /** Sends the values that a deployment is waiting for, so that it continues. */
   async function submitInput(runId: string, values: Record<string, string>): Promise<void> {
-    setAnswered(await deploymentsApi.submitEnvironmentInput(runId, values));
+    setUpdatedRun(await deploymentsApi.submitEnvironmentInput(runId, values));
     await store.refresh();
   }
   return {

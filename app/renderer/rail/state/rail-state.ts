@@ -98,22 +98,36 @@ const newInstance = (tabId: RightRailTabId, browserTabId?: string): RightRailTab
   ...(browserTabId && { browserTabId }),
 });
 
+/**
+ * Finds an open tab that can show a tool. For a page of the browser, this is the tab that already shows the page, or an
+ * empty one.
+ */
+function findUsableTab(
+  tabs: readonly RightRailTabInstance[],
+  tabId: RightRailTabId,
+  browserTabId: string | undefined,
+): RightRailTabInstance | undefined {
+  const toolTabs = tabs.filter((tab) => tab.tabId === tabId);
+  if (!browserTabId) return toolTabs[0];
+  return (
+    toolTabs.find((tab) => tab.browserTabId === browserTabId) ??
+    toolTabs.find((tab) => !tab.browserTabId)
+  );
+}
+
 function openTabInstance(
   state: RightRailState,
   tabId: RightRailTabId,
   browserTabId: string | undefined,
   isNew: boolean,
 ): RightRailState {
-  const candidates = isNew ? [] : state.tabInstances.filter((instance) => instance.tabId === tabId);
-  const existingInstance = browserTabId
-    ? (candidates.find((instance) => instance.browserTabId === browserTabId) ??
-      candidates.find((instance) => !instance.browserTabId))
-    : candidates[0];
-  const selectedInstance = existingInstance ?? newInstance(tabId, browserTabId);
+  const { tabInstances } = state;
+  const existingTab = isNew ? undefined : findUsableTab(tabInstances, tabId, browserTabId);
+  const selectedTab = existingTab ?? newInstance(tabId, browserTabId);
   return normalizeRightRailState({
     ...state,
-    tabInstances: existingInstance ? state.tabInstances : [...state.tabInstances, selectedInstance],
-    activeInstanceId: selectedInstance.instanceId,
+    tabInstances: existingTab ? tabInstances : [...tabInstances, selectedTab],
+    activeInstanceId: selectedTab.instanceId,
     allCollapsed: false,
   });
 }
@@ -122,16 +136,14 @@ function openTabInstance(
 function closeTabInstance(state: RightRailState, instanceId: string): RightRailState {
   const index = state.tabInstances.findIndex((instance) => instance.instanceId === instanceId);
   if (index < 0) return state;
-  const tabInstances = state.tabInstances.toSpliced(index, 1);
-  const successor = tabInstances[index] ?? tabInstances.at(-1);
+  const remainingTabs = state.tabInstances.toSpliced(index, 1);
+  const nextTab = remainingTabs[index] ?? remainingTabs.at(-1);
+  const wasActive = state.activeInstanceId === instanceId;
   return normalizeRightRailState({
     ...state,
-    tabInstances,
-    activeInstanceId:
-      state.activeInstanceId === instanceId
-        ? (successor?.instanceId ?? null)
-        : state.activeInstanceId,
-    allCollapsed: tabInstances.length > 0 && state.allCollapsed,
+    tabInstances: remainingTabs,
+    activeInstanceId: wasActive ? (nextTab?.instanceId ?? null) : state.activeInstanceId,
+    allCollapsed: remainingTabs.length > 0 && state.allCollapsed,
   });
 }
 
@@ -144,41 +156,55 @@ function reorderInstances(state: RightRailState, ids: readonly string[]): RightR
   return { ...state, tabInstances };
 }
 
+/** Shows another page in a browser tab, or no page. */
+function showPageInTab(
+  state: RightRailState,
+  tab: RightRailTabInstance,
+  page: string | undefined,
+): RightRailState {
+  if (tab.browserTabId === page) return state;
+  const { instanceId, tabId } = tab;
+  const newTab = { instanceId, tabId, ...(page && { browserTabId: page }) };
+  const tabInstances = state.tabInstances.map((each) => (each === tab ? newTab : each));
+  return { ...state, tabInstances };
+}
+
+/** Adds a tab for each page that has none yet. */
+function addTabsForPages(state: RightRailState, pages: readonly string[]): RightRailState {
+  const hasTab = (page: string) => state.tabInstances.some((tab) => tab.browserTabId === page);
+  const newTabs = pages.filter((page) => !hasTab(page)).map((page) => newInstance('browser', page));
+  if (newTabs.length === 0) return state;
+  return normalizeRightRailState({
+    ...state,
+    tabInstances: [...state.tabInstances, ...newTabs],
+  });
+}
+
 /**
  * Updates the browser tabs after pages were opened or closed. A tab closes together with its page. Only the active tab
  * can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
-  const { tabIds, activeTabId, added } = pages;
-  const hasTab = (page: string) => state.tabInstances.some((tab) => tab.browserTabId === page);
-  const successor = activeTabId && !hasTab(activeTabId) ? activeTabId : undefined;
-  const isPageGone = ({ tabId, browserTabId }: RightRailTabInstance) =>
-    tabId === 'browser' && !(browserTabId && tabIds.includes(browserTabId));
+  const { tabIds: openPages, activeTabId: activePage, added } = pages;
+  const isActivePageShown = state.tabInstances.some((tab) => tab.browserTabId === activePage);
+  const nextPage = activePage && !isActivePageShown ? activePage : undefined;
+  const tabsWithoutPage = state.tabInstances.filter(({ tabId, browserTabId }) => {
+    const isPageOpen = browserTabId && openPages.includes(browserTabId);
+    return tabId === 'browser' && !isPageOpen;
+  });
 
   let newState = state;
-  for (const instance of state.tabInstances.filter(isPageGone)) {
-    const { instanceId, tabId, browserTabId } = instance;
-    const isActive = instanceId === state.activeInstanceId;
-    if (isActive && (successor || tabIds.length === 0)) {
-      if (successor === browserTabId) continue;
-      const keptInstance = { instanceId, tabId, ...(successor && { browserTabId: successor }) };
-      const tabInstances = newState.tabInstances.map((candidate) =>
-        candidate === instance ? keptInstance : candidate,
-      );
-      newState = { ...newState, tabInstances };
-    } else if (isActive || browserTabId) {
-      newState = { ...closeTabInstance(newState, instanceId), allCollapsed: state.allCollapsed };
+  for (const tab of tabsWithoutPage) {
+    const isActive = tab.instanceId === state.activeInstanceId;
+    const staysOpen = isActive && (nextPage || openPages.length === 0);
+    if (staysOpen) {
+      newState = showPageInTab(newState, tab, nextPage);
+    } else if (isActive || tab.browserTabId) {
+      const { allCollapsed } = state;
+      newState = { ...closeTabInstance(newState, tab.instanceId), allCollapsed };
     }
   }
-  const pagesWithoutTab = added.filter(
-    (page) => !newState.tabInstances.some((tab) => tab.browserTabId === page),
-  );
-  if (pagesWithoutTab.length === 0) return newState;
-  const opened = pagesWithoutTab.map((page) => newInstance('browser', page));
-  return normalizeRightRailState({
-    ...newState,
-    tabInstances: [...newState.tabInstances, ...opened],
-  });
+  return addTabsForPages(newState, added);
 }
 
 /** Returns the state after an action. Returns the same object if the action has changed nothing. */

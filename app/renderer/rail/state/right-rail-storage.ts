@@ -60,12 +60,10 @@ export function readRightRailState(
   scopeKey: string,
   projectScope: string | null,
 ): RightRailState {
+  const projectKey = PROJECT_PREFIX + encodeURIComponent(projectScope || 'global');
   const ownText = readStoredText(storage, rightRailStorageKey(scopeKey));
-  const text =
-    ownText ??
-    readStoredText(storage, PROJECT_PREFIX + encodeURIComponent(projectScope || 'global')) ??
-    '';
-  const stored = parseStoredRecord(text);
+  // Uses the panel that an earlier version has stored for the project if the chat has no panel of its own yet.
+  const stored = parseStoredRecord(ownText ?? readStoredText(storage, projectKey) ?? '');
   if (!stored) return defaultRightRailState;
 
   const width = typeof stored.panelWidth === 'number' ? stored.panelWidth : DEFAULT_PANEL_WIDTH;

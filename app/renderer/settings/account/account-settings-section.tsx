@@ -66,6 +66,7 @@ function PictureButton({
 function Profile({ user }: { user: AuthUser }) {
   const { draft, record, fields, error, ...state } = useProfileDraft(user);
   const { isSaving, isSaved, isSaveRefused } = state;
+  const saveLabel = isSaving ? 'Saving...' : 'Save changes';
   const isChanged = !isSameProfile(fields, record);
   const email = user.primary_email ?? '';
   const [initial = 'A'] = record.name;
@@ -119,7 +120,7 @@ function Profile({ user }: { user: AuthUser }) {
             disabledReason={isSaving ? 'Your profile is being saved' : 'Your profile is saved'}
           >
             {isSaved && <Icon icon={Check} />}
-            {isSaved ? 'Saved' : isSaving ? 'Saving...' : 'Save changes'}
+            {isSaved ? 'Saved' : saveLabel}
           </Button>
         )}
       </div>

@@ -41,8 +41,8 @@ function takeLinkErrorFromAddress(): { error: AuthLoginError | null } | null {
   const provider = query.get('provider') ?? undefined;
   query.delete('auth_error');
   query.delete('provider');
-  const rest = query.size > 0 ? `?${query}` : '';
-  window.history.replaceState(window.history.state, '', pathname + rest);
+  const remainingQuery = query.size > 0 ? `?${query}` : '';
+  window.history.replaceState(window.history.state, '', pathname + remainingQuery);
   return { error: parseAuthLoginError({ code, provider }) };
 }
 

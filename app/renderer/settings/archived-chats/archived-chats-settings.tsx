@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { ErrorBanner, Icon } from '../../kit';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import { useReturnFocusAfter } from '../../kit/use-return-focus-after';
 import { EmptySection, SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
@@ -16,8 +16,8 @@ const READING_LABELS = {
 };
 
 function useArchivedChats({ active, onConversationsChanged }: SettingsSectionProps) {
-  const latest = useLatest(onConversationsChanged);
-  const [archive] = useState(() => new ArchivedChats(() => latest()()));
+  const reportChange = useLatestCallback(onConversationsChanged);
+  const [archive] = useState(() => new ArchivedChats(reportChange));
   useEffect(() => (active ? archive.open() : undefined), [active, archive]);
   return { archive, state: useSyncExternalStore(archive.subscribe, archive.getSnapshot) };
 }

@@ -79,7 +79,8 @@ export class ArchivedChats {
     // Ignores a chat that is being unarchived here, because `restoreArchivedChats` will remove it from the list.
     if (before.restoringIds.has(event.conversationId)) return;
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
-    if (before.reading !== 'complete' || (event.isArchived ?? isShown) === isShown) return;
+    const isArchived = event.isArchived ?? isShown;
+    if (before.reading !== 'complete' || isArchived === isShown) return;
     const conversations = await cloudApi.listArchivedConversations().catch((error) => {
       console.warn('Failed to reload the archived chats:', error);
     });

@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { Button, ErrorBanner, Input } from '../../kit';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import { SettingsBlock } from '../section-layout';
 import { createCouponRedemption } from './coupon-redemption';
 
@@ -13,8 +13,8 @@ export function CouponRedeemForm({
   onRedeemed(): void;
   pollInterval?: number;
 }) {
-  const latestOnRedeemed = useLatest(onRedeemed);
-  const [redemption] = useState(() => createCouponRedemption(() => latestOnRedeemed()()));
+  const reportRedeemed = useLatestCallback(onRedeemed);
+  const [redemption] = useState(() => createCouponRedemption(reportRedeemed));
   const { text, isSubmitting, isPending, error, success } = useSyncExternalStore(
     redemption.subscribe,
     redemption.getSnapshot,

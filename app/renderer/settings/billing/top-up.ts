@@ -1,11 +1,11 @@
 import type { BillingSummary } from '../../account/billing/billing-api';
 import { formatCredits } from './dollars';
 
-const AMOUNT = /^(\d+)(?:\.(\d{1,2}))?$/;
+const AMOUNT = /^(?<dollars>\d+)(?:\.(?<cents>\d{1,2}))?$/;
 
 /** Converts an amount typed in dollars to cents. Returns null if it isn't a valid amount. */
 export function parseCents(amount: string): number | null {
-  const [, dollars, cents = ''] = AMOUNT.exec(amount) ?? [];
+  const { dollars, cents = '' } = AMOUNT.exec(amount)?.groups ?? {};
   return dollars === undefined ? null : Number(dollars) * 100 + Number(cents.padEnd(2, '0'));
 }
 

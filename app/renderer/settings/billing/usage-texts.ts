@@ -16,7 +16,8 @@ export function usageResetText(
     return usedPercent > 0 ? 'Updates as active requests finish' : 'No usage to reset';
   }
   const remainingMs = Date.parse(resetAt) - now;
-  if (!(remainingMs > 0)) return 'Refreshing now';
+  const isInFuture = remainingMs > 0;
+  if (!isInFuture) return 'Refreshing now';
   const minutes = Math.ceil(remainingMs / MINUTE_MS);
   const days = Math.floor(minutes / DAY);
   const hours = Math.floor((minutes % DAY) / HOUR);

@@ -19,7 +19,8 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
   const [dialog, setDialog] = useState<'cli' | 'disconnect' | null>(null);
   const close = () => setDialog(null);
   const isCliReady = status?.cli.connected && !status.cli.blockedReason;
-  if (dialog && (!active || (dialog === 'cli' && isCliReady))) close();
+  const isCliDialogDone = dialog === 'cli' && isCliReady;
+  if (dialog && (!active || isCliDialogDone)) close();
   const isPending = isOffered && !status && !error;
   return (
     <>

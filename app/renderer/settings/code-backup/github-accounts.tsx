@@ -62,6 +62,7 @@ function AppControls({ github, onDisconnect }: Omit<GitHubAccountsProps, 'onConn
 
 function AppRow(props: Omit<GitHubAccountsProps, 'onConnectCli'>) {
   const app = props.github.status?.app;
+  const isNotConfigured = app && !app.configured && !app.error;
   return (
     <SettingRow
       mark={
@@ -75,9 +76,7 @@ function AppRow(props: Omit<GitHubAccountsProps, 'onConnectCli'>) {
         app?.connected ? (
           <GitHubAccountBadge {...app}>{app.repositoryAccess}</GitHubAccountBadge>
         ) : (
-          app &&
-          !app.configured &&
-          !app.error && (
+          isNotConfigured && (
             <p>
               GitHub App authorization is not configured on this backend. You can connect GitHub CLI
               below instead.

@@ -23,7 +23,8 @@ export function getGitHubNotices({
   projectCreation,
 }: GitHubIntegrationStatus): GitHubNotice[] {
   const notices: GitHubNotice[] = [];
-  if (cli.connected && app.configured && !app.connected && !app.error) {
+  const isAppMissing = app.configured && !app.connected && !app.error;
+  if (cli.connected && isAppMissing) {
     notices.push({
       tone: 'info',
       title: 'GitHub App is not connected',

@@ -37,6 +37,8 @@ export function useCodeBackupStatus(isSectionOpen: boolean, mayRead: boolean) {
     status: data,
     error: error && (error.message || NOT_LOADED),
     isRefreshing: isFetching,
-    refresh: () => void (canRead && refetch()),
+    refresh() {
+      if (canRead) void refetch();
+    },
   };
 }

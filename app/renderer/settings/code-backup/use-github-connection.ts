@@ -36,12 +36,12 @@ export function useGitHubConnection(isSectionOpen: boolean) {
   const github = getCodeBackupsApi()?.githubIntegration;
 
   useEffect(() => {
-    const ends = [
+    const unsubscribers = [
       github?.onDisconnectCommitted?.(() => setIsCommitted(true)),
       github?.onDeviceApproval?.((newApproval) => latest().active && setApproval(newApproval)),
     ];
     return () => {
-      for (const end of ends) end?.();
+      for (const end of unsubscribers) end?.();
     };
   }, [github, latest]);
 

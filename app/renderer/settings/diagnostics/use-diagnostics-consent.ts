@@ -14,7 +14,7 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
   const [status, setStatus] = useState<DiagnosticsConsentStatus | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [isChanging, setIsChanging] = useState(false);
-  const latest = useRef(0);
+  const latestRequest = useRef(0);
 
   /** Sends a request and shows its result, unless another request was sent in the meantime. */
   const sendRequest = useCallback(
@@ -24,10 +24,10 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     ) => {
       const api = diagnostics();
       if (!api) return;
-      latest.current += 1;
-      const requestNumber = latest.current;
+      latestRequest.current += 1;
+      const requestNumber = latestRequest.current;
       const answer = await request(api).catch(() => null);
-      if (requestNumber !== latest.current) return;
+      if (requestNumber !== latestRequest.current) return;
       if (answer) setStatus(answer);
       else setError(failure);
     },
@@ -47,11 +47,11 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
   useEffect(() => {
     if (!isWaiting) return;
     const timer = setInterval(async () => {
-      const before = latest.current;
+      const before = latestRequest.current;
       const answer = await diagnostics()
         ?.getConsent()
         .catch(() => null);
-      if (!answer || before !== latest.current) return;
+      if (!answer || before !== latestRequest.current) return;
       setStatus(answer);
       if (isUnread) setError(null);
     }, READ_AGAIN_MS);

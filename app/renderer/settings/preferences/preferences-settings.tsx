@@ -36,7 +36,8 @@ function usePreferenceDraft(providers: ProviderAvailability) {
       // The settings also close when another user signs in. The previous user's choice must not be saved for the new
       // user.
       if (!isSameAccount()) throw new Error('The account has changed.');
-      return (await savePreferences(defaults)).preferences;
+      const saved = await savePreferences(defaults);
+      return saved.preferences;
     };
     return createPreferenceDraft(stored, save, storeUnsavedPreferences, runLater);
   });

@@ -55,17 +55,18 @@ export const NO_CHATGPT_ACCOUNT: CodexOAuthStatus = {
 export function createChatGptRowView(state: SignInState<CodexOAuthStatus>): SignInRowView {
   const { busy, error, isUnavailable } = state;
   const status = state.status ?? NO_CHATGPT_ACCOUNT;
-  const isKnown = state.status !== null || busy !== null;
-  const isRetried = isUnavailable && !busy;
-  if (isRetried && !status.connected) {
+  const canRetry = isUnavailable && !busy;
+  if (canRetry && !status.connected) {
     return { detail: UNAVAILABLE, error, action: 'Retry', isBusy: false };
   }
+  const isKnown = state.status !== null || busy !== null;
+  const accountAction = isKnown ? getAction(state) : undefined;
   return {
     detail: isKnown ? chatGptText(status) : 'Checking connection status…',
-    note: isRetried ? UNAVAILABLE : undefined,
+    note: canRetry ? UNAVAILABLE : undefined,
     error: error ?? status.connectionError ?? null,
     remedy: status.connectionError && 'Connect paid plan',
-    action: isRetried ? 'Retry' : isKnown ? getAction(state) : undefined,
+    action: canRetry ? 'Retry' : accountAction,
     isBusy: busy !== null,
   };
 }

@@ -1,5 +1,5 @@
 import { useState, useSyncExternalStore } from 'react';
-import { useLatest } from '../../kit/use-latest';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import {
   createProviderSignIn,
   type ProviderSignInOptions,
@@ -12,9 +12,7 @@ export function useProviderSignIn<Status extends SignInStatus>(
   options: ProviderSignInOptions,
   onChanged: () => Promise<unknown>,
 ) {
-  const latestOnChanged = useLatest(onChanged);
-  const [signIn] = useState(() =>
-    createProviderSignIn(requests, options, () => latestOnChanged()()),
-  );
+  const reportChange = useLatestCallback(onChanged);
+  const [signIn] = useState(() => createProviderSignIn(requests, options, reportChange));
   return { signIn, state: useSyncExternalStore(signIn.subscribe, signIn.getSnapshot) };
 }

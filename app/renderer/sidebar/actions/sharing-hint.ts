@@ -38,7 +38,8 @@ export function getSharingHint(
 ): { reason: string; canRetry: boolean } | null {
   if (project.shareable && project.access_role !== 'member') return null;
   if (menu === 'header' && isChecking) return null;
-  const blocked = sharingBlockedReason(project);
-  const reason = blocked ?? (result && result.status !== 'available' ? result.reason : null);
-  return reason ? { reason, canRetry: !blocked && result?.status === 'check_failed' } : null;
+  const blockedReason = sharingBlockedReason(project);
+  if (blockedReason) return { reason: blockedReason, canRetry: false };
+  if (!result || result.status === 'available' || !result.reason) return null;
+  return { reason: result.reason, canRetry: result.status === 'check_failed' };
 }

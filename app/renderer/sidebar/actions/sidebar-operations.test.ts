@@ -181,7 +181,7 @@ it('removeProject succeeds for chats that are already deleted, and lists the oth
   });
   await operations.removeProject(project);
   expect(inputs.confirm.mock.calls[0]?.[0]).toMatch(
-    /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. Its published app will be deleted, .* cannot be recovered\.$/,
+    /^Remove project "Shop"\?\n.* permanently delete 2 chats in it\. The project’s published app will be deleted, .* cannot be recovered\.$/,
   );
   await closeSnackbars();
   expect(sidebar.removeProjectFromSidebar).toHaveBeenCalledWith('p');

@@ -33,7 +33,7 @@ const DEPLOYMENT_CHECK_TIMEOUT_MS = 5000;
 /** The browser allows only six connections to the service. Some of them must stay free for loading the lists. */
 const MAX_CONCURRENT_REQUESTS = 4;
 const APP_DELETION_WARNING =
-  'Its published app will be deleted, including all data that the app has saved.';
+  'The project’s published app will be deleted, including all data that the app has saved.';
 
 /** Functions that return the current state of the sidebar and the window, or change it. */
 interface SidebarOperationInputs {
@@ -62,7 +62,8 @@ async function runForEach(
   work: (id: string) => Promise<void>,
 ): Promise<PromiseSettledResult<void>[]> {
   const runForChat = ({ id }: Conversation) => Promise.allSettled([work(id)]);
-  return (await mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, runForChat)).flat();
+  const results = await mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, runForChat);
+  return results.flat();
 }
 
 async function deleteIfExists(id: string): Promise<void> {
@@ -85,7 +86,8 @@ async function endProjectAccess(
     await request(id);
   } catch (error) {
     if (!isNotFound(error)) throw error;
-    if ((await cloudApi.listProjects()).some((project) => project.id === id)) throw error;
+    const projects = await cloudApi.listProjects();
+    if (projects.some((project) => project.id === id)) throw error;
   }
 }
 
@@ -99,23 +101,25 @@ async function hasPublishedApp({ id }: Project): Promise<boolean> {
 }
 
 async function removeProjectText(project: Project, chats: readonly Conversation[]) {
-  const [isPublished, unmerged, areAtWork, sandboxes] = await Promise.all([
+  const [isPublished, unmergedWork, areAgentsRunning, hasSandbox] = await Promise.all([
     hasPublishedApp(project),
     describeUnmergedWork(chats),
     mayHaveRunningAgents(chats),
     mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
-  const remaining = 'Your local project folder and any remote Git repository will remain.';
-  const consequences = isPublished ? `${APP_DELETION_WARNING} ${remaining}` : remaining;
   const heading = `Remove project "${project.name}"?`;
+  const remainingFiles = 'Your local project folder and any remote Git repository will remain.';
+  const consequences = isPublished ? `${APP_DELETION_WARNING} ${remainingFiles}` : remainingFiles;
   if (chats.length === 0) {
     return `${heading}\nThis will remove the project from Vostrel. ${consequences}`;
   }
-  const deleted = `This will remove the project from Vostrel and permanently delete ${formatChatCount(chats.length)} in it.${areAtWork ? ` ${RUNNING_AGENTS_WARNING}` : ''}`;
-  const finalWarning = sandboxes.includes(true)
-    ? SANDBOX_WARNING
-    : 'Deleted chats cannot be recovered.';
-  return `${heading}\n${unmerged}${deleted} ${consequences} ${finalWarning}`;
+  const sentences = [
+    `This will remove the project from Vostrel and permanently delete ${formatChatCount(chats.length)} in it.`,
+    ...(areAgentsRunning ? [RUNNING_AGENTS_WARNING] : []),
+    consequences,
+    hasSandbox.includes(true) ? SANDBOX_WARNING : 'Deleted chats cannot be recovered.',
+  ];
+  return `${heading}\n${unmergedWork}${sentences.join(' ')}`;
 }
 
 /**
@@ -157,17 +161,19 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const finish = () => void removing.delete(id);
     try {
       const question = await createQuestion();
-      if (!(await confirm(question, 'Remove'))) return finish();
+      const isConfirmed = await confirm(question, 'Remove');
+      if (!isConfirmed) return finish();
       const isUserWarned = question.includes(RUNNING_AGENTS_WARNING);
       const hasNewWork = async () => {
-        const all = await listChats();
+        const currentChats = await listChats();
         const isNew = (chat: Conversation) => prompts.get(chat.id) !== getSentPromptCount(chat.id);
-        return all.some(isNew) || (!isUserWarned && mayHaveRunningAgents(all));
+        return currentChats.some(isNew) || (!isUserWarned && mayHaveRunningAgents(currentChats));
       };
       const removeUnlessBusy = async () => {
-        if (!(await hasNewWork())) return remove();
+        const isBusy = await hasNewWork();
+        if (!isBusy) return remove();
         showAlert(
-          `“${name}” wasn’t removed\nAn agent has started working in this chat. Remove it again to stop the agent.`,
+          `“${name}” wasn’t removed\nAn agent has started working in the meantime. Remove “${name}” again to stop the agent.`,
         );
       };
       const removeLater = () => attempt(failure, removeUnlessBusy).finally(finish);
@@ -205,15 +211,16 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   }
 
   async function archiveChats(project: Project): Promise<void> {
-    const all = await inputs.sidebar().listAllProjectConversations(project.id, 'active');
-    const chats = all.filter(canManageChat);
+    const activeChats = await inputs.sidebar().listAllProjectConversations(project.id, 'active');
+    const chats = activeChats.filter(canManageChat);
     const count = chats.length;
-    if (all.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
-    const confirmation = count > 0 && (await askToArchive(chats, confirm));
+    if (activeChats.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
+    if (count === 0) return;
+    const confirmation = await askToArchive(chats, confirm);
     if (!confirmation) return;
     const archive = async (id: string) => {
-      if (!(await mayStillArchive(confirmation, id)))
-        throw new Error('An agent is working in this chat.');
+      const canArchive = await mayStillArchive(confirmation, id);
+      if (!canArchive) throw new Error('An agent is working in this chat.');
       await archiveConversationWithBrowser(id);
     };
     const message = `Archiving ${formatChatCount(count)} of ${project.name}…`;
@@ -310,7 +317,8 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const finish = () => void leaving.delete(id);
     const unmerged = await showMessageIfSlow(CHECKING_UNMERGED_WORK, describeOwnUnmergedWork(id));
     const question = `Leave project "${name}"?\nIt will be removed from your Vostrel app and you will lose access. The shared project, conversations, and local files will not be deleted.\n${unmerged}`;
-    if (!(await confirm(question.trim(), 'Leave project'))) return finish();
+    const isConfirmed = await confirm(question.trim(), 'Leave project');
+    if (!isConfirmed) return finish();
     const leave = () => endMembership(project).finally(finish);
     scheduleRemoval([id], `Leaving project “${name}”…`, leave, finish);
   }

@@ -7,20 +7,20 @@ import { platformService } from '../../services/platform/platform-service';
  */
 export function useIsFolderMissing(project: Project | null): boolean {
   const path = project?.path;
-  const [missing, setMissing] = useState<string | null>(null);
+  const [missingPath, setMissingPath] = useState<string | null>(null);
   useEffect(() => {
     if (!path) return;
-    let isOver = false;
+    let isCurrent = true;
     platformService.listGitBranches(path, '').then(
       (answer) => {
-        const isGone = !answer.success && 'code' in answer && answer.code === 'WORKTREE_MISSING';
-        if (!isOver) setMissing(isGone ? path : null);
+        const isMissing = !answer.success && 'code' in answer && answer.code === 'WORKTREE_MISSING';
+        if (isCurrent) setMissingPath(isMissing ? path : null);
       },
       () => {},
     );
     return () => {
-      isOver = true;
+      isCurrent = false;
     };
   }, [path]);
-  return Boolean(path) && missing === path;
+  return Boolean(path) && missingPath === path;
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import { needsSharingCheck, SharingChecks } from '../../projects/sharing/sharing-checks';
 import type { Project } from '../../services/cloud/projects/project';
-import { useLatestCallback } from '../use-latest-callback';
 import type { SharingState } from './sharing-hint';
 
 /** Checks whether a project can be shared when its menu opens. */

@@ -15,7 +15,9 @@ export function useWatchedChats(
 ): readonly Conversation[] {
   const [everRunning] = useState(() => new Set<string>());
   return useMemo(() => {
-    for (const id of Object.keys(busyMap)) if (busyMap[id]) everRunning.add(id);
+    for (const [id, isBusy] of Object.entries(busyMap)) {
+      if (isBusy) everRunning.add(id);
+    }
     const visibleChats = [...pinned, ...recent];
     const shownIds = new Set(visibleChats.map(({ id }) => id));
     return [

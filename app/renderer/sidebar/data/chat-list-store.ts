@@ -14,7 +14,7 @@ export function createChatListStore() {
     sections: { [PINNED]: emptySectionState() },
     pinnedScope: null,
   });
-  const take = (change: (sections: Sections) => Sections) =>
+  const changeSections = (change: (sections: Sections) => Sections) =>
     publish((current) => {
       const newSections = change(current.sections);
       return newSections === current.sections ? current : { ...current, sections: newSections };
@@ -24,9 +24,9 @@ export function createChatListStore() {
     getSnapshot,
     subscribe,
     sections: () => getSnapshot().sections,
-    take,
+    changeSections,
     changeAll: (keys: readonly string[], change: Partial<SidebarSectionState>) =>
-      take((sections) => updateSections(sections, keys, () => change)),
+      changeSections((sections) => updateSections(sections, keys, () => change)),
 
     /** Sets the project whose pinned chats are shown. Removes those of the previous project. */
     showPinnedOf(scope: string | null): void {

@@ -43,7 +43,10 @@ export function createPinQueue(
   async function saveAll(): Promise<void> {
     if (isSaving) return;
     isSaving = true;
-    for (let [next] = wantedStates; next; [next] = wantedStates) await save(...next);
+    while (wantedStates.size > 0) {
+      const [firstEntry] = wantedStates;
+      if (firstEntry) await save(...firstEntry);
+    }
     isSaving = false;
   }
 

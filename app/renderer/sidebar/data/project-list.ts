@@ -23,16 +23,21 @@ export function applyLocalChanges(
   changes: ReadonlyMap<string, LocalChange>,
   requestedAt: number,
 ): Project[] {
-  const newer = new Map([...changes].filter(([, { at }]) => at > requestedAt));
+  const projects: Project[] = [];
+  for (const loadedProject of loadedProjects) {
+    const change = changes.get(loadedProject.id);
+    const isChanged = change && change.at > requestedAt;
+    const project = isChanged ? change.project : loadedProject;
+    if (project) projects.push(project);
+  }
+
+  // Adds new projects that the response doesn't contain yet.
   const loadedIds = new Set(loadedProjects.map(({ id }) => id));
-  const added = [...newer].flatMap(([id, { project }]) =>
-    loadedIds.has(id) ? [] : (project ?? []),
-  );
-  const listed = loadedProjects.flatMap((project) => {
-    const change = newer.get(project.id);
-    return change ? (change.project ?? []) : project;
-  });
-  return [...listed, ...added];
+  for (const [id, { at, project }] of changes) {
+    const isMissing = at > requestedAt && !loadedIds.has(id);
+    if (isMissing && project) projects.push(project);
+  }
+  return projects;
 }
 
 export function createProjectList() {
@@ -58,9 +63,9 @@ export function createProjectList() {
         cloudApi.listProjects,
       );
       // A saved copy may be older than all changes, so all of them are applied to it.
-      const read = applyLocalChanges(answer, changes, isCopy ? 0 : readAt);
+      const loadedProjects = applyLocalChanges(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
-        projects: replaceEqualDeep(projects, read) as Project[],
+        projects: replaceEqualDeep(projects, loadedProjects) as Project[],
         isLoading: false,
         projectsLoadFailed: false,
       }));
@@ -92,15 +97,13 @@ export function createProjectList() {
 
     setCounts(counts: Readonly<Record<string, number>>): void {
       updateProjects((projects) => {
-        const isKnown = projects.every(
-          ({ id, conversation_count }) => (counts[id] ?? conversation_count) === conversation_count,
-        );
-        if (isKnown) return projects;
-        return projects.map((project) =>
-          (counts[project.id] ?? project.conversation_count) === project.conversation_count
-            ? project
-            : { ...project, conversation_count: counts[project.id] },
-        );
+        const updatedProjects = projects.map((project) => {
+          const count = counts[project.id] ?? project.conversation_count;
+          if (count === project.conversation_count) return project;
+          return { ...project, conversation_count: count };
+        });
+        const isSame = updatedProjects.every((project, index) => project === projects[index]);
+        return isSame ? projects : updatedProjects;
       });
     },
   };

@@ -1,8 +1,7 @@
 /** Remembers chats that the user has just pinned, until the loaded list of pinned chats contains them. */
 export function createRecentPins() {
+  /** The project that was active when a chat was pinned, by the chat's ID. Null if no project was active. */
   const projects = new Map<string, string | null>();
-  const of = (project: string | null) =>
-    [...projects].flatMap(([id, pinned]) => (pinned === project ? [id] : []));
 
   return {
     add: (id: string, project: string | null) => projects.set(id, project),
@@ -10,7 +9,9 @@ export function createRecentPins() {
     forget(ids: readonly string[]): void {
       for (const id of ids) projects.delete(id);
     },
-    of,
+    /** Returns the chats that were pinned while a project was active. */
+    of: (project: string | null): string[] =>
+      [...projects.keys()].filter((id) => projects.get(id) === project),
     has: (id: string, project: string | null) => projects.get(id) === project,
   };
 }

@@ -9,6 +9,9 @@ const RECONCILE_MS = 4000;
 /** The minimum time between two updates of the store, even if many events arrive at once. */
 const MIN_UPDATE_INTERVAL_MS = 50;
 
+/** The state of a chat that the service doesn't mention. */
+const NOT_RUNNING = { running: false, actorRevision: 0 };
+
 interface Activity {
   running: boolean;
   /** Whether the agent waits for someone's permission. */
@@ -45,24 +48,19 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
     isReconciling = true;
     try {
       const statuses = ids.length > 0 ? await cloudApi.getActorStatuses(ids) : {};
-      const before = activities;
-      activities = new Map(
-        ids.map((id) => {
-          const { actorRevision, ...activity } = statuses[id] ?? {
-            running: false,
-            actorRevision: 0,
-          };
-          const previous = before.get(id);
-          const isOld = previous !== undefined && actorRevision < previous.revision;
-          return [id, isOld ? previous : { ...activity, revision: actorRevision }];
-        }),
-      );
-      updates.ask();
-      if (
-        [...before].some(([id, { running }]) => running && activities.get(id)?.running === false)
-      ) {
-        onChatEnded();
+      const previousActivities = activities;
+      activities = new Map();
+      for (const id of ids) {
+        const { actorRevision, ...activity } = statuses[id] ?? NOT_RUNNING;
+        const previous = previousActivities.get(id);
+        const isOutdated = previous !== undefined && actorRevision < previous.revision;
+        activities.set(id, isOutdated ? previous : { ...activity, revision: actorRevision });
       }
+      updates.ask();
+      const hasChatEnded = [...previousActivities].some(
+        ([id, { running }]) => running && activities.get(id)?.running === false,
+      );
+      if (hasChatEnded) onChatEnded();
     } catch (error) {
       console.error('Failed to reconcile conversation activity:', error);
     } finally {

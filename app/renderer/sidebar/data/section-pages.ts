@@ -138,8 +138,9 @@ export function listLoadedConversations(sections: Sections): Conversation[] {
   const { [PINNED]: pinned, ...groups } = sections;
   const chatsById = new Map<string, Conversation>();
   for (const state of [pinned, ...Object.values(groups)]) {
-    for (const conversation of state?.conversations ?? [])
+    for (const conversation of state?.conversations ?? []) {
       chatsById.set(conversation.id, conversation);
+    }
   }
   return [...chatsById.values()];
 }

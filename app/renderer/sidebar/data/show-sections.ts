@@ -25,49 +25,49 @@ export async function showLoadedSections(
    * Returns how many chats are missing until the list is as long as before. The list of pinned chats must also contain
    * the chats that the user has just pinned.
    */
-  const countMissing = (key: string) => (loadedIds: ReadonlySet<string>, total: number) => {
-    const depth =
-      Math.min(store.sections()[key]?.conversations.length ?? 0, total) - loadedIds.size;
-    const isUnseen = key === PINNED && recentPins.of(projectId).some((id) => !loadedIds.has(id));
-    return isUnseen ? PAGE_SIZE : depth;
+  const countMissing = (key: string, loadedIds: ReadonlySet<string>, total: number) => {
+    const isPinMissing =
+      key === PINNED && recentPins.of(projectId).some((id) => !loadedIds.has(id));
+    if (isPinMissing) return PAGE_SIZE;
+    const previousLength = store.sections()[key]?.conversations.length ?? 0;
+    return Math.min(previousLength, total) - loadedIds.size;
   };
   const isIncomplete = (section: SidebarSection) => {
+    if (section.next_cursor === null) return false;
     const loadedIds = new Set(section.items.map(({ id }) => id));
-    return (
-      section.next_cursor !== null &&
-      countMissing(getSectionKey(section))(loadedIds, section.total) > 0
-    );
+    return countMissing(getSectionKey(section), loadedIds, section.total) > 0;
   };
+  const incompleteSections = new Set(loadedSections.filter(isIncomplete));
+  const completeSections = loadedSections.filter((section) => !incompleteSections.has(section));
 
-  const incomplete = new Set(loadedSections.filter(isIncomplete));
-  let ready: Record<string, SidebarSectionState> = {};
-  const publishReady = () => {
-    const states = ready;
-    ready = {};
-    store.take((sections) => ({ ...sections, ...states }));
+  let unpublished: Record<string, SidebarSectionState> = {};
+  const publish = () => {
+    const newSections = unpublished;
+    unpublished = {};
+    store.changeSections((sections) => ({ ...sections, ...newSections }));
   };
   const budget = createFrameBudget();
-  for (const section of [
-    ...loadedSections.filter((section) => !incomplete.has(section)),
-    ...incomplete,
-  ]) {
+  for (const section of [...completeSections, ...incompleteSections]) {
     const key = getSectionKey(section);
-    let complete: CompletedSection = { section, error: null };
-    if (incomplete.has(section)) {
-      publishReady();
-      complete = await loadMissingPages(section, countMissing(key), loadSidebarPage, isCurrent);
+    let completed: CompletedSection = { section, error: null };
+    if (incompleteSections.has(section)) {
+      publish();
+      completed = await loadMissingPages(
+        section,
+        (loadedIds, total) => countMissing(key, loadedIds, total),
+        loadSidebarPage,
+        isCurrent,
+      );
       if (!isCurrent()) return;
     }
-    ready[key] = {
-      ...mergeSectionPage(store.sections()[key], complete.section),
-      error: complete.error,
-    };
-    if (key === PINNED) recentPins.forget(complete.section.items.map(({ id }) => id));
+    const { section: completeSection, error } = completed;
+    unpublished[key] = { ...mergeSectionPage(store.sections()[key], completeSection), error };
+    if (key === PINNED) recentPins.forget(completeSection.items.map(({ id }) => id));
     if (budget.isSpent()) {
-      publishReady();
+      publish();
       await budget.nextFrame();
       if (!isCurrent()) return;
     }
   }
-  publishReady();
+  publish();
 }

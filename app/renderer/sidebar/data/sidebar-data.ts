@@ -103,11 +103,15 @@ export function createSidebarData(getInputs: () => SidebarInputs) {
     loadConversationGroup,
     loadMorePinnedConversations: () => sections.loadMore('pinned'),
     async ensureConversationGroupLoaded(key) {
-      if (isLoadedOrLoading(key) || (await isFullReadStarted()) || isLoadedOrLoading(key)) return;
+      if (isLoadedOrLoading(key)) return;
+      const willBeLoaded = await isFullReadStarted();
+      // The list may have been requested in the meantime.
+      if (willBeLoaded || isLoadedOrLoading(key)) return;
       await sections.refresh([key]);
     },
     async loadExpandedConversationGroup(key) {
-      if (!(await isFullReadStarted())) await sections.refresh(key ? [key] : []);
+      const willBeLoaded = await isFullReadStarted();
+      if (!willBeLoaded) await sections.refresh(key ? [key] : []);
     },
     ...createPinQueue(sections, activeProjectId, groups),
     removeConversationFromSidebar: ({ id }) => sections.removeConversation(id),

@@ -30,7 +30,7 @@ export function createSidebarSections(
   onCountsChange: (counts: Readonly<Record<string, number>>) => void,
 ) {
   const store = createChatListStore();
-  const { getSnapshot, subscribe, sections, take, changeAll } = store;
+  const { getSnapshot, subscribe, sections, changeSections, changeAll } = store;
   const pins = createRecentPins();
   let revision = 0;
   /**
@@ -45,9 +45,10 @@ export function createSidebarSections(
    */
   function invalidate(): () => boolean {
     revision++;
-    for (const [key, { isLoading }] of Object.entries(sections()))
+    for (const [key, { isLoading }] of Object.entries(sections())) {
       if (isLoading) interrupted.add(key);
-    take(clearLoadingFlags);
+    }
+    changeSections(clearLoadingFlags);
     return createFence(() => revision, getActiveProjectId);
   }
 
@@ -64,7 +65,7 @@ export function createSidebarSections(
   }
 
   const updateCounts = ({ visible_conversation_counts: counts }: SidebarResponse) => {
-    take((current) => setVisibleCounts(current, counts));
+    changeSections((current) => setVisibleCounts(current, counts));
     onCountsChange(counts);
   };
 
@@ -86,20 +87,20 @@ export function createSidebarSections(
       changeAll([PINNED, ...groups], { isLoading: true, error: null });
 
       for (const [index, batch] of batchExpandedProjectIds(groups, scope).entries()) {
-        const requested = index === 0 ? [PINNED, ...batch] : batch;
+        const isFirst = index === 0;
+        const requested = isFirst ? [PINNED, ...batch] : batch;
         try {
-          const answer =
-            (index === 0 && pinAnswer) ||
-            (await cloudApi.getSidebar({ expandedProjectIds: batch, pinnedProjectId: scope }));
+          const request = { expandedProjectIds: batch, pinnedProjectId: scope };
+          const answer = isFirst && pinAnswer ? pinAnswer : await cloudApi.getSidebar(request);
           if (!isCurrent()) return;
           // Each response contains the pinned chats, but only those in the first one are used.
-          const isWanted = ({ kind }: SidebarSection) => index === 0 || kind !== PINNED;
+          const isWanted = ({ kind }: SidebarSection) => isFirst || kind !== PINNED;
           updateCounts(answer);
           await showLoadedSections(answer.sections.filter(isWanted), store, pins, scope, isCurrent);
           if (!isCurrent()) return;
           const remaining = requested.filter((key) => sections()[key]?.isLoading);
           changeAll(remaining, { isLoading: false, error: 'Failed to load chats' });
-          if (index === 0) forgetUnseenPins(scope, pinAnswer !== undefined);
+          if (isFirst) forgetUnseenPins(scope, pinAnswer !== undefined);
         } catch (error) {
           if (!isCurrent()) return;
           changeAll(requested, { isLoading: false, error: getErrorText(error) });
@@ -121,7 +122,7 @@ export function createSidebarSections(
         updateCounts(answer);
         const page = answer.sections.find((section) => getSectionKey(section) === key);
         if (!page) throw new Error('Sidebar continuation omitted the requested section');
-        take((current) => ({
+        changeSections((current) => ({
           ...current,
           [key]: mergeSectionPage(current[key], page, { append: true }),
         }));
@@ -132,8 +133,10 @@ export function createSidebarSections(
 
     isPinned(id: string): boolean {
       const scope = getActiveProjectId();
-      const listed = getSnapshot().pinnedScope === scope && sections()[PINNED]?.conversations;
-      return pins.has(id, scope) || (listed || []).some((pinned) => pinned.id === id);
+      if (pins.has(id, scope)) return true;
+      const isListShown = getSnapshot().pinnedScope === scope;
+      const listedChats = sections()[PINNED]?.conversations ?? [];
+      return isListShown && listedChats.some((chat) => chat.id === id);
     },
 
     /** Remembers that a chat was pinned or unpinned, because responses to earlier requests may not contain this yet. */
@@ -141,19 +144,19 @@ export function createSidebarSections(
       if (isPinned) pins.add(id, scope);
       else {
         pins.forget([id]);
-        take((current) => removeConversation(current, id, [PINNED]));
+        changeSections((current) => removeConversation(current, id, [PINNED]));
       }
     },
 
     removeConversation(id: string): void {
       invalidate();
-      take((current) => removeConversation(current, id));
+      changeSections((current) => removeConversation(current, id));
     },
 
     removeGroup(key: string): void {
       invalidate();
       interrupted.delete(key);
-      take(({ [key]: _removed, ...left }) => left);
+      changeSections(({ [key]: _removed, ...left }) => left);
     },
   };
 }

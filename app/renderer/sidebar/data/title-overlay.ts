@@ -21,27 +21,27 @@ export function applyLatestTitle(
 }
 
 function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
-  const knownChats = new Map(
-    client
-      .getQueriesData<Conversation>({ queryKey: [CONVERSATION_METADATA] })
-      .flatMap(([, record]) => (record ? [[record.id, record] as const] : [])),
-  );
+  const knownChats = new Map<string, Conversation>();
+  const queries = client.getQueriesData<Conversation>({ queryKey: [CONVERSATION_METADATA] });
+  for (const [_queryKey, chat] of queries) {
+    if (chat) knownChats.set(chat.id, chat);
+  }
+
   const withTitle = (conversation: Conversation) => {
-    const record = knownChats.get(conversation.id);
-    return record
-      ? applyLatestTitle(conversation, record, getConversationTitleRecord(client, record.id))
-      : conversation;
+    const knownChat = knownChats.get(conversation.id);
+    if (!knownChat) return conversation;
+    const titleRecord = getConversationTitleRecord(client, knownChat.id);
+    return applyLatestTitle(conversation, knownChat, titleRecord);
   };
-  const withTitles = (state: SidebarSectionState) => {
+  let hasChanged = false;
+  const titledSections: Record<string, SidebarSectionState> = {};
+  for (const [key, state] of Object.entries(sections)) {
     const conversations = state.conversations.map(withTitle);
-    const isSame = conversations.every((each, index) => each === state.conversations[index]);
-    return isSame ? state : { ...state, conversations };
-  };
-  const states = Object.entries(sections).map(
-    ([key, state]) => [key, state, withTitles(state)] as const,
-  );
-  const isSame = states.every(([, state, titledState]) => state === titledState);
-  return isSame ? sections : Object.fromEntries(states.map(([key, , state]) => [key, state]));
+    const isSame = conversations.every((chat, index) => chat === state.conversations[index]);
+    titledSections[key] = isSame ? state : { ...state, conversations };
+    if (!isSame) hasChanged = true;
+  }
+  return hasChanged ? titledSections : sections;
 }
 
 /**
@@ -50,24 +50,24 @@ function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
  */
 function createTitledSections(client: QueryClient) {
   let isOutdated = true;
-  let listed: Sections | null = null;
-  let titled: Sections | null = null;
+  let lastSections: Sections | null = null;
+  let titledSections: Sections | null = null;
   return {
     subscribe: (listener: () => void) =>
       client.getQueryCache().subscribe((event) => {
-        const isWritten = event.type === 'updated' && event.action.type === 'success';
-        const isRecord = event.query.queryKey[0] === CONVERSATION_METADATA;
-        if (!isRecord || !(isWritten || event.type === 'removed')) return;
+        if (event.query.queryKey[0] !== CONVERSATION_METADATA) return;
+        const isUpdated = event.type === 'updated' && event.action.type === 'success';
+        if (!isUpdated && event.type !== 'removed') return;
         isOutdated = true;
         listener();
       }),
     of(sections: Sections): Sections {
-      if (isOutdated || listed !== sections || !titled) {
-        titled = applyKnownTitles(client, sections);
-        listed = sections;
+      if (isOutdated || lastSections !== sections || !titledSections) {
+        titledSections = applyKnownTitles(client, sections);
+        lastSections = sections;
         isOutdated = false;
       }
-      return titled;
+      return titledSections;
     },
   };
 }

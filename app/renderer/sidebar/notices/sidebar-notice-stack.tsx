@@ -27,34 +27,34 @@ export function SidebarNoticeStack({
     { id: 'invitation', notice: invitation, isPresent: hasInvitation },
     { id: 'ai-tool', notice: aiTool, isPresent: Boolean(aiTool) },
   ];
-  const present = notices.filter(({ isPresent }) => isPresent);
+  const shownNotices = notices.filter(({ isPresent }) => isPresent);
   const index = Math.max(
     0,
-    present.findIndex(({ id }) => id === selected),
+    shownNotices.findIndex(({ id }) => id === selected),
   );
-  const nextNotice = present[(index + 1) % present.length];
+  const nextNotice = shownNotices[(index + 1) % shownNotices.length];
   return (
     <section
       className="sidebar-notice-stack"
       aria-label="Account notices"
-      hidden={present.length === 0}
+      hidden={shownNotices.length === 0}
     >
       {notices.map(({ id, notice }) => (
-        <div key={id} hidden={id !== present[index]?.id}>
+        <div key={id} hidden={id !== shownNotices[index]?.id}>
           {notice}
         </div>
       ))}
-      {nextNotice && present.length > 1 && (
+      {nextNotice && shownNotices.length > 1 && (
         <Button
           variant="ghost"
           size="xs"
           className="sidebar-notice-stack__next"
           title="Next notice"
-          aria-label={`Next notice, ${index + 1} of ${present.length}`}
+          aria-label={`Next notice, ${index + 1} of ${shownNotices.length}`}
           onClick={() => setSelected(nextNotice.id)}
         >
           <span aria-hidden="true">
-            {index + 1}/{present.length}
+            {index + 1}/{shownNotices.length}
           </span>
           <Icon icon={ChevronRight} size={12} />
         </Button>

@@ -14,16 +14,19 @@ export function getChatHost(
   { host_profile: host, user_id: userId }: Conversation,
   viewer: AuthUser | null,
 ): ChatHost {
-  const isViewer = Boolean(viewer) && (host?.user_id ?? userId) === viewer?.id;
+  const hostId = host?.user_id ?? userId;
+  const isViewer = viewer !== null && hostId === viewer.id;
   if (host) {
+    // Uses the viewer's own address, so that their avatar has the same color everywhere.
+    const viewerEmail = isViewer ? viewer.primary_email : null;
     return {
       label: host.display_name || 'Chat host',
-      seed: (isViewer && viewer?.primary_email) || host.email || host.user_id || '',
+      seed: viewerEmail || host.email || host.user_id || '',
       avatarUrl: host.avatar_url ?? null,
       isViewer,
     };
   }
-  if (viewer && isViewer) {
+  if (isViewer) {
     return {
       label: viewer.display_name || viewer.primary_email || 'You',
       seed: viewer.primary_email || viewer.id,
@@ -31,5 +34,5 @@ export function getChatHost(
       isViewer,
     };
   }
-  return { label: 'Chat host', seed: userId || 'chat-host', avatarUrl: null, isViewer: false };
+  return { label: 'Chat host', seed: userId || 'chat-host', avatarUrl: null, isViewer };
 }

@@ -35,6 +35,7 @@ export function ConversationRowLabel({
     showsBusy,
   );
   const waiting = attention && needsAttention(attention) ? attention : null;
+  const statusIcon = status.icon ? <Icon icon={status.icon} size={14} /> : <BusyRing />;
   return (
     <>
       {titleField ?? (
@@ -58,13 +59,7 @@ export function ConversationRowLabel({
         aria-label={waiting?.label ?? (isGeneratingTitle ? 'Generating title' : status.label)}
         className={`chat-status chat-status--${status.tone}`}
       >
-        {waiting ? (
-          <span className={`attention-dot attention-dot--${waiting.tone}`} />
-        ) : status.icon ? (
-          <Icon icon={status.icon} size={14} />
-        ) : (
-          <BusyRing />
-        )}
+        {waiting ? <span className={`attention-dot attention-dot--${waiting.tone}`} /> : statusIcon}
       </span>
       <span dir="auto" className="u-nav-row__preview">
         {preview}

@@ -56,8 +56,11 @@ export function fetchHostAvatar(
   if (cachedAvatar) return cachedAvatar;
   const picture = readAvatar(conversationId);
   hostAvatarCache.set(key, picture);
-  const forget = () => hostAvatarCache.delete(key);
-  picture.then((url) => url || forget(), forget);
+  // Removes a missing avatar from the cache, so that the next row tries again.
+  const forget = () => void hostAvatarCache.delete(key);
+  picture.then((url) => {
+    if (!url) forget();
+  }, forget);
   return picture;
 }
 

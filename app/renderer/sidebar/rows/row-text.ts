@@ -76,18 +76,20 @@ export function getRowText(
 ): RowText {
   const { isBusy, hasAttention } = state;
   const { title, last_user_prompt_preview: lastPrompt } = conversation;
-  const firstLine = toPlainText(promptPreview);
-  const prompt = firstLine || toPlainText(lastPrompt);
-  const titleFromPrompt = title ? null : prompt;
-  const showsBusy = isBusy && !hasAttention && !titleFromPrompt;
+  const firstPrompt = toPlainText(promptPreview);
+  const prompt = firstPrompt || toPlainText(lastPrompt);
+  const isPromptUsedAsTitle = !title && Boolean(prompt);
+  const showsBusy = isBusy && !hasAttention && !isPromptUsedAsTitle;
   const isGeneratingTitle = !title && showsBusy;
-  const shownTitle = title || firstLine || (isGeneratingTitle ? 'Generating title...' : 'New chat');
+  const defaultTitle = isGeneratingTitle ? 'Generating title...' : 'New chat';
+  const shownTitle = title || firstPrompt || defaultTitle;
+
+  const isPromptInTitle = !prompt || isSameText(shownTitle, prompt);
   return {
     title: shownTitle,
-    preview:
-      prompt && !isSameText(shownTitle, prompt)
-        ? removeTitle(shownTitle, prompt)
-        : getStatusText(conversation, prompt, state),
+    preview: isPromptInTitle
+      ? getStatusText(conversation, prompt, state)
+      : removeTitle(shownTitle, prompt),
     isGeneratingTitle,
     showsBusy,
   };

@@ -22,13 +22,14 @@ export function getRowMoves(
   oldPositions: ReadonlyMap<string, number> | null,
   newPositions: ReadonlyMap<string, number>,
 ): Map<string, number> {
-  if (!oldPositions || [...newPositions.keys()].some((id) => !oldPositions.has(id)))
-    return new Map();
-  const moves = [...newPositions].map(([id, top]): [string, number] => [
-    id,
-    (oldPositions.get(id) ?? top) - top,
-  ]);
-  return new Map(moves.filter(([, distance]) => Math.abs(distance) >= 0.5));
+  const moves = new Map<string, number>();
+  for (const [id, newTop] of newPositions) {
+    const oldTop = oldPositions?.get(id);
+    if (oldTop === undefined) return new Map();
+    const distance = oldTop - newTop;
+    if (Math.abs(distance) >= 0.5) moves.set(id, distance);
+  }
+  return moves;
 }
 
 function getRowPositions(scroller: HTMLElement, order: RowOrder): Map<string, number> {

@@ -54,25 +54,28 @@ export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOr
   useLayoutEffect(() => {
     const lastFocus = focused.current;
     if (!scroller || !lastFocus || lastFocus.element.isConnected) return;
-    const control = lastFocus.element.matches('.u-nav-row__main, [data-more]') ? 'main' : 'more';
-    const focus = (id = '') => {
+    const wasOnMenuButton = !lastFocus.element.matches('.u-nav-row__main, [data-more]');
+    const control = wasOnMenuButton ? '.u-nav-row__more' : '.u-nav-row__main';
+    /** Focuses the same control in the row of this chat. Returns false if the row isn't rendered. */
+    const focusRow = (id = '') => {
       const row = `[data-rows] > [data-conversation-id="${CSS.escape(id)}"]`;
-      const next = scroller.querySelector<HTMLElement>(`${row} .u-nav-row__${control}`);
-      if (document.activeElement === document.body) next?.focus();
-      return next !== null;
+      const nextControl = scroller.querySelector<HTMLElement>(`${row} ${control}`);
+      if (document.activeElement === document.body) nextControl?.focus();
+      return nextControl !== null;
     };
     let attempts = 0;
     const timer = setInterval(() => {
       attempts++;
-      if (focus(lastFocus.id)) return clearInterval(timer);
+      if (focusRow(lastFocus.id)) return clearInterval(timer);
       if (attempts < MAX_ATTEMPTS) return;
       clearInterval(timer);
       focused.current = null;
       const remaining = latestOrder()[lastFocus.list] ?? [];
       // If the list still contains the row, the row is only outside the visible part, and the focus doesn't have to
       // move.
-      if (!remaining.includes(lastFocus.id))
-        focus(remaining[Math.min(lastFocus.index, remaining.length - 1)]);
+      if (remaining.includes(lastFocus.id)) return;
+      const nextIndex = Math.min(lastFocus.index, remaining.length - 1);
+      focusRow(remaining[nextIndex]);
     }, ATTEMPT_INTERVAL_MS);
     return () => clearInterval(timer);
   });

@@ -1,10 +1,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo, useState } from 'react';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { renameChat } from '../actions/rename-chat';
 import type { AppSidebarProps } from '../app-sidebar-props';
 import type { SidebarMenus } from '../open-menu';
-import { useLatestCallback } from '../use-latest-callback';
 import type { ConversationRowHandlers } from './sidebar-conversation-row';
 
 type RowFrame = Pick<

@@ -41,11 +41,11 @@ function MoreButton({
   /**
    * Whether the user has clicked the button while a list was being refreshed. The click takes effect after the refresh.
    */
-  const [isRequested, setIsWanted] = useState(false);
+  const [isRequested, setIsRequested] = useState(false);
   const loadMore = useEffectEvent(onClick);
   useEffect(() => {
     if (!isRequested || isBusy) return;
-    setIsWanted(false);
+    setIsRequested(false);
     loadMore();
   }, [isRequested, isBusy]);
   return (
@@ -55,7 +55,9 @@ function MoreButton({
       aria-disabled={isBusy}
       data-more={list}
       className="sidebar__more"
-      onClick={() => isLoadingMore || setIsWanted(true)}
+      onClick={() => {
+        if (!isLoadingMore) setIsRequested(true);
+      }}
     >
       {isLoadingMore || isRequested ? 'Loading...' : label}
     </button>

@@ -31,7 +31,7 @@ export function ProjectHeader({
   const isLeaving = useIsBeingRemoved(activeProject?.id ?? '');
   const [selector, setSelector] = useState<HTMLElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  const [choiceCount, setChoice] = useState(0);
+  const [choiceCount, setChoiceCount] = useState(0);
   const [renamedId, setRenamedId] = useState<string | null>(null);
   const shouldFocusName = useRef(false);
   const handleNameButton = useCallback((button: HTMLElement | null) => {
@@ -135,7 +135,7 @@ export function ProjectHeader({
         onClose={() => setIsOpen(false)}
         onChoose={() => {
           setIsOpen(false);
-          setChoice(choiceCount + 1);
+          setChoiceCount(choiceCount + 1);
         }}
       />
       <ActionMenu

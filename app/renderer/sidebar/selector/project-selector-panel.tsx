@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState } from 'react';
 import { PickerPanel, PickerSearchField } from '../../kit';
 import { chooseFirstOnEnter } from '../../kit/choose-first-on-enter';
+import { useLatestCallback } from '../../kit/use-latest-callback';
 import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';
 import { ActionMenu } from '../action-menu';
 import type { SidebarMenus } from '../open-menu';
 import type { SidebarAction } from '../sidebar-action';
 import { type AddProjectActions, AddProjectItems } from '../sidebar-action-list';
-import { useLatestCallback } from '../use-latest-callback';
 import { ProjectChoice } from './project-choice';
 import { compareProjectsNewestFirst, filterProjects, needsSearchField } from './project-order';
 
@@ -71,10 +71,10 @@ function Choices({
   const newestFirst = useMemo(() => projects.toSorted(compareProjectsNewestFirst), [projects]);
   const matchingProjects = filterProjects(newestFirst, isSearched ? search : '');
   // First renders as many entries as fit into the window, and then the same number again in each further step.
-  const [renderedCount, setDrawn] = useState(getVisibleEntryCount);
+  const [renderedCount, setRenderedCount] = useState(getVisibleEntryCount);
   useEffect(() => {
     if (renderedCount >= matchingProjects.length) return;
-    const timer = setTimeout(() => setDrawn(renderedCount + getVisibleEntryCount()));
+    const timer = setTimeout(() => setRenderedCount(renderedCount + getVisibleEntryCount()));
     return () => clearTimeout(timer);
   }, [renderedCount, matchingProjects.length]);
   const role = isSearched ? 'button' : 'menuitem';

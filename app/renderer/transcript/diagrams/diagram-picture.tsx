@@ -12,7 +12,8 @@ export function DiagramPicture({
   const { openExternal } = usePlatform();
   useLayoutEffect(() => {
     const picture = prepareDiagramSvg(svg);
-    host.current?.replaceChildren(...(picture ? [picture.svg] : []));
+    const newContent = picture ? [picture.svg] : [];
+    host.current?.replaceChildren(...newContent);
   }, [svg]);
 
   const openLink = (event: MouseEvent) => {

@@ -63,8 +63,7 @@ function useDiagramZoom(natural: { width: number; height: number }) {
   const onWheel = useEffectEvent((event: WheelEvent) => {
     if (!viewport || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    // Allows any smaller zoom with the wheel if the diagram is so large that it only fits into the window below
-    // `MIN_ZOOM`.
+    // If the diagram only fits into the window at a zoom below `MIN_ZOOM`, the wheel can zoom out even further.
     const clampWheel = zoom < MIN_ZOOM ? createClamp(Number.EPSILON, MAX_ZOOM) : clamp;
     zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
   });

@@ -46,7 +46,7 @@ export function storeDiagramSize(source: string, svg: string): void {
     const storedSizes = knownSizes();
     storedSizes.delete(keyOf(source));
     storedSizes.set(keyOf(source), { width: picture.width, height: picture.height });
-    const latest = [...storedSizes].slice(-MOST_KEPT);
-    writeStoredText(getWindowStorage('localStorage'), KEY, JSON.stringify(latest));
+    const latestSizes = [...storedSizes].slice(-MOST_KEPT);
+    writeStoredText(getWindowStorage('localStorage'), KEY, JSON.stringify(latestSizes));
   });
 }

@@ -26,10 +26,7 @@ export function parseSafeSvg(svgText: string): SVGSVGElement | null {
   return isUnsafe ? null : svg;
 }
 
-/**
- * The types of diagrams below which the renderer leaves an empty strip. The strip is cut off; the next constant is its
- * height.
- */
+/** The types of diagrams that the renderer draws with an empty strip at the bottom, which is cut off. */
 const TYPES_WITH_EMPTY_STRIP = ['sequence', 'pie'];
 const EMPTY_STRIP_HEIGHT = 24;
 
@@ -43,8 +40,8 @@ export interface DiagramPicture {
 const MIN_SCALE = 0.8;
 
 /**
- * Returns styles that fit a diagram into the available width, without enlarging it. Below the minimum scale, its
- * container scrolls.
+ * Returns styles that fit a diagram into the available width, without enlarging it. If the diagram would become too
+ * small to read, it keeps the minimum scale, and its container scrolls.
  */
 export const getDiagramWidthStyles = (width: number) => ({
   width: '100%',

@@ -28,7 +28,8 @@ addEventListener('message', async ({ data }: MessageEvent<DiagramRequest>) => {
       fontFamily: '-apple-system, BlinkMacSystemFont, "SF Pro Text", Inter, sans-serif',
       securityLevel: 'strict',
     });
-    response = { svg: (await mermaid.render(data.id, data.text)).svg };
+    const { svg } = await mermaid.render(data.id, data.text);
+    response = { svg };
   } catch (error) {
     response = { error: error instanceof Error ? error.message : String(error) };
   }

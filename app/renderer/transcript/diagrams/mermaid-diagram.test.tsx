@@ -55,13 +55,13 @@ beforeEach(() => {
 afterEach(() => {
   cleanup();
   localStorage.clear();
-  // Runs pending idle callbacks, which would otherwise never run.
+  // Runs the idle callbacks that the fake timers haven't run yet.
   vi.runOnlyPendingTimers();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
-it('shows the source of a diagram that can’t be rendered within 10 seconds, and renders the next diagram', async () => {
+it('shows the source of a diagram if rendering takes longer than 10 seconds, and still renders the next diagram', async () => {
   draw('hang', 'next');
   await act(() => vi.advanceTimersByTimeAsync(9999));
   expect(StandInWorker.asked).toEqual(['hang']);
@@ -70,7 +70,7 @@ it('shows the source of a diagram that can’t be rendered within 10 seconds, an
   expect(screen.getByText('hang').closest('pre')).not.toBeNull();
   expect(screen.getByText('next').closest('svg')).not.toBeNull();
 
-  // The cache contains this diagram, so the worker isn't needed again.
+  // This diagram is in the cache, so the worker doesn't have to render it.
   draw('next');
   expect(screen.getAllByText('next')).toHaveLength(2);
   expect(StandInWorker.asked).toEqual(['hang', 'next']);
@@ -93,7 +93,7 @@ it('keeps the enlarged diagram open when the theme changes, and renders it in th
   expect(text?.getAttribute('fill')).toBe('dark');
 });
 
-it("shows the source until the diagram is rendered, keeps its height, and remembers the diagram's size after a restart", async () => {
+it('reserves the height of a diagram until the diagram is rendered, even after a restart', async () => {
   const height = vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(70);
   const source = (code: string | null) => (
     <ThemeRoot>

@@ -40,7 +40,7 @@ function findRendered(code: string | null, theme: DiagramTheme): RenderedDiagram
  */
 function useDrawnDiagram(code: string | null, container: RefObject<HTMLElement | null>) {
   const theme = useTheme().resolvedTheme;
-  const holdReader = useContext(KeepReadingPositionContext);
+  const keepReadingPosition = useContext(KeepReadingPositionContext);
   const [latest, setLatest] = useState(() => findRendered(code, theme));
   const currentDiagram = latest?.code === code ? latest : null;
   const isMissing = code !== null && currentDiagram?.theme !== theme;
@@ -55,12 +55,12 @@ function useDrawnDiagram(code: string | null, container: RefObject<HTMLElement |
       if (svg) storeDiagramSize(code, svg);
       const source = element.querySelector<HTMLElement>('.markdown-code-block');
       const leastHeight = source?.offsetHeight;
-      const show = () => flushSync(() => setLatest({ code, theme, svg, leastHeight }));
-      holdReader(element, show, UNFOLDING_MS);
+      const showDiagram = () => flushSync(() => setLatest({ code, theme, svg, leastHeight }));
+      keepReadingPosition(element, showDiagram, UNFOLDING_MS);
     };
     void draw();
     return () => request.abort();
-  }, [code, theme, isMissing, container, holdReader]);
+  }, [code, theme, isMissing, container, keepReadingPosition]);
   return currentDiagram;
 }
 
@@ -125,16 +125,14 @@ export function MermaidDiagram({ code, children }: MermaidDiagramProps) {
   const diagram = useDrawnDiagram(code, container);
   // If the diagram was rendered before the last restart, reserves space for it.
   const [reservedSize] = useState(() => (code === null ? undefined : findDiagramSize(code)));
+  const placeholder = !diagram && reservedSize ? <Placeholder {...reservedSize} /> : null;
+  const picture = diagram?.svg ? <Picture svg={diagram.svg} /> : placeholder;
   return (
     <div ref={container}>
       {diagram?.svg === null && <Fallback code={diagram.code} />}
-      {(diagram?.svg || (!diagram && reservedSize)) && (
+      {picture && (
         <figure className="mermaid-diagram" style={{ minHeight: diagram?.leastHeight }}>
-          {diagram?.svg ? (
-            <Picture svg={diagram.svg} />
-          ) : (
-            reservedSize && <Placeholder {...reservedSize} />
-          )}
+          {picture}
         </figure>
       )}
       {!diagram && !reservedSize && children}

@@ -78,7 +78,8 @@ export function renderDiagram(
 ): Promise<string | null> {
   const render = async () => {
     const cachedDiagram = findCachedDiagram(source, theme);
-    if (cachedDiagram !== undefined || signal.aborted) return cachedDiagram ?? null;
+    if (cachedDiagram !== undefined) return cachedDiagram;
+    if (signal.aborted) return null;
     try {
       const svg = await draw(source, theme);
       if (!parseSafeSvg(svg)) {

@@ -5,12 +5,11 @@
 
 const SVG = 'http://www.w3.org/2000/svg';
 const INSET = 14;
-const STRIP = 18;
-const TITLE = 18;
-const DESCRIPTION = 15;
 const CORNER = 6;
 
 type Part = 'status' | 'title' | 'description';
+
+const LINE_HEIGHTS: Readonly<Record<Part, number>> = { status: 18, title: 18, description: 15 };
 
 const isBold = (line: Element) => line.getAttribute('font-weight') === 'bold';
 
@@ -38,29 +37,32 @@ function layOutCard(card: Element): void {
   const box = card.querySelector(':scope > rect');
   const label = card.querySelector(':scope > text');
   if (!box || !label) return;
-  const [left, top, width, height] = ['x', 'y', 'width', 'height'].map((name) =>
-    Number(box.getAttribute(name)),
-  ) as [number, number, number, number];
+  const readNumber = (attribute: string) => Number(box.getAttribute(attribute));
+  const left = readNumber('x');
+  const top = readNumber('y');
+  const width = readNumber('width');
+  const height = readNumber('height');
+
   const lines = [...label.querySelectorAll(':scope > tspan')];
   const parts = classifyLines(lines);
-  const count = (part: Part) => parts.filter((other) => other === part).length;
-  const stripHeight = count('status') * STRIP;
-  const bodyHeight = count('title') * TITLE + count('description') * DESCRIPTION;
+  const countLines = (part: Part) => parts.filter((linePart) => linePart === part).length;
+  const stripHeight = countLines('status') * LINE_HEIGHTS.status;
+  const bodyHeight =
+    countLines('title') * LINE_HEIGHTS.title + countLines('description') * LINE_HEIGHTS.description;
+  // The title and the description are centered vertically below the status.
+  const bodyTop = top + stripHeight + (height - stripHeight - bodyHeight) / 2;
+  const firstBodyLine = parts.findIndex((part) => part !== 'status');
 
   box.setAttribute('rx', String(CORNER));
   if (stripHeight > 0) label.before(createStrip(left, top, width, stripHeight));
   label.setAttribute('text-anchor', 'start');
-  let bottom = top;
-  let isInBody = false;
+  let lineBottom = top;
   lines.forEach((line, index) => {
     const part = parts[index] ?? 'title';
-    if (part !== 'status' && !isInBody) {
-      isInBody = true;
-      bottom = top + stripHeight + (height - stripHeight - bodyHeight) / 2;
-    }
-    bottom += { status: STRIP, title: TITLE, description: DESCRIPTION }[part];
+    if (index === firstBodyLine) lineBottom = bodyTop;
+    lineBottom += LINE_HEIGHTS[part];
     line.setAttribute('x', String(left + INSET));
-    line.setAttribute('y', String(bottom - 5));
+    line.setAttribute('y', String(lineBottom - 5));
     line.setAttribute('class', `workflow-card__${part}`);
   });
 }

@@ -80,34 +80,44 @@ function createIdReader(
   };
 }
 
+function convertCard({ id, title, description, status }: Fields): string {
+  const statusFields = readOptional(status, readFields);
+  const lines = [
+    statusFields && readLabel(statusFields.label),
+    `<strong>${readLabel(title)}</strong>`,
+    readOptional(description, readLabel),
+  ].filter(Boolean);
+  return `${id}["${lines.join('<br/>')}"]`;
+}
+
+/** Returns the line that gives a card the color of its status. Returns an empty list if the card has no status. */
+function convertCardColor({ id, status }: Fields): string[] {
+  const statusFields = readOptional(status, readFields);
+  if (!statusFields) return [];
+  const readTone = oneOf(TONES);
+  return [`class ${id} status-${readTone(statusFields.tone)}`];
+}
+
 function convertFlow({ nodes, edges, direction }: Fields): string[] {
   const cards = readList(nodes);
   const edgeList = readList(edges);
   const readId = createIdReader(cards);
-  const tones: string[] = [];
-  const cardLines = cards.map(({ id, title, description, status }) => {
-    const descriptionText = readOptional(description, readLabel);
-    const state = readOptional(status, readFields);
-    if (state) tones.push(`class ${id} status-${oneOf(TONES)(state.tone)}`);
-    const lines = [
-      state && readLabel(state.label),
-      `<strong>${readLabel(title)}</strong>`,
-      descriptionText,
-    ].filter(Boolean);
-    return `${id}["${lines.join('<br/>')}"]`;
-  });
-  const edgeLines = edgeList.map(({ from, to, label, arrow, line }) => {
-    const words = readOptional(label, readLabel);
-    const [solid, dashed] = ARROWS[readOptional(arrow, oneOf(Object.keys(ARROWS))) ?? 'end'] ?? [];
-    const stroke = readOptional(line, oneOf(LINES)) === 'dashed' ? dashed : solid;
-    return `${readId(from)} ${stroke}${words ? `|"${words}"|` : ''} ${readId(to)}`;
-  });
+
+  const convertEdge = ({ from, to, label, arrow, line }: Fields) => {
+    const labelText = readOptional(label, readLabel);
+    const arrowKind = readOptional(arrow, oneOf(Object.keys(ARROWS))) ?? 'end';
+    const [solidArrow, dashedArrow] = ARROWS[arrowKind] ?? [];
+    const isDashed = readOptional(line, oneOf(LINES)) === 'dashed';
+    const edge = isDashed ? dashedArrow : solidArrow;
+    return `${readId(from)} ${edge}${labelText ? `|"${labelText}"|` : ''} ${readId(to)}`;
+  };
+  const cardIds = cards.map(({ id }) => id).join(',');
   return [
     `flowchart ${readOptional(direction, oneOf(DIRECTIONS)) ?? 'TB'}`,
-    ...cardLines,
-    ...edgeLines,
-    ...(cards.length > 0 ? [`class ${cards.map(({ id }) => id).join(',')} workflow-card`] : []),
-    ...tones,
+    ...cards.map(convertCard),
+    ...edgeList.map(convertEdge),
+    ...(cardIds ? [`class ${cardIds} workflow-card`] : []),
+    ...cards.flatMap(convertCardColor),
   ];
 }
 
@@ -129,20 +139,21 @@ function convertStates({ states, transitions, initial, final }: Fields): string[
   const stateList = readList(states);
   const transitionList = readList(transitions);
   const readId = createIdReader(stateList, true);
-  const first = readOptional(initial, readId);
-  const last = readOptional(final, (ids) => {
+  const initialId = readOptional(initial, readId);
+  const finalIds = readOptional(final, (ids) => {
     assertValid(Array.isArray(ids) && ids.length <= MAX_ITEMS);
     return ids.map(readId);
   });
+  const convertTransition = ({ from, to, label }: Fields) => {
+    const labelText = readOptional(label, readLabel);
+    return `${readId(from)} --> ${readId(to)}${labelText ? `: ${labelText}` : ''}`;
+  };
   return [
     'stateDiagram-v2',
     ...stateList.map(({ id, label }) => `state "${readLabel(label)}" as ${id}`),
-    ...(first ? [`[*] --> ${first}`] : []),
-    ...transitionList.map(({ from, to, label }) => {
-      const words = readOptional(label, readLabel);
-      return `${readId(from)} --> ${readId(to)}${words ? `: ${words}` : ''}`;
-    }),
-    ...(last ?? []).map((id) => `${id} --> [*]`),
+    ...(initialId ? [`[*] --> ${initialId}`] : []),
+    ...transitionList.map(convertTransition),
+    ...(finalIds ?? []).map((id) => `${id} --> [*]`),
   ];
 }
 
@@ -156,7 +167,8 @@ const KINDS = new Map<unknown, (fields: Fields) => string[]>([
 export function workflowDiagramToMermaid(json: string): string | null {
   try {
     const fields = readFields(JSON.parse(json));
-    const text = KINDS.get(fields.kind)?.(fields).join('\n  ');
+    const convert = KINDS.get(fields.kind);
+    const text = convert?.(fields).join('\n  ');
     return text && text.length <= MAX_DIAGRAM_LENGTH ? text : null;
   } catch (error) {
     if (error instanceof InvalidDiagram || error instanceof SyntaxError) return null;

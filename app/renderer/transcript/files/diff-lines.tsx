@@ -17,14 +17,14 @@ function useLinesShown(total: number, end: RefObject<HTMLElement | null>): numbe
   // biome-ignore lint/correctness/useExhaustiveDependencies: the end has moved when more lines are shown
   useEffect(() => {
     if (!isMore || !end.current) return;
-    const near = new IntersectionObserver(
+    const observer = new IntersectionObserver(
       ([entry]) => {
         if (entry?.isIntersecting) setShownCount((count) => Math.min(count + MORE_LINES, total));
       },
       { rootMargin: `${NEAR_PX}px 0px` },
     );
-    near.observe(end.current);
-    return () => near.disconnect();
+    observer.observe(end.current);
+    return () => observer.disconnect();
   }, [end, isMore, shownCount, total]);
   return shownCount;
 }

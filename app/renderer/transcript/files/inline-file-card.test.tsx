@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { InlineFileCard } from './inline-file-card';
 
-it('opens a supported file here, and any other file in another application', async () => {
+it('opens supported files in Vostrel, and all others in another application', async () => {
   const onOpen = vi.fn();
   const onOpenWith = vi.fn().mockRejectedValue(new Error(' No such program '));
   render(

@@ -17,13 +17,15 @@ export interface DiffHunk {
   lines: HunkLine[];
 }
 
-/**
- * Matches a hunk's header: the first line and number of lines before the change, the same after it, and the context.
- */
-const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(.*)/;
+/** Matches a hunk's header. A missing number of lines stands for a single line. */
+const HUNK =
+  /^@@ -(?<oldStart>\d+)(?:,(?<oldCount>\d+))? \+(?<newStart>\d+)(?:,(?<newCount>\d+))? @@(?<context>.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
 /** Matches the lines above the hunks. Some programs write "Index:" and a line of "=" there. */
 const FILE_HEADER = /^(?:diff |index |Index: |={20,}$|---|\+\+\+)/;
+
+/** The width of the line numbers for a diff that has none, such as a merge conflict. */
+const DIGITS_WITHOUT_HUNKS = 2;
 
 /** The number of characters that are read before other work gets a chance to run. */
 const PIECE_LENGTH = 100_000;
@@ -43,52 +45,64 @@ function* piecesOfLines(text: string): Generator<string[]> {
 
 function createHunkReader() {
   const hunks: DiffHunk[] = [];
-  let lines: HunkLine[] | undefined;
+  let hunkLines: HunkLine[] | undefined;
   let isCombined = false;
   let oldNum = 1;
   let newNum = 1;
-  // The number of lines of the current hunk that haven't been read yet, before and after the change.
+  // How many lines of the current hunk are still to be read, in the old and in the new file.
   let oldLeft = 0;
   let newLeft = 0;
 
+  function beginHunk(header: string, context: string): HunkLine[] {
+    const lines: HunkLine[] = [];
+    hunks.push({ header, context, lines });
+    return lines;
+  }
+
+  function readHeader(header: string): void {
+    const fields = HUNK.exec(header)?.groups;
+    if (fields) {
+      oldNum = Number(fields.oldStart);
+      newNum = Number(fields.newStart);
+      oldLeft = Number(fields.oldCount ?? 1);
+      newLeft = Number(fields.newCount ?? 1);
+    }
+    isCombined = header.startsWith('@@@');
+    const context = fields?.context ?? COMBINED_HUNK.exec(header)?.[1] ?? '';
+    hunkLines = beginHunk(header, context.trim());
+  }
+
+  function createLine(line: string): HunkLine {
+    const mark = line.charAt(0);
+    if (isCombined || mark === '\\') return { kind: 'meta', text: line };
+    if (mark === '+') {
+      newLeft--;
+      return { kind: 'add', text: line.slice(1), newNum: newNum++ };
+    }
+    if (mark === '-') {
+      oldLeft--;
+      return { kind: 'remove', text: line.slice(1), oldNum: oldNum++ };
+    }
+    oldLeft--;
+    newLeft--;
+    const text = mark === ' ' ? line.slice(1) : line;
+    return { kind: 'context', text, oldNum: oldNum++, newNum: newNum++ };
+  }
+
   function read(piece: readonly string[]): void {
     for (const line of piece) {
-      const mark = line.charAt(0);
       // Within a hunk, a line such as "--- a" isn't a file header. It says that the line "-- a" was removed.
-      const isAnnounced = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(mark);
-      if (!isAnnounced && (!line || (!isCombined && FILE_HEADER.test(line)))) continue;
+      const isInHunk = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(line.charAt(0));
+      if (!isInHunk) {
+        const isFileHeader = !isCombined && FILE_HEADER.test(line);
+        if (!line || isFileHeader) continue;
+      }
       if (line.startsWith('@@')) {
-        const [, oldStart, oldCount = '1', newStart, newCount = '1', rest] = HUNK.exec(line) ?? [];
-        if (oldStart && newStart) {
-          oldNum = Number(oldStart);
-          newNum = Number(newStart);
-          oldLeft = Number(oldCount);
-          newLeft = Number(newCount);
-        }
-        isCombined = line.startsWith('@@@');
-        const context = rest ?? COMBINED_HUNK.exec(line)?.[1] ?? '';
-        lines = [];
-        hunks.push({ header: line, context: context.trim(), lines });
+        readHeader(line);
         continue;
       }
-      if (!lines) {
-        lines = [];
-        hunks.push({ header: '', context: '', lines });
-      }
-      if (isCombined || mark === '\\') {
-        lines.push({ kind: 'meta', text: line });
-      } else if (mark === '+') {
-        lines.push({ kind: 'add', text: line.slice(1), newNum: newNum++ });
-        newLeft--;
-      } else if (mark === '-') {
-        lines.push({ kind: 'remove', text: line.slice(1), oldNum: oldNum++ });
-        oldLeft--;
-      } else {
-        const text = mark === ' ' ? line.slice(1) : line;
-        lines.push({ kind: 'context', text, oldNum: oldNum++, newNum: newNum++ });
-        oldLeft--;
-        newLeft--;
-      }
+      hunkLines ??= beginHunk('', '');
+      hunkLines.push(createLine(line));
     }
   }
   return { hunks, read };
@@ -110,11 +124,12 @@ export const parseHunks = (patch: string): DiffHunk[] => runWithoutPauses(parseH
 
 /** Returns how many digits the largest line number has. */
 export function countLineNumberDigits(hunks: readonly Pick<DiffHunk, 'header'>[]): number {
-  const [, ...numbers] = HUNK.exec(hunks.at(-1)?.header ?? '') ?? [];
-  const [oldStart = 0, oldCount = 0, newStart = 0, newCount = 0] = numbers.map((number = '1') =>
-    Number(number),
-  );
-  return String(Math.max(oldStart + oldCount, newStart + newCount) - 1).length;
+  const lastHeader = HUNK.exec(hunks.at(-1)?.header ?? '')?.groups;
+  if (!lastHeader) return DIGITS_WITHOUT_HUNKS;
+  const { oldStart, oldCount = 1, newStart, newCount = 1 } = lastHeader;
+  const lastOldLine = Number(oldStart) + Number(oldCount) - 1;
+  const lastNewLine = Number(newStart) + Number(newCount) - 1;
+  return String(Math.max(lastOldLine, lastNewLine)).length;
 }
 
 /** Returns how many digits the largest line number of all patches has, so that their numbers can be aligned. */

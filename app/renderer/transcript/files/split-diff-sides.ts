@@ -20,8 +20,10 @@ export function splitDiffSides(lines: readonly DiffLine[]) {
   const places = lines.map((line) => {
     if (line.kind === 'hunk-break') return null;
     if (line.kind === 'add' || line.kind === 'meta') return add('after', line.text);
-    const before = add('before', line.text);
-    return line.kind === 'remove' ? before : add('after', line.text);
+    if (line.kind === 'remove') return add('before', line.text);
+    // An unchanged line is part of both texts.
+    add('before', line.text);
+    return add('after', line.text);
   });
   return { ...text, places };
 }

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { FileWatchEvent } from '../../../shared/channels/files';
 import { watchFileWithRetry } from './use-file-watch';
 
-it('restarts a stopped file watch once, and again after the next change', async () => {
+it('restarts a file watch that has stopped, but only once between two changes of the file', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const ended = vi.fn();

@@ -17,19 +17,20 @@ interface LineBlock {
 function splitIntoBlocks(content: string): LineBlock[] {
   const blocks: LineBlock[] = [];
   let from = 0;
-  let lines = 0;
-  for (let end = 0; end >= 0; ) {
-    end = content.indexOf('\n', end);
-    lines++;
-    if (end >= 0) end++;
-    if (end < 0 || lines === BLOCK_LINES) {
-      const firstLine = blocks.length * BLOCK_LINES + 1;
-      // The last newline of a block isn't part of its text.
-      blocks.push({ firstLine, lines, from, to: end < 0 ? content.length : end - 1 });
-      from = end;
-      lines = 0;
-    }
+  let lines = 1;
+  const endBlock = (to: number) => {
+    blocks.push({ firstLine: blocks.length * BLOCK_LINES + 1, lines, from, to });
+    // The newline between two blocks isn't part of their texts.
+    from = to + 1;
+    lines = 1;
+  };
+  let newline = content.indexOf('\n');
+  while (newline >= 0) {
+    if (lines === BLOCK_LINES) endBlock(newline);
+    else lines++;
+    newline = content.indexOf('\n', newline + 1);
   }
+  endBlock(content.length);
   return blocks;
 }
 

@@ -27,6 +27,6 @@ it.each([
   ['Text\n\n| Way | Cost |\n|---|-', 'Text\n'],
   ['| Way | Cost |\n|---|---|\n| **by train', '| Way | Cost |\n|---|---|\n| **by train**'],
   ['| no | table\nText', '| no | table\nText'],
-])('completes the unfinished markdown %j to %j', (text, drawn) => {
+])('while text is still arriving, renders the markdown %j as %j', (text, drawn) => {
   expect(completeUnfinishedMarkdown(text)).toBe(drawn);
 });

@@ -18,48 +18,62 @@ const MOST_OPEN = 6;
 
 /** Returns the marks that close all open formatting of a paragraph, innermost first. */
 function closingMarks(text: string): string {
-  const open: string[] = [];
+  const openMarks: string[] = [];
   MARKS.lastIndex = 0;
   for (let match = MARKS.exec(text); match; match = MARKS.exec(text)) {
     let [mark] = match;
-    const [sign = ''] = mark;
+    const character = mark.charAt(0);
     const characterBefore = text.charAt(match.index - 1);
     const characterAfter = text.charAt(MARKS.lastIndex);
-    if (sign === '`') {
-      const closing = new RegExp(`(?<!\`)${mark}(?!\`)`, 'g');
-      closing.lastIndex = MARKS.lastIndex;
-      if (!closing.test(text)) return [mark, ...open].join('');
-      MARKS.lastIndex = closing.lastIndex;
+
+    if (character === '`') {
+      const closingMark = new RegExp(`(?<!\`)${mark}(?!\`)`, 'g');
+      closingMark.lastIndex = MARKS.lastIndex;
+      const isCodeClosed = closingMark.test(text);
+      if (!isCodeClosed) return [mark, ...openMarks].join('');
+      // Continues after the code, because marks within code have no meaning.
+      MARKS.lastIndex = closingMark.lastIndex;
       continue;
     }
-    if (sign === '\\' || (sign === '~' && mark !== '~~')) continue;
+    const isPlainText = character === '\\' || (character === '~' && mark !== '~~');
+    if (isPlainText) continue;
 
-    const index = open.findIndex((openMark) => openMark.startsWith(sign));
-    if (index >= 0 && /\S/.test(characterBefore) && !(sign === '_' && WORD.test(characterAfter))) {
-      const [left = ''] = open.splice(0, index + 1).slice(-1);
-      if (left.length > mark.length) open.unshift(left.slice(mark.length));
-      mark = mark.slice(left.length);
+    const isWithinWord = character === '_' && WORD.test(characterAfter);
+    const canClose = /\S/.test(characterBefore) && !isWithinWord;
+    const openIndex = openMarks.findIndex((openMark) => openMark.startsWith(character));
+    if (canClose && openIndex >= 0) {
+      const openMark = openMarks[openIndex] ?? '';
+      // Removes the mark, and all marks that were opened after it.
+      openMarks.splice(0, openIndex + 1);
+      // The lengths can differ. In `***both** italic*`, the second mark closes only two of the three asterisks.
+      if (openMark.length > mark.length) openMarks.unshift(openMark.slice(mark.length));
+      mark = mark.slice(openMark.length);
     }
-    const isOpening =
-      BEFORE_OPENING.test(characterBefore) ||
-      (mark.length > 1 && sign !== '_' && /\p{L}/u.test(characterBefore));
-    if (mark && isOpening && /\S/.test(characterAfter)) open.unshift(mark);
-    if (open.length > MOST_OPEN) return '';
+
+    const canOpenWithinWord = mark.length > 1 && character !== '_';
+    const canOpen =
+      BEFORE_OPENING.test(characterBefore) || (canOpenWithinWord && /\p{L}/u.test(characterBefore));
+    if (mark && canOpen && /\S/.test(characterAfter)) openMarks.unshift(mark);
+    if (openMarks.length > MOST_OPEN) return '';
   }
-  return open.join('');
+  return openMarks.join('');
 }
 
 /**
- * Returns the index of a table's first line if the second line is still missing or incomplete. Only the second line
- * shows that this is a table. Returns null if there is no such table.
+ * Finds a table at the end of the text whose second line is still missing or incomplete. Until that line is complete,
+ * the table would be rendered as text. Returns the index of the table's first line, or null if there is no such table.
  */
 function findUnfinishedTable(lines: readonly string[]): number | null {
-  const isWhole = lines.at(-1) === '';
-  const written = isWhole ? lines.slice(0, -1) : lines;
-  const head = written.findLastIndex((line) => !TABLE_ROW.test(line)) + 1;
-  const [, second, third] = written.slice(head);
-  const isAwaited = second === undefined || (!third && !isWhole && TABLE_RULE.test(second));
-  return head < written.length && isAwaited ? head : null;
+  const endsWithNewline = lines.at(-1) === '';
+  const writtenLines = endsWithNewline ? lines.slice(0, -1) : lines;
+  const tableStart = writtenLines.findLastIndex((line) => !TABLE_ROW.test(line)) + 1;
+  if (tableStart === writtenLines.length) return null;
+
+  const secondLine = writtenLines[tableStart + 1];
+  if (secondLine === undefined) return tableStart;
+  const isLastLine = !writtenLines[tableStart + 2];
+  const isIncomplete = isLastLine && !endsWithNewline && TABLE_RULE.test(secondLine);
+  return isIncomplete ? tableStart : null;
 }
 
 /**
@@ -70,26 +84,36 @@ function findUnfinishedTable(lines: readonly string[]): number | null {
 export function completeUnfinishedMarkdown(text: string): string {
   const lines = text.split('\n');
   const fences = createFenceFinder();
-  let paragraph = 0;
-  let block = 0;
+  let paragraphStart = 0;
+  /** The line at which the last list item, heading, quotation, table row or paragraph begins. */
+  let blockStart = 0;
   let isFenced = false;
-  for (const [lineIndex, line] of lines.entries()) {
+  for (const [index, line] of lines.entries()) {
     isFenced = fences.isFenced(line);
-    const isLast = lineIndex === lines.length - 1;
-    if (isFenced || (!line.trim() && !isLast)) paragraph = block = lineIndex + 1;
-    else if (BLOCK_START.test(line) || TABLE_ROW.test(line)) block = lineIndex;
+    const isLast = index === lines.length - 1;
+    const isBetweenParagraphs = isFenced || (!line.trim() && !isLast);
+    if (isBetweenParagraphs) {
+      paragraphStart = index + 1;
+      blockStart = index + 1;
+    } else if (BLOCK_START.test(line) || TABLE_ROW.test(line)) {
+      blockStart = index;
+    }
   }
   if (isFenced) return text;
 
-  const head = findUnfinishedTable(lines.slice(paragraph));
-  if (head !== null) return lines.slice(0, paragraph + head).join('\n');
-  const before = lines
-    .slice(0, block)
+  const tableStart = findUnfinishedTable(lines.slice(paragraphStart));
+  if (tableStart !== null) return lines.slice(0, paragraphStart + tableStart).join('\n');
+
+  const textBefore = lines
+    .slice(0, blockStart)
     .map((line) => `${line}\n`)
     .join('');
-  const end = lines.slice(block).join('\n');
-  const known = end.replace(UNKNOWN_LINE, '').replace(LAST_MARKS, '');
-  const cell = TABLE_ROW.test(known) ? known.slice(known.lastIndexOf('|')) : known;
-  const closing = closingMarks(cell);
-  return before + (closing ? known.trimEnd() + closing : known);
+  const lastBlock = lines.slice(blockStart).join('\n');
+  const clearText = lastBlock.replace(UNKNOWN_LINE, '').replace(LAST_MARKS, '');
+  // In a table, formatting can't continue in the next cell.
+  const lastCell = TABLE_ROW.test(clearText)
+    ? clearText.slice(clearText.lastIndexOf('|'))
+    : clearText;
+  const missingMarks = closingMarks(lastCell);
+  return textBefore + (missingMarks ? clearText.trimEnd() + missingMarks : clearText);
 }

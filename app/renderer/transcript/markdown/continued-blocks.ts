@@ -8,8 +8,11 @@ import type { ListItem, Root, Table } from 'mdast';
 const REST = { hProperties: { className: ['is-rest'] } };
 
 export const continuedBlockPlugin = () => (tree: Root) => {
-  const rest = tree.children.find(({ type }) => type !== 'definition' && type !== 'noteCounts');
-  if (rest && ['paragraph', 'blockquote'].includes(rest.type)) rest.data = REST;
+  const continuedBlock = tree.children.find(
+    ({ type }) => type !== 'definition' && type !== 'noteCounts',
+  );
+  if (continuedBlock && ['paragraph', 'blockquote'].includes(continuedBlock.type))
+    continuedBlock.data = REST;
 };
 
 /** Puts the rest of a split list item into a list item without a bullet or number. */

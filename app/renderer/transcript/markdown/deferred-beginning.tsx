@@ -14,14 +14,14 @@ import { KeepReadingPositionContext } from '../scrolling/keep-reading-position';
 import { LONG_TEXT, type TextPiece } from './split-text';
 
 /**
- * The length of the part of a long text that is rendered first. This is the end of the text, because the chat is
- * scrolled down. This many characters always fill the window.
+ * The minimum length of the end of a long text, which is rendered first, because the chat is scrolled to the end. This
+ * many characters always fill the window.
  */
 const END_LENGTH = 10_000;
 const PIECES_PER_STEP = 10;
 /**
- * The maximum number of steps in which the beginning is rendered. Each step makes the browser process all earlier ones
- * again.
+ * The maximum number of steps in which the beginning is rendered. With more steps, rendering would take longer, because
+ * the browser processes all earlier steps again in each one.
  */
 const MAX_STEPS = 100;
 
@@ -62,27 +62,28 @@ export function countDeferredPieces(pieces: readonly TextPiece[]): number {
 }
 
 /**
- * Returns how many pieces have to be rendered after the next step. A step can't be interrupted, so it contains at most
- * one large piece.
+ * Returns the total number of pieces that are rendered after the next step. A step can't be interrupted, so it contains
+ * at most one large piece.
  */
 function countNext(
   pieces: readonly TextPiece[],
   renderedCount: number,
   textLength: number,
 ): number {
-  const atOnce = Math.max(PIECES_PER_STEP, Math.ceil(pieces.length / MAX_STEPS));
-  const maxAdded = Math.max(END_LENGTH, textLength / MAX_STEPS);
-  let [count, added] = [renderedCount, 0];
-  while (count < renderedCount + atOnce && added < maxAdded) {
-    added += pieces[count]?.text.length ?? 0;
-    count += 1;
+  const maxNewPieces = Math.max(PIECES_PER_STEP, Math.ceil(pieces.length / MAX_STEPS));
+  const maxNewLength = Math.max(END_LENGTH, textLength / MAX_STEPS);
+  let newPieces = 0;
+  let newLength = 0;
+  while (newPieces < maxNewPieces && newLength < maxNewLength) {
+    newLength += pieces[renderedCount + newPieces]?.text.length ?? 0;
+    newPieces++;
   }
-  return count;
+  return renderedCount + newPieces;
 }
 
 interface LongBeginningProps {
   text: string;
-  /** All pieces of the text. `children` contains the elements only for those at the beginning. */
+  /** All pieces of the text. Only the pieces at its beginning have an element in `children`. */
   pieces: readonly TextPiece[];
   className: string | undefined;
   children: ReactNode[];
@@ -94,37 +95,38 @@ interface LongBeginningProps {
  */
 export function DeferredBeginning({ text, pieces, className, children }: LongBeginningProps) {
   const container = useRef<HTMLDivElement>(null);
-  const holdReader = useContext(KeepReadingPositionContext);
+  const keepReadingPosition = useContext(KeepReadingPositionContext);
   const [expectedHeight] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);
-  const [count, setCount] = useState(0);
-  const [isWhole, setWhole] = useState(false);
-  const isDrawn = count >= children.length;
+  const [renderedCount, setRenderedCount] = useState(0);
+  const [hasRealHeight, setHasRealHeight] = useState(false);
+  const isComplete = renderedCount >= children.length;
 
   useEffect(() => {
     // Renders each step in a transition, which React interrupts if the user opens another chat.
-    if (!isDrawn) {
-      const nextCount = countNext(pieces, count, text.length);
-      return runWhenIdle(() => startTransition(() => setCount(nextCount)));
+    if (!isComplete) {
+      const nextCount = countNext(pieces, renderedCount, text.length);
+      return runWhenIdle(() => startTransition(() => setRenderedCount(nextCount)));
     }
+    const showRealHeight = () => flushSync(() => setHasRealHeight(true));
     const timer = setTimeout(() => {
-      if (container.current) holdReader(container.current, () => flushSync(() => setWhole(true)));
+      if (container.current) keepReadingPosition(container.current, showRealHeight);
     });
     return () => clearTimeout(timer);
-  }, [count, pieces, text, isDrawn, holdReader]);
+  }, [renderedCount, pieces, text, isComplete, keepReadingPosition]);
 
   useLayoutEffect(() => {
     const element = container.current;
-    if (isWhole && element) return () => keepHeight(text, element.offsetHeight);
-  }, [isWhole, text]);
+    if (hasRealHeight && element) return () => keepHeight(text, element.offsetHeight);
+  }, [hasRealHeight, text]);
 
   return (
     <div
       ref={container}
       className={classNames(className, 'markdown-content__beginning')}
-      data-drawing={!isWhole || undefined}
-      style={isWhole ? undefined : { height: expectedHeight, contain: 'size' }}
+      data-drawing={!hasRealHeight || undefined}
+      style={hasRealHeight ? undefined : { height: expectedHeight, contain: 'size' }}
     >
-      {isDrawn ? children : children.slice(0, count)}
+      {isComplete ? children : children.slice(0, renderedCount)}
     </div>
   );
 }

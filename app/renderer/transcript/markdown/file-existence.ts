@@ -1,6 +1,6 @@
 /**
  * Checks whether a project file exists. All texts of a chat share one `schedulerScope`, whose `current` is the latest
- * version of this function. Checks that are still waiting for an earlier version are skipped.
+ * version of this function. Checks that were requested with an earlier version and haven't started yet are skipped.
  */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;
@@ -26,7 +26,8 @@ async function run({ fileExists, path, settle }: WaitingTest): Promise<void> {
   const { schedulerScope } = fileExists;
   if (schedulerScope && schedulerScope.current !== fileExists) return settle(false);
   // A file that can't be inspected counts as missing.
-  settle(await fileExists(path).catch(() => false));
+  const exists = await fileExists(path).catch(() => false);
+  settle(exists);
 }
 
 function startTests(scheduler: Scheduler): void {

@@ -23,29 +23,31 @@ interface PathMention {
   text: string;
 }
 
+/** Reads a match of `MENTION`. `position` is the line and column behind the path, such as ":12:3". */
 function readMention(
   run: string,
-  suffix: string | undefined,
+  position: string | undefined,
   projectPath: string | undefined,
 ): PathMention | null {
   // Removes dots and slashes at the end. The last dot usually ends the sentence.
   let end = run.length;
   while (end > 0 && './'.includes(run.charAt(end - 1))) end--;
   const path = run.slice(0, end);
-  const isWhole = path.length === run.length;
   const isPath = path.includes('/')
     ? !path.includes('//') && PATH.test(path)
     : BARE_NAME.test(path);
   if (!isPath) return null;
+
   const root = projectPath?.replace(/\/+$/, '');
-  const isInside = root !== undefined && path.startsWith(`${root}/`);
-  if (path.startsWith('/') && !isInside) return null;
-  const [, line, column] = (isWhole && suffix?.split(':')) || [];
-  const hash = line ? `#L${line}${column ? `C${column}` : ''}` : '';
-  return {
-    candidate: (isInside ? path.slice(root.length + 1) : path) + hash,
-    text: path + (line ? suffix : ''),
-  };
+  const isInProject = root !== undefined && path.startsWith(`${root}/`);
+  if (path.startsWith('/') && !isInProject) return null;
+  const projectRelativePath = isInProject ? path.slice(root.length + 1) : path;
+
+  const isWhole = path.length === run.length;
+  if (!position || !isWhole) return { candidate: projectRelativePath, text: path };
+  const [line, column] = position.slice(1).split(':');
+  const hash = column ? `#L${line}C${column}` : `#L${line}`;
+  return { candidate: projectRelativePath + hash, text: path + position };
 }
 
 type ReplaceMention = (mention: PathMention, rest: string) => PhrasingContent[] | false;

@@ -1,11 +1,13 @@
 import { expect, it, vi } from 'vitest';
 
-it('remembers a found file after a restart, and forgets one that is gone', async () => {
+it('remembers after a restart which files exist, and forgets deleted ones', async () => {
   const first = await import('./found-project-files');
   first.recordFileCheck('/p a.ts', true);
   first.recordFileCheck('/p b.ts', true);
   first.recordFileCheck('/p b.ts', false);
-  await vi.waitFor(() => expect(localStorage.getItem('vostrel.foundFiles.v1')).toContain('a.ts'));
+  await vi.waitFor(() =>
+    expect(localStorage.getItem('vostrel.foundFiles.v1')).toContain('/p a.ts'),
+  );
 
   vi.resetModules();
   const { wasFileFound } = await import('./found-project-files');

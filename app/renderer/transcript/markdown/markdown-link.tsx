@@ -61,29 +61,40 @@ export function MarkdownLink({
   const smart = isChat ? classifySmartLink(link) : null;
   const isOnVostrelGit = smart && smart.kind !== 'github' && pullRequest;
   const request = isOnVostrelGit ? `PR #${pullRequest.split('/').at(-1)}` : null;
-  const icon = request ? 'request' : isChat && preview ? 'preview' : smart?.kind;
+  const linkIcon = isChat && preview ? 'preview' : smart?.kind;
+  const icon = request ? 'request' : linkIcon;
   const text = onlyText(children);
   const isBare = icon !== undefined && text !== null && linkTextMatchesTarget(text, link);
   const label = node?.properties[SMART_LABEL];
   // Shows the address as the agent wrote it, or the complete address if the agent left out "https://".
   const address = text && EXTERNAL.test(text) ? text : link;
-  const written = isExternal ? address : typeof label === 'string' ? label : smart?.label;
-  const name = request ?? preview?.label ?? ((!options.isTyped && written) || children);
+  const shortLabel = typeof label === 'string' ? label : smart?.label;
+  const written = isExternal ? address : shortLabel;
+  const shownText = options.isTyped ? children : written || children;
+  const name = request ?? preview?.label ?? shownText;
   const url = preview?.url ?? link;
   // In a prompt, links to files appear a moment after the text. They get no icon, because an icon would move the text.
   const isLinkedLate = options.isTyped && !isExternal && !request && !preview;
   const hasIcon = icon && !isLinkedLate && !node?.properties[NO_ICON];
 
-  function follow(text: Element | null): void {
-    if (pullRequest) pullRequests?.open(pullRequest);
-    else if (previews.open(link)) return;
-    else if (link.startsWith('#')) {
-      if (!scrollToHeading(text, link.slice(1))) showAlert(NOWHERE);
-    } else if (!openProjectFile(link, options)) openExternal(link);
+  function follow(content: Element | null): void {
+    if (pullRequest) {
+      pullRequests?.open(pullRequest);
+      return;
+    }
+    const isPreviewOpened = previews.open(link);
+    if (isPreviewOpened) return;
+    if (link.startsWith('#')) {
+      const isHeadingFound = scrollToHeading(content, link.slice(1));
+      if (!isHeadingFound) showAlert(NOWHERE);
+      return;
+    }
+    const isFileOpened = openProjectFile(link, options);
+    if (!isFileOpened) openExternal(link);
   }
   const onClick = (event: MouseEvent) => {
-    const around = event.currentTarget.closest('.markdown-content:not(.markdown-content *)');
-    handleLinkClick(event, () => follow(around));
+    const content = event.currentTarget.closest('.markdown-content:not(.markdown-content *)');
+    handleLinkClick(event, () => follow(content));
   };
   const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
     if (key === 'Enter') currentTarget.click();

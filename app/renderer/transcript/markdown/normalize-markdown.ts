@@ -64,7 +64,7 @@ function firstFenceEnd(lines: readonly string[]): number {
   return -1;
 }
 
-/** Removes a fence around a whole answer, which then contains markdown and not code. */
+/** Removes a code fence around a whole answer, because such an answer contains markdown and not code. */
 export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const opening = WHOLE_FENCE.exec(text);
   // Keeps a fence without a language while the text is still arriving, because more text could follow after the code
@@ -101,22 +101,32 @@ const isData = (line: string) =>
   line.length > LONGEST_WORD && splitIntoWords(line).some((word) => word.length > LONGEST_WORD);
 const fenceData = (line: string) => (isData(line) ? ['```', line, '```'] : [line]);
 
+/** Returns the index of the first line from `start` on that doesn't match. */
+function findEndOfLines(
+  lines: readonly string[],
+  start: number,
+  matches: (line: string) => boolean,
+): number {
+  let end = start;
+  while (end < lines.length && matches(lines[end] ?? '')) end++;
+  return end;
+}
+
 /** Adds markdown to plain text: recognizes headings, code and diagrams by their wording and indentation. */
 function addStructure(lines: readonly string[]): string[] {
   const result: string[] = [];
-  for (let index = 0; index < lines.length; ) {
+  let index = 0;
+  while (index < lines.length) {
     const line = lines[index] ?? '';
-    let end = index;
-    if (INDENT.test(line)) while (INDENT.test(lines[end] ?? '')) end++;
-    if (end - index > 1) {
-      const code = lines.slice(index, end).map((indented) => indented.replace(INDENT, ''));
+    const codeEnd = findEndOfLines(lines, index, (codeLine) => INDENT.test(codeLine));
+    if (codeEnd - index > 1) {
+      const code = lines.slice(index, codeEnd).map((codeLine) => codeLine.replace(INDENT, ''));
       result.push(looksLikeDiagram(code[0] ?? '') ? '```mermaid' : '```', ...code, '```');
-      index = end;
+      index = codeEnd;
     } else if (looksLikeDiagram(line)) {
-      end = index;
-      while (end < lines.length && lines[end]?.trim()) end++;
-      result.push('```mermaid', ...lines.slice(index, end), '```');
-      index = end;
+      const diagramEnd = findEndOfLines(lines, index, (diagramLine) => diagramLine.trim() !== '');
+      result.push('```mermaid', ...lines.slice(index, diagramEnd), '```');
+      index = diagramEnd;
     } else {
       result.push(LABEL.test(line) ? `## ${line.slice(0, -1)}` : line);
       index++;

@@ -29,40 +29,53 @@ const LONG_CODE = 10_000;
 const OPENING = /^(?:`{3}|~{3})/;
 
 /**
+ * Removes the content of long code blocks from a text. `codeByLine` contains the removed content, by the number of the
+ * line that opens the code block.
+ */
+function removeLongCode(text: string) {
+  const fences = createFenceFinder();
+  const remainingLines: string[] = [];
+  const codeByLine = new Map<number, string>();
+  /** The number of the line that opened the current code block, or null outside of code blocks. */
+  let openingLine: number | null = null;
+  for (const line of text.split('\n')) {
+    const wasOpen = fences.isOpen();
+    fences.isFenced(line);
+    const isOpen = fences.isOpen();
+    if (!wasOpen) {
+      openingLine = isOpen && OPENING.test(line) ? remainingLines.length + 1 : null;
+    } else if (!isOpen && openingLine !== null) {
+      const code = remainingLines.slice(openingLine).join('\n');
+      if (code.length >= LONG_CODE) {
+        remainingLines.length = openingLine;
+        codeByLine.set(openingLine, code);
+      }
+    }
+    remainingLines.push(line);
+  }
+  return { remainingLines, codeByLine };
+}
+
+/**
  * Parses a text without the content of its long code blocks, because this content would take the parser much time.
  * Inserts the content into the result.
  */
 function parseAroundCode(text: string): Root {
   if (text.length < LONG_CODE) return parser.parse(text);
-  const fences = createFenceFinder();
-  const removedCode = new Map<number, string>();
-  const lines: string[] = [];
-  let opening = -1;
-  for (const line of text.split('\n')) {
-    const wasOpen = fences.isOpen();
-    fences.isFenced(line);
-    if (!wasOpen) opening = fences.isOpen() && OPENING.test(line) ? lines.length : -1;
-    else if (!fences.isOpen() && opening >= 0) {
-      const code = lines.slice(opening + 1).join('\n');
-      if (code.length >= LONG_CODE) {
-        lines.length = opening + 1;
-        removedCode.set(lines.length, code);
-      }
-    }
-    lines.push(line);
-  }
-  if (removedCode.size === 0) return parser.parse(text);
-  const tree = parser.parse(lines.join('\n'));
+  const { remainingLines, codeByLine } = removeLongCode(text);
+  if (codeByLine.size === 0) return parser.parse(text);
+
+  const tree = parser.parse(remainingLines.join('\n'));
   visit(tree, 'code', (node) => {
     const line = node.position?.start.line ?? 0;
-    const code = removedCode.get(line);
+    const code = codeByLine.get(line);
     if (code === undefined || node.value !== '') return;
     node.value = code;
-    removedCode.delete(line);
+    codeByLine.delete(line);
   });
   // If some code couldn't be inserted, the parser didn't recognize the code block, for example because it is within
   // HTML. Parses the whole text in that case.
-  return removedCode.size === 0 ? tree : parser.parse(text);
+  return codeByLine.size === 0 ? tree : parser.parse(text);
 }
 
 /**

@@ -40,24 +40,30 @@ const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
  * `[key](value)`.
  */
 function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean {
-  const isWord = IS_UNSPACED.test(raw);
-  const isInWord = !isWord && WORD_END.test(textBefore);
+  // Markup can begin anywhere in scripts that have no spaces between words.
+  const isUnspaced = IS_UNSPACED.test(raw);
+  const isInWord = !isUnspaced && WORD_END.test(textBefore);
   switch (node.type) {
     case 'emphasis':
     case 'strong':
     case 'delete': {
       const mark = MARKS[node.type];
-      const words = raw.slice(mark.length, -mark.length);
-      const isPath = (!isWord && textBefore === '/') || /^[.,:;/)\]}]/.test(words);
-      return raw.startsWith(mark) && !isInWord && !isPath && !/\n|\\$/.test(words);
+      const content = raw.slice(mark.length, -mark.length);
+      const isAfterSlash = !isUnspaced && textBefore === '/';
+      const isPath = isAfterSlash || /^[.,:;/)\]}]/.test(content);
+      const hasLineBreak = /\n|\\$/.test(content);
+      return raw.startsWith(mark) && !isInWord && !isPath && !hasLineBreak;
     }
-    case 'inlineCode':
-      return textBefore !== '\\' && !/[`\n]/.test(raw.slice(1, -1));
+    case 'inlineCode': {
+      const isEscaped = textBefore === '\\';
+      const code = raw.slice(1, -1);
+      return !isEscaped && !/[`\n]/.test(code);
+    }
     case 'image':
-    case 'link':
-      return (
-        !isInWord && !node.title && /[./:]/.test(node.url) && classifySmartLink(node.url) !== null
-      );
+    case 'link': {
+      const isAddress = /[./:]/.test(node.url) && classifySmartLink(node.url) !== null;
+      return isAddress && !isInWord && !node.title;
+    }
     default:
       return true;
   }

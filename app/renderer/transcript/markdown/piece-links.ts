@@ -34,21 +34,23 @@ function findNamesakes(links: readonly string[]): Namesakes {
 }
 
 export function usePieceLinks(): PieceLinks {
-  const [byPiece, setByPiece] = useState(NOTHING);
-  const report = useCallback(
-    (piece: number, links: string) =>
-      setByPiece((known) =>
-        (known.get(piece) ?? '') === links ? known : new Map(known).set(piece, links),
-      ),
-    [],
-  );
+  const [linksByPiece, setLinksByPiece] = useState(NOTHING);
+  const report = useCallback((piece: number, links: string) => {
+    setLinksByPiece((known) => {
+      const isKnown = (known.get(piece) ?? '') === links;
+      return isKnown ? known : new Map(known).set(piece, links);
+    });
+  }, []);
   // Joined to a string, so that the memoized value below stays the same if no links were added. Otherwise, all pieces
   // would be rendered again.
-  const links = useMemo(() => {
-    const all = [...byPiece.values()].flatMap((joined) => joined.split('\n'));
-    return [...new Set(all)].join('\n');
-  }, [byPiece]);
-  return useMemo(() => ({ namesakes: findNamesakes(links.split('\n')), report }), [links, report]);
+  const allLinks = useMemo(() => {
+    const links = [...linksByPiece.values()].flatMap((joinedLinks) => joinedLinks.split('\n'));
+    return [...new Set(links)].join('\n');
+  }, [linksByPiece]);
+  return useMemo(
+    () => ({ namesakes: findNamesakes(allLinks.split('\n')), report }),
+    [allLinks, report],
+  );
 }
 
 /**
@@ -73,10 +75,11 @@ export function useLinksWithSameName(
   }, [pieceIndex, links, report]);
 
   return useMemo(() => {
-    const shared = links.split('\n').flatMap((link) => {
-      const places = namesakes.get(getLinkIdentity(link)?.name ?? '');
-      return places && places.size > 1 ? [...places.values()] : [];
+    const linksWithSameName = links.split('\n').flatMap((link) => {
+      const name = getLinkIdentity(link)?.name ?? '';
+      const namedLinks = [...(namesakes.get(name)?.values() ?? [])];
+      return namedLinks.length > 1 ? namedLinks : [];
     });
-    return [...new Set(shared)].join('\n');
+    return [...new Set(linksWithSameName)].join('\n');
   }, [links, namesakes]);
 }

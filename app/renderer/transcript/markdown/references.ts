@@ -14,10 +14,7 @@ import type { TextPiece } from './split-text';
 /** Matches the definition of a link or footnote, also within a quotation or a list. */
 const DEFINITION = /^[ \t>*+\d.)-]*\[[^\]\n]+\]:/m;
 const BRACKETS = /\[((?:\\.|[^\\[\]])+)\]/g;
-/**
- * Matches code and the definitions of footnotes. Footnotes are numbered by their first reference in the text, which
- * can't be in these parts.
- */
+/** Matches the parts of a text that can't contain references to footnotes: code, and the definitions of footnotes. */
 const NO_REFERENCE = /(`+)[\s\S]*?\1|^ {0,3}\[\^[^\]\n]+\]:(?:.+\n?)*/gm;
 
 interface NoteCount {
@@ -70,20 +67,46 @@ export const footnoteCountHandlers: NonNullable<Options['remarkRehypeOptions']>[
   },
 };
 
+/** Returns the definitions of all links and footnotes, by their names. */
 function findDefinitions(pieces: readonly TextPiece[], isStructured: boolean) {
   const targets = new Map<string, Definition>();
   const notes = new Map<string, FootnoteDefinition>();
-  const blocks = pieces
+  const blocksWithDefinitions = pieces
     .flatMap((piece) => splitMarkdown(piece.text, false, 1))
     .filter((block) => DEFINITION.test(block));
-  const tree = parseMarkdown(normalizeMarkdown(blocks.join('\n\n'), isStructured));
-  visit(tree, (node) => {
-    if (node.type !== 'definition' && node.type !== 'footnoteDefinition') return;
-    const definitions: Map<string, unknown> = node.type === 'definition' ? targets : notes;
-    const key = keyOf(node.identifier);
-    if (!definitions.has(key)) definitions.set(key, node);
+  const text = blocksWithDefinitions.join('\n\n');
+  // If a name is defined twice, the first definition applies.
+  visit(parseMarkdown(normalizeMarkdown(text, isStructured)), (node) => {
+    if (node.type === 'definition') {
+      const name = keyOf(node.identifier);
+      if (!targets.has(name)) targets.set(name, node);
+    } else if (node.type === 'footnoteDefinition') {
+      const name = keyOf(node.identifier);
+      if (!notes.has(name)) notes.set(name, node);
+    }
   });
   return { targets, notes };
+}
+
+/**
+ * Adds the references in a piece to the counts of all footnotes. Returns the counts that the footnotes of this piece
+ * had before.
+ */
+function countFootnoteReferences(
+  piece: string,
+  notes: ReadonlyMap<string, FootnoteDefinition>,
+  counts: Map<string, NoteCount>,
+): NoteCount[] {
+  const countsBefore = new Map<string, NoteCount>();
+  for (const name of namesIn(piece.replace(NO_REFERENCE, ''))) {
+    const identifier = name.slice(1);
+    const isFootnote = name.startsWith('^') && notes.has(identifier);
+    if (!isFootnote) continue;
+    const countBefore = counts.get(identifier) ?? { identifier, place: counts.size, count: 0 };
+    if (!countsBefore.has(identifier)) countsBefore.set(identifier, countBefore);
+    counts.set(identifier, { ...countBefore, count: countBefore.count + 1 });
+  }
+  return [...countsBefore.values()];
 }
 
 /**
@@ -100,31 +123,22 @@ export function findReferencesBetweenPieces(
   const counts = new Map<string, NoteCount>();
 
   const ofPieces = pieces.map(({ text: piece }): References | undefined => {
-    const names = new Set(namesIn(piece));
-    const used = [...names].flatMap((name) => targets.get(name) ?? []);
-    const usedNotes = [...names].flatMap((name) =>
-      name.startsWith('^') ? (notes.get(name.slice(1)) ?? []) : [],
-    );
-    if (used.length + usedNotes.length === 0) return undefined;
+    const names = [...new Set(namesIn(piece))];
+    const usedTargets = names.flatMap((name) => targets.get(name) ?? []);
+    const usedNotes = names
+      .filter((name) => name.startsWith('^'))
+      .flatMap((name) => notes.get(name.slice(1)) ?? []);
+    if (usedTargets.length === 0 && usedNotes.length === 0) return undefined;
 
-    const earlierReferences = new Map<string, NoteCount>();
-    if (usedNotes.length > 0) {
-      for (const name of namesIn(piece.replace(NO_REFERENCE, ''))) {
-        const identifier = name.slice(1);
-        if (!name.startsWith('^') || !notes.has(identifier)) continue;
-        const known = counts.get(identifier) ?? { identifier, place: counts.size, count: 0 };
-        if (!earlierReferences.has(identifier)) earlierReferences.set(identifier, known);
-        counts.set(identifier, { ...known, count: known.count + 1 });
-      }
-    }
+    const countsBefore = usedNotes.length > 0 ? countFootnoteReferences(piece, notes, counts) : [];
     return {
       names: [
         // The definition has no text, because the parser is twice as fast without it.
         ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
-        ...used.map(({ identifier }) => `[${identifier}]: #\n\n`),
+        ...usedTargets.map(({ identifier }) => `[${identifier}]: #\n\n`),
         END_OF_NAMES,
       ].join(''),
-      nodes: [{ type: 'noteCounts', notes: [...earlierReferences.values()] }, ...used],
+      nodes: [{ type: 'noteCounts', notes: countsBefore }, ...usedTargets],
     };
   });
   const ofNotes: References | null =

@@ -13,30 +13,35 @@ const TEXT = /^\p{L}/u;
  */
 export function renumberListItems(text: string): string {
   const fences = createFenceFinder();
-  let number = 0;
+  /** The number of the last item, or 0 outside of lists. */
+  let lastNumber = 0;
   let isAfterBlank = true;
   /** The additional indentation for the lines of an item whose new number is longer than the old one. */
   let addedIndent = '';
-  const numberLine = (line: string) => {
+
+  const renumberLine = (line: string) => {
     const isFenced = fences.isFenced(line);
-    if (/^\s/.test(line)) return addedIndent + line;
+    const isIndented = /^\s/.test(line);
+    if (isIndented) return addedIndent + line;
+
     const writtenNumber = isFenced ? undefined : NUMBER.exec(line)?.[0];
     if (writtenNumber === undefined) {
-      if (isFenced || isAfterBlank || !TEXT.test(line)) number = 0;
+      const continuesItem = !isFenced && !isAfterBlank && TEXT.test(line);
+      if (!continuesItem) lastNumber = 0;
       addedIndent = '';
       return line;
     }
-    number = number > 0 ? number + 1 : Number(writtenNumber);
-    addedIndent = ' '.repeat(Math.max(0, String(number).length - writtenNumber.length));
-    return number + line.slice(writtenNumber.length);
+    lastNumber = lastNumber > 0 ? lastNumber + 1 : Number(writtenNumber);
+    const addedDigits = String(lastNumber).length - writtenNumber.length;
+    addedIndent = ' '.repeat(Math.max(0, addedDigits));
+    return lastNumber + line.slice(writtenNumber.length);
   };
-  return text
-    .split('\n')
-    .map((line) => {
-      const isBlank = !line.trim();
-      const numbered = isBlank ? line : numberLine(line);
-      isAfterBlank = isBlank;
-      return numbered;
-    })
-    .join('\n');
+
+  const renumberedLines = text.split('\n').map((line) => {
+    const isBlank = !line.trim();
+    const renumberedLine = isBlank ? line : renumberLine(line);
+    isAfterBlank = isBlank;
+    return renumberedLine;
+  });
+  return renumberedLines.join('\n');
 }

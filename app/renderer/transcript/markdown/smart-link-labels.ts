@@ -72,8 +72,8 @@ function distinctFileLabel(link: string, label: string, peers: ReadonlySet<strin
 const NOTHING: ReadonlySet<string> = new Set();
 
 /**
- * Replaces the text of links that only repeat their address by short labels. Different links get different labels, also
- * if one of them is in `linksBeside`, the links in other pieces of the text.
+ * Gives short labels to links whose text only repeats their address. Links to different targets get different labels.
+ * `linksBeside` contains the links in other pieces of the text.
  */
 export const smartLinkLabelsPlugin =
   (linksBeside: readonly string[] = []) =>

@@ -34,31 +34,37 @@ export function splitMarkdown(
   const pieces: string[] = [];
   const fences = createFenceFinder();
   let pieceStart = 0;
-  let isAfterBlank = false;
-  let isBlockStart = true;
   /** The start of the current paragraph, or null outside of paragraphs. */
   let paragraphStart: number | null = null;
-  for (let start = 0; start < text.length; ) {
-    const lineBreak = text.indexOf('\n', start);
+  let isAfterBlank = false;
+  let isBlockStart = true;
+
+  let lineStart = 0;
+  while (lineStart < text.length) {
+    const lineBreak = text.indexOf('\n', lineStart);
     // Doesn't split before the last line while the text grows, because the meaning of this line may still change.
     if (lineBreak < 0 && isGrowing) break;
-    const end = lineBreak < 0 ? text.length : lineBreak;
-    const line = text.slice(start, end);
+    const lineEnd = lineBreak < 0 ? text.length : lineBreak;
+    const line = text.slice(lineStart, lineEnd);
     const isBlank = !line.trim();
     const isFenced = fences.isFenced(line);
-    const beginsBlock =
-      (isAfterBlank && !isBlank && !GOES_ON.test(line)) || (!isFenced && NEXT_ITEM.test(line));
+
     if (isFenced || NO_PARAGRAPH.test(line)) paragraphStart = null;
-    else if (isBlockStart) paragraphStart = start;
+    else if (isBlockStart) paragraphStart = lineStart;
+
+    const beginsBlock = isAfterBlank && !isBlank && !GOES_ON.test(line);
+    const beginsListItem = !isFenced && NEXT_ITEM.test(line);
     const isInLongParagraph =
-      paragraphStart !== null && start - paragraphStart >= LONG_PARAGRAPH && PLAIN_LINE.test(line);
+      paragraphStart !== null && lineStart - paragraphStart >= LONG_PARAGRAPH;
+    const canSplit = beginsBlock || beginsListItem || (isInLongParagraph && PLAIN_LINE.test(line));
+    if (canSplit && lineStart - pieceStart >= pieceLength) {
+      pieces.push(text.slice(pieceStart, lineStart));
+      pieceStart = lineStart;
+    }
+
     isAfterBlank = isBlank && !isFenced;
     isBlockStart = isAfterBlank || (!isFenced && HEADING.test(line));
-    if ((beginsBlock || isInLongParagraph) && start - pieceStart >= pieceLength) {
-      pieces.push(text.slice(pieceStart, start));
-      pieceStart = start;
-    }
-    start = end + 1;
+    lineStart = lineEnd + 1;
   }
   return [...pieces, text.slice(pieceStart)];
 }

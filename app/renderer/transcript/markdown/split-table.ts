@@ -29,22 +29,24 @@ function columnWidths(rows: readonly string[], count: number): string {
 }
 
 export function splitTable(lines: readonly string[]): TextPiece[] | null {
-  const headerEnd = lines.slice(0, 4).findIndex((line) => RULE.test(line));
-  const [rule = '', ...rows] = lines.slice(headerEnd);
-  const count = rule.match(/-+/g)?.length ?? 0;
-  if (headerEnd < 1) return null;
-  if (count > MOST_COLUMNS) {
+  const ruleIndex = lines.slice(0, 4).findIndex((line) => RULE.test(line));
+  if (ruleIndex < 1) return null;
+  const headerLines = lines.slice(0, ruleIndex);
+  const rule = lines[ruleIndex] ?? '';
+  const rows = lines.slice(ruleIndex + 1);
+  const columnCount = rule.match(/-+/g)?.length ?? 0;
+  if (columnCount > MOST_COLUMNS) {
     const text = `${lines.join('\n')}\n`;
     return text.length < LONG_TABLE ? [{ text }] : null;
   }
 
-  const columns = columnWidths(rows, count);
-  const emptyHeader = `|${' |'.repeat(count)}`;
+  const columns = columnWidths(rows, columnCount);
+  const emptyHeader = `|${' |'.repeat(columnCount)}`;
   const pieces: TextPiece[] = [];
-  for (let row = 0; row < rows.length; row += ROWS_PER_PIECE) {
-    const header = row > 0 ? [emptyHeader] : lines.slice(0, headerEnd);
-    const text = [...header, rule, ...rows.slice(row, row + ROWS_PER_PIECE), ''].join('\n');
-    pieces.push({ text, columns });
+  for (let firstRow = 0; firstRow < rows.length; firstRow += ROWS_PER_PIECE) {
+    const pieceHeader = firstRow === 0 ? headerLines : [emptyHeader];
+    const pieceRows = rows.slice(firstRow, firstRow + ROWS_PER_PIECE);
+    pieces.push({ text: [...pieceHeader, rule, ...pieceRows, ''].join('\n'), columns });
   }
   return pieces;
 }

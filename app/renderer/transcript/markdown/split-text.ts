@@ -4,7 +4,7 @@ import { splitTable } from './split-table';
 
 /** Rendering a text of this length at once would block the window. */
 export const LONG_TEXT = 100_000;
-/** The length from which a single block of a long text is split, too. */
+/** In a long text, single blocks of at least this length are split as well. */
 const LONG_BLOCK = 20_000;
 
 export interface TextPiece {
@@ -48,25 +48,34 @@ const splitInner = (text: string, lineStart: string): TextPiece[] =>
     text: asCode(piece).replace(/^(?=.|\n)/gm, lineStart),
   }));
 
+/** Splits a list item after its first line. Returns null if the lines aren't a single item with indented content. */
+function splitListItem(lines: readonly string[]): TextPiece[] | null {
+  const itemIndex = lines.findIndex((line) => ITEM.test(line));
+  const contentLines = lines.slice(itemIndex + 1);
+  const isSingleItem =
+    itemIndex >= 0 && contentLines.length > 0 && contentLines.every((line) => !/^\S/.test(line));
+  if (!isSingleItem) return null;
+
+  const content = contentLines.join('\n');
+  const [indent] = /^ *(?=\S)/m.exec(content) ?? [''];
+  const unindentedContent = content.replace(new RegExp(`^ {0,${indent.length}}`, 'gm'), '');
+  const isNumbered = /^\d/.test(lines[itemIndex] ?? '');
+  return [
+    { text: `${lines.slice(0, itemIndex + 1).join('\n')}\n` },
+    ...splitInner(unindentedContent, isNumbered ? '   ' : '  '),
+  ];
+}
+
 function splitBlock(block: string): TextPiece[] {
   if (TOP_FENCE.test(block)) return [{ text: block }];
   const lines = block.split('\n');
-  if (lines.every((line) => line.startsWith('>'))) {
-    return splitInner(block.replace(/^> ?/gm, ''), '> ');
-  }
-  const item = lines.findIndex((line) => ITEM.test(line));
-  const below = lines.slice(item + 1);
-  if (item >= 0 && below.length > 0 && below.every((line) => !/^\S/.test(line))) {
-    const inner = below.join('\n');
-    const [indent] = /^ *(?=\S)/m.exec(inner) ?? [''];
-    const text = inner.replace(new RegExp(`^ {0,${indent.length}}`, 'gm'), '');
-    const isNumbered = /^\d/.test(lines[item] ?? '');
-    return [
-      { text: `${lines.slice(0, item + 1).join('\n')}\n` },
-      ...splitInner(text, isNumbered ? '   ' : '  '),
-    ];
-  }
+  const isQuotation = lines.every((line) => line.startsWith('>'));
+  if (isQuotation) return splitInner(block.replace(/^> ?/gm, ''), '> ');
+
+  const listItemPieces = splitListItem(lines);
+  if (listItemPieces) return listItemPieces;
   if (FENCE.test(block)) return [{ text: block }];
+
   const text = PROSE.test(block) ? lines.map(breakLine).join('\n') : block;
   return splitTable(lines) ?? splitInner(text, '');
 }

@@ -50,7 +50,7 @@ export function useExistingFilePaths(
    * is complete, all files are checked again.
    */
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another folder, the paths mean other files
-  const answers = useMemo(
+  const startedChecks = useMemo(
     () => new Map<string, Promise<boolean>>(),
     [fileExists, documentBasePath, projectPath, isGrowing],
   );
@@ -60,9 +60,9 @@ export function useExistingFilePaths(
   const [foundPaths, setFoundPaths] = useState<ReadonlySet<string>>(
     () => new Set(candidates.filter(foundBefore)),
   );
-  const [shownFor, setShownFor] = useState(joinedPaths);
-  if (shownFor !== joinedPaths) {
-    setShownFor(joinedPaths);
+  const [previousPaths, setPreviousPaths] = useState(joinedPaths);
+  if (previousPaths !== joinedPaths) {
+    setPreviousPaths(joinedPaths);
     const newlyFound = candidates.filter((path) => !foundPaths.has(path) && foundBefore(path));
     if (newlyFound.length > 0) setFoundPaths(new Set([...foundPaths, ...newlyFound]));
   }
@@ -73,13 +73,13 @@ export function useExistingFilePaths(
     let isCurrent = true;
     const checkPath = async (candidate: string) => {
       const file = fileOf(candidate);
-      const answer = answers.get(file) ?? checkFileExists(fileExists, file);
-      answers.set(file, answer);
-      const isThere = await answer;
-      recordFileCheck(`${projectPath} ${file}`, isThere);
-      return isThere;
+      const check = startedChecks.get(file) ?? checkFileExists(fileExists, file);
+      startedChecks.set(file, check);
+      const exists = await check;
+      recordFileCheck(`${projectPath} ${file}`, exists);
+      return exists;
     };
-    const askAll = async () => {
+    const checkAll = async () => {
       const requestedPaths = joinedPaths.split('\n');
       const existing = await Promise.all(requestedPaths.map(checkPath));
       const paths = new Set(requestedPaths.filter((_, index) => existing[index]));
@@ -87,11 +87,11 @@ export function useExistingFilePaths(
       // Keeps the same set if the files haven't changed, so that the text isn't rendered again.
       setFoundPaths((known) => ([...known].join() === [...paths].join() ? known : paths));
     };
-    void askAll();
+    void checkAll();
     return () => {
       isCurrent = false;
     };
-  }, [joinedPaths, answers, fileExists, documentBasePath, projectPath]);
+  }, [joinedPaths, startedChecks, fileExists, documentBasePath, projectPath]);
 
   // While new checks are running, this still contains the files that were found before, so that their links stay.
   return foundPaths;

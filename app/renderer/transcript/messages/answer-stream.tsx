@@ -27,6 +27,7 @@ function useExpansionAtEnd(
     const element = container.current;
     if (isStreaming || !element) return;
     if (isGrowing) {
+      // The text is complete, but still rendered as incomplete. This effect runs again after the next rendering.
       heightBefore.current = element.offsetHeight;
       setIsGrowing(false);
     } else if (heightBefore.current !== undefined) {

@@ -12,11 +12,15 @@ import {
 import './assistant-error-card.css';
 
 /** The buttons that open a page of the settings, by priority. */
-const SETTINGS_ACTIONS: readonly [AssistantErrorAction, string, SettingsSectionLink][] = [
-  ['reconnect_chatgpt', 'Reconnect ChatGPT', 'chatgpt-reconnect'],
-  ['open_billing', 'View billing', 'billing'],
-  ['open_provider_settings', 'Provider settings', 'api-keys'],
-  ['open_settings', 'Add API key', 'api-keys'],
+const SETTINGS_ACTIONS: readonly {
+  action: AssistantErrorAction;
+  label: string;
+  section: SettingsSectionLink;
+}[] = [
+  { action: 'reconnect_chatgpt', label: 'Reconnect ChatGPT', section: 'chatgpt-reconnect' },
+  { action: 'open_billing', label: 'View billing', section: 'billing' },
+  { action: 'open_provider_settings', label: 'Provider settings', section: 'api-keys' },
+  { action: 'open_settings', label: 'Add API key', section: 'api-keys' },
 ];
 
 type Retry = () => Promise<unknown>;
@@ -65,7 +69,7 @@ interface AssistantErrorCardProps {
   parsed: AssistantErrorInfo;
   onOpenSettings?: (section: SettingsSectionLink) => void;
   onRetry?: Retry;
-  /** Offered if a retry would fail again. */
+  /** Lets the user edit the prompt. This is only offered if a retry would fail again. */
   onEdit?(): void;
   onDismiss?(): void;
 }
@@ -83,9 +87,11 @@ export function AssistantErrorCard({
   const { isRetrying, retry } = useRetry(onRetry);
   const { title, description, actions } = assistantErrorCopy(parsed);
 
-  const buttons: BannerAction[] = SETTINGS_ACTIONS.filter(
-    ([action]) => onOpenSettings && actions.includes(action),
-  ).map(([, label, section]) => ({ label, onClick: () => onOpenSettings?.(section) }));
+  const buttons: BannerAction[] = [];
+  for (const { action, label, section } of SETTINGS_ACTIONS) {
+    if (!onOpenSettings || !actions.includes(action)) continue;
+    buttons.push({ label, onClick: () => onOpenSettings(section) });
+  }
   if (onRetry && actions.includes('retry')) {
     buttons.push({
       label: isRetrying ? 'Retrying…' : 'Retry',

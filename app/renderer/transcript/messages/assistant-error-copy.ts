@@ -77,8 +77,8 @@ const COPY: Record<
   missing_api_key: ({ provider }) => ({
     title: `${provider ?? 'Provider'} API key missing`,
     description: provider
-      ? `This chat is set to a ${provider} model, but no API key is configured for it. Add a key in Settings, or switch the composer to a model you have a key for.`
-      : 'No API key is configured for this chat’s model. Add a key in Settings, or switch the composer to a model you have a key for.',
+      ? `This chat is set to a ${provider} model, but no API key is configured for it. Add a key in Settings, or choose a model for which you have a key.`
+      : 'No API key is configured for this chat’s model. Add a key in Settings, or choose a model for which you have a key.',
     actions: ['open_settings', 'retry'],
   }),
   invalid_api_key: ({ provider }) => ({

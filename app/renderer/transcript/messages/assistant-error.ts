@@ -167,7 +167,7 @@ const TEXT_TESTS: readonly [AssistantErrorCode, (text: string) => boolean][] = [
 
 export function classifyProviderErrorText(text: string): AssistantErrorCode {
   const lowerCased = text.toLowerCase();
-  return TEXT_TESTS.find(([, fits]) => fits(lowerCased))?.[0] ?? 'unknown';
+  return TEXT_TESTS.find(([_code, matches]) => matches(lowerCased))?.[0] ?? 'unknown';
 }
 
 const PROVIDERS: readonly [ErrorProvider, string[]][] = [
@@ -178,7 +178,7 @@ const PROVIDERS: readonly [ErrorProvider, string[]][] = [
 
 export function guessProvider(text: string): ErrorProvider | undefined {
   const lowerCased = text.toLowerCase();
-  return PROVIDERS.find(([, names]) => containsAny(lowerCased, names))?.[0];
+  return PROVIDERS.find(([_provider, names]) => containsAny(lowerCased, names))?.[0];
 }
 
 /** Returns where the technical details begin, or -1. */
@@ -189,19 +189,20 @@ function detailsStart(text: string): number {
 
 /** Finds an error that is part of an answer's text. */
 function findErrorInAnswer(text: string): AssistantErrorInfo | null {
-  const marker = text.indexOf(MARKER);
-  if (marker < 0) return null;
-  const errorText = text.slice(marker + MARKER.length).trim();
-  const split = detailsStart(errorText);
-  const summary = (split < 0 ? errorText : errorText.slice(0, split)).trim().replace(/\s+/g, ' ');
-  const details = split < 0 ? '' : errorText.slice(split).trim();
-  const whole = `${summary}\n${details}`;
+  const markerIndex = text.indexOf(MARKER);
+  if (markerIndex < 0) return null;
+  const errorText = text.slice(markerIndex + MARKER.length).trim();
+  const detailsIndex = detailsStart(errorText);
+  const summaryEnd = detailsIndex < 0 ? errorText.length : detailsIndex;
+  const summary = errorText.slice(0, summaryEnd).trim().replace(/\s+/g, ' ');
+  const details = errorText.slice(summaryEnd).trim();
+  const summaryAndDetails = `${summary}\n${details}`;
   return {
-    code: classifyProviderErrorText(whole),
-    provider: guessProvider(whole),
+    code: classifyProviderErrorText(summaryAndDetails),
+    provider: guessProvider(summaryAndDetails),
     rawMessage: redactSecrets(summary),
     details: redactSecrets(details) || undefined,
-    preamble: text.slice(0, marker).trim() || undefined,
+    preamble: text.slice(0, markerIndex).trim() || undefined,
   };
 }
 

@@ -25,10 +25,10 @@ export function AssistantMessage({
 }: AssistantMessageProps) {
   const { onRetryMessage, modelCatalog } = useTranscriptActions();
   const { turnId, autoModelSelection, isRepeatQueued } = message;
-  const retry = useMemo(
-    () => (isRepeatQueued ? undefined : onRetryMessage && (() => onRetryMessage(turnId))),
-    [onRetryMessage, turnId, isRepeatQueued],
-  );
+  const retry = useMemo(() => {
+    if (isRepeatQueued || !onRetryMessage) return undefined;
+    return () => onRetryMessage(turnId);
+  }, [onRetryMessage, turnId, isRepeatQueued]);
   const autoModel = useMemo(
     () => resolveAutoModelBadge(autoModelSelection, modelCatalog),
     [autoModelSelection, modelCatalog],

@@ -76,7 +76,7 @@ describe('a prompt', () => {
     expect(screen.getByText(/Write/).textContent).toBe('Write &lt; in HTML');
   });
 
-  it('updates its age when the pointer enters', () => {
+  it('updates the time since it was sent when the pointer enters its row', () => {
     vi.useFakeTimers({ toFake: ['Date'] });
     render(row({ ...prompt, createdAt: Date.now() }));
     vi.setSystemTime(Date.now() + 120_000);
@@ -154,7 +154,7 @@ describe('a prompt', () => {
 
     const second = render(row(prompt, actions));
     expect(words()).toBe('Do half of it');
-    expect(screen.getByText('Edit not sent yet')).not.toBeNull();
+    expect(screen.getByText('This edit hasn’t been sent yet')).not.toBeNull();
     expect(document.activeElement).toBe(document.body);
     await user.click(button('Send'));
     second.unmount();
@@ -170,7 +170,7 @@ describe('a prompt', () => {
     expect(places()).toEqual([]);
   });
 
-  it('leaves the editor on Escape, and has no edit button without a handler or while it is being sent', async () => {
+  it('closes its editor on Escape, and can’t be edited while it is being sent', async () => {
     const { unmount } = render(row(prompt, { onResubmitMessage: vi.fn() }));
     fireEvent.click(button('Edit prompt'));
     fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Escape' });
@@ -186,7 +186,7 @@ describe('a prompt', () => {
     expect(screen.queryByRole('button', { name: 'Edit prompt' })).toBeNull();
   });
 
-  it('is collapsed if it is long and tall', () => {
+  it('is collapsed if it has more than 700 characters or many lines', () => {
     const height = vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(229);
     const toggle = () => screen.queryByRole('button', { name: /^Show/ })?.textContent;
     const { rerender } = render(row({ ...prompt, content: 'a'.repeat(700) }));
@@ -228,7 +228,7 @@ describe('an answer', () => {
   const shown = () => document.querySelector('.answer-stream')?.textContent;
   const words = (text: string) => ({ ...answer, answerText: { text, blocks: [] } });
 
-  it('appears word by word, and completely when it ends', () => {
+  it('appears word by word while it is being written, and completely at the end', () => {
     vi.stubGlobal('matchMedia', () => ({ matches: false }));
     const text = 'The first words of it';
     const { rerender } = render(row({ ...words(text), ...live }, {}, { turnRunning: true }));

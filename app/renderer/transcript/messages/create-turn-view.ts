@@ -1,5 +1,9 @@
 import { isAwaitingPermission } from '../../../../base/common/permission-status';
-import { listToolCalls, type TimelineBlock } from '../../conversation/rows/timeline-block';
+import {
+  listToolCalls,
+  type TimelineBlock,
+  type ToolCall,
+} from '../../conversation/rows/timeline-block';
 import type {
   ActorTurnError,
   AssistantTranscriptRow,
@@ -53,28 +57,27 @@ function plainTexts({ content, messageId }: AssistantTranscriptRow): TurnText[] 
 export function createTurnView(row: AssistantTranscriptRow, isTurnRunning: boolean): TurnView {
   const { status, completedAt, messageId, answerText, timelineBlocks } = row;
   const isLive = isTurnRunning && completedAt === null && !ENDED.includes(status);
-  const answer = answerText ? answerTexts(answerText, messageId) : [];
-  const texts = [...plainTexts(row), ...answer];
   const blocks = timelineBlocks ?? [];
+  const answer = answerText ? answerTexts(answerText, messageId) : [];
   const answerIds = new Set(answer.map(({ blockId }) => blockId));
+  const texts = [...plainTexts(row), ...answer];
+
+  const isAwaitingAnswer = (call: ToolCall) =>
+    isRunningToolCall(call) && isAwaitingPermission(call.status_text);
+  const hasContent = blocks.length > 0 || texts.length > 0;
+  const hasSucceeded = !isLive && (status === null || status === 'completed');
+
   const turnError: Partial<ActorTurnError> = row.assistantError ?? {};
   const { code, message, retryable, suggestedAction, resetAt } = turnError;
   return {
     isLive,
-    isAsked:
-      isLive &&
-      listToolCalls(blocks).some(
-        (call) => isRunningToolCall(call) && isAwaitingPermission(call.status_text),
-      ),
+    isAsked: isLive && listToolCalls(blocks).some(isAwaitingAnswer),
     progressBlocks: blocks.filter(({ block_id }) => !answerIds.has(block_id)),
     texts,
     hasAnswer: answer.length > 0,
     error: assistantErrorFromText(message, code, { retryable, suggestedAction, resetAt }),
     canRetry: retryable !== false || suggestedAction === 'retry',
-    isCompleted:
-      (status === null || status === 'completed') &&
-      !isLive &&
-      (blocks.length > 0 || texts.length > 0),
+    isCompleted: hasSucceeded && hasContent,
   };
 }
 

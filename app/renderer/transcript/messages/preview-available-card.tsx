@@ -9,7 +9,9 @@ interface PreviewAvailableCardProps {
 }
 
 export function PreviewAvailableCard({ isStopped, onOpen }: PreviewAvailableCardProps) {
-  const title = isStopped ? 'Preview stopped: this chat has a new folder' : 'Preview available';
+  const title = isStopped
+    ? 'Preview stopped: this chat moved to a new folder'
+    : 'Preview available';
   const { ref, hoverProps } = useAnimatedIconHover();
   return (
     <Card

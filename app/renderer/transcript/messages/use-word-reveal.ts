@@ -32,8 +32,9 @@ export function revealMoreWords(text: string, revealedText: string): string {
  */
 export function useWordReveal(text: string, isStreaming: boolean): string {
   const latestText = useLatest(text);
-  const begin = () => (prefersReducedMotion() ? text : findValidPart(lastRevealed, text));
-  const [revealed, setRevealed] = useState(begin);
+  const [revealed, setRevealed] = useState(() =>
+    prefersReducedMotion() ? text : findValidPart(lastRevealed, text),
+  );
   const latestRevealed = useLatest(revealed);
 
   useEffect(() => {

@@ -64,7 +64,7 @@ export function UserMessageEditor({
         onKeyDown={onKeyDown}
       />
       <footer>
-        {!isSending && <p>Edit not sent yet</p>}
+        {!isSending && <p>This edit hasn’t been sent yet</p>}
         <Button variant="outline" size="sm" disabled={isSending} onClick={onClose}>
           Cancel
         </Button>

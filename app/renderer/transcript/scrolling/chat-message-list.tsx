@@ -32,8 +32,8 @@ export const TRANSCRIPT_SCROLLER = '.chat-thread-scroll';
 const MANY_ROWS = 30;
 
 /**
- * The part of the window's height that is filled with rows at first. React renders these rows in small steps. The other
- * rows follow as soon as the real height is known.
+ * The part of the window's height that is filled with rows at first. The other rows follow when the height of the
+ * transcript has been measured.
  */
 const INITIAL_HEIGHT_SHARE = 3 / 4;
 
@@ -85,15 +85,17 @@ function calculateOpeningPosition(
   messages: readonly TranscriptRow[],
   keys: readonly string[],
 ) {
-  const { place, rows } = viewport.opening({
+  const { place: openingPlace, rows } = viewport.opening({
     has: (key) => keys.includes(key),
     latestKey: () => keys.at(-1) ?? null,
   });
-  const heights = new Map(rows?.map(({ key, size }) => [key, size]));
-  const end = place ? keys.indexOf(place.key) : keys.length;
-  let top = 0;
-  for (const row of messages.slice(0, end)) top += heights.get(row.rowId) ?? estimateRowHeight(row);
-  return { top: Math.max(0, top - (place?.top ?? 0)), rows };
+  const knownHeights = new Map(rows?.map(({ key, size }) => [key, size]));
+  const rowIndex = openingPlace ? keys.indexOf(openingPlace.key) : keys.length;
+  let rowTop = 0;
+  for (const row of messages.slice(0, rowIndex)) {
+    rowTop += knownHeights.get(row.rowId) ?? estimateRowHeight(row);
+  }
+  return { top: Math.max(0, rowTop - (openingPlace?.top ?? 0)), rows };
 }
 
 /** The position of a row after the virtualizer has scrolled to it, in pixels below the top of the view. */
@@ -112,8 +114,8 @@ function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtu
   const lastRow = list?.lastElementChild as HTMLElement | null | undefined;
   const lastItem = lastRow && virtualizer.measurementsCache[virtualizer.indexFromElement(lastRow)];
   if (!list || !lastItem) return;
-  const above = lastItem.start - virtualizer.options.scrollMargin;
-  const padding = `${above}px 0px ${height - above - lastItem.size}px`;
+  const heightAbove = lastItem.start - virtualizer.options.scrollMargin;
+  const padding = `${heightAbove}px 0px ${height - heightAbove - lastItem.size}px`;
   if (list.style.padding !== padding) list.style.padding = padding;
 }
 
@@ -149,7 +151,7 @@ function createScrolledRows(
       const row = virtualizer.getVirtualItemForOffset(topOf() + distance);
       const { scrollElement, elementsCache } = virtualizer;
       if (!row || !scrollElement) return null;
-      // Adds a pixel, because the row to which the user has scrolled may begin a fraction of a pixel below this line.
+      // Adds a pixel, because the row to which the user has scrolled may begin a fraction of a pixel lower.
       const line = topOfElement(scrollElement) + distance + 1;
       const prompts = promptsInside(elementsCache.get(row.key));
       return (
@@ -184,7 +186,7 @@ function createScrolledRows(
     },
     stop() {
       virtualizer.cancelScroll();
-      // Also ends a scroll animation of the browser.
+      // Scrolling to the current position also ends a scroll animation of the browser.
       const scroller = virtualizer.scrollElement;
       scroller?.scrollTo({ top: scroller.scrollTop, behavior: 'instant' });
     },
@@ -221,8 +223,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const [readKeys] = useState(createKeyReader);
   const keys = readKeys(messages);
   const latestRows = useLatest(messages);
-  const latest = messages.at(-1);
-  const isGrowing = useLatest(latest?.type === 'ai' && latest.isStreaming);
+  const latestRow = messages.at(-1);
+  const isGrowing = useLatest(latestRow?.type === 'ai' && latestRow.isStreaming);
   const [opening] = useState(() => calculateOpeningPosition(viewport, messages, keys));
   const [heights] = useState(createRowMeasurement);
   const [aim] = useState<Aim>({ distance: 0 });

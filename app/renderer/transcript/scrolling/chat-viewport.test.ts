@@ -126,10 +126,10 @@ describe('opening a transcript', () => {
   });
 
   it.each([
-    ['to the end if the user left it there', false, 20, 1500],
-    ['to the last reading position if rows were added since', false, 22, 1400],
-    ['to the last reading position if an answer was still growing', true, 20, 1400],
-  ])('returns %s', (_where, isAnswering, count, top) => {
+    ['the end if the user left it there', false, 20, 1500],
+    ['the last reading position if rows were added since', false, 22, 1400],
+    ['the last reading position if an answer was still growing', true, 20, 1400],
+  ])('returns to %s', (_where, isAnswering, count, top) => {
     rows.isAnswering = isAnswering;
     const leave = open();
     leave();
@@ -168,7 +168,7 @@ it('reports the active row, and whether the end of the transcript is out of sigh
   ]);
 });
 
-it('follows the end of a transcript, and starts again when a shorter transcript brings the end into view', () => {
+it('follows the end of a transcript again when the transcript becomes so short that its end is visible', () => {
   open();
   rows.top = 1400;
   viewport.resized();

@@ -56,8 +56,8 @@ const createTicks = (prompts: readonly UserTranscriptRow[]): Tick[] =>
   }));
 
 function getTickLabel({ preview, clusterSize }: Tick): string {
-  const more = clusterSize > 1 ? ` and ${clusterSize - 1} more` : '';
-  return `Jump to your message${more}${preview && `: ${preview}`}`;
+  const otherPrompts = clusterSize > 1 ? ` and ${clusterSize - 1} more` : '';
+  return `Jump to your message${otherPrompts}${preview && `: ${preview}`}`;
 }
 
 /** Returns whether there is enough room for the minimap beside the transcript's text. */
@@ -78,34 +78,35 @@ function useHasRoom(scrollContainerRef: RefObject<HTMLElement | null>): boolean 
 /** Returns the visible part of the minimap, which can be scrolled if it has too many marks. */
 function useOutlineView(viewport: RefObject<HTMLElement | null>) {
   const [view, setView] = useState({ height: 0, scrollTop: 0 });
-  const read = useCallback(() => {
+  const updateView = useCallback(() => {
     const { clientHeight = 0, scrollTop = 0 } = viewport.current ?? {};
     setView({ height: clientHeight, scrollTop });
   }, [viewport]);
   useLayoutEffect(() => {
-    read();
-    return viewport.current ? observeSize([viewport.current], read) : undefined;
-  }, [viewport, read]);
-  return [view, read] as const;
+    updateView();
+    return viewport.current ? observeSize([viewport.current], updateView) : undefined;
+  }, [viewport, updateView]);
+  return [view, updateView] as const;
 }
 
 /**
- * Returns the mark under the pointer or with the focus. It stays active for a moment, so that the user can reach its
- * preview.
+ * Manages which mark has a preview: the mark under the pointer or with the focus. The preview disappears after a short
+ * delay, so that the user can move the pointer onto it.
  */
-function useHotTick() {
-  const [activeIndex, setActiveIndex] = useState<number | null>(null);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
-  const keep = useCallback((tick?: number) => {
-    clearTimeout(timer.current);
-    if (tick !== undefined) setActiveIndex(tick);
+function useTickPreview() {
+  const [previewedIndex, setPreviewedIndex] = useState<number | null>(null);
+  const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(hideTimer.current), []);
+  const keepPreview = useCallback(() => clearTimeout(hideTimer.current), []);
+  const showPreview = useCallback((index: number) => {
+    clearTimeout(hideTimer.current);
+    setPreviewedIndex(index);
   }, []);
-  const leave = useCallback(() => {
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => setActiveIndex(null), HIDE_DELAY_MS);
+  const hidePreviewSoon = useCallback(() => {
+    clearTimeout(hideTimer.current);
+    hideTimer.current = setTimeout(() => setPreviewedIndex(null), HIDE_DELAY_MS);
   }, []);
-  return { hot: activeIndex, keep, leave };
+  return { previewedIndex, keepPreview, showPreview, hidePreviewSoon };
 }
 
 const FOCUS_MOVES: Readonly<Record<string, (current: number, last: number) => number>> = {
@@ -174,7 +175,7 @@ function Outline({
 }) {
   const viewport = useRef<HTMLElement>(null);
   const [{ height, scrollTop }, readView] = useOutlineView(viewport);
-  const { hot, keep, leave } = useHotTick();
+  const { previewedIndex, keepPreview, showPreview, hidePreviewSoon } = useTickPreview();
   const ticks = useMemo(() => createTicks(prompts), [prompts]);
   const rail = calculateMinimapSize(ticks.length, height);
   const activePlace = prompts.findIndex(({ rowId }) => rowId === activePrompt);
@@ -188,17 +189,20 @@ function Outline({
   const show = useCallback(
     (index: number, top: number) => {
       showTick(top);
-      keep(index);
+      showPreview(index);
     },
-    [showTick, keep],
+    [showTick, showPreview],
   );
   const activeTop = ticks[active] && ticks[active].top + rail.inset;
   useEffect(() => {
     if (activeTop !== undefined) showTick(activeTop);
   }, [activeTop, showTick]);
 
-  const hotTick = hot === null ? undefined : ticks[hot];
-  const cardTop = hotTick && calculatePreviewTop(hotTick.top + rail.inset, scrollTop, height);
+  const previewedTick = previewedIndex === null ? undefined : ticks[previewedIndex];
+  const previewTop =
+    previewedTick && calculatePreviewTop(previewedTick.top + rail.inset, scrollTop, height);
+  const boostAt = (index: number) =>
+    previewedIndex === null ? 0 : Math.max(0, MAX_BOOST - Math.abs(index - previewedIndex));
   return (
     <div
       className="chat-minimap"
@@ -220,30 +224,30 @@ function Outline({
               tick={tick}
               place={index}
               top={tick.top + rail.inset}
-              boost={hot === null ? 0 : Math.max(0, MAX_BOOST - Math.abs(index - hot))}
+              boost={boostAt(index)}
               isActive={index === active}
               isTabStop={index === Math.max(0, active)}
               onShow={show}
-              onLeave={leave}
+              onLeave={hidePreviewSoon}
               onNavigate={onNavigate}
             />
           ))}
         </div>
       </nav>
-      {hotTick && cardTop !== undefined && (
+      {previewedTick && previewTop !== undefined && (
         <button
           type="button"
           className="chat-minimap__preview"
           // Places the preview below its mark at the top of the minimap, and above it at the bottom.
-          style={{ top: cardTop, translate: `0 ${(-100 * cardTop) / height}%` }}
+          style={{ top: previewTop, translate: `0 ${(-100 * previewTop) / height}%` }}
           tabIndex={-1}
-          onPointerEnter={() => keep()}
-          onPointerLeave={leave}
-          onClick={() => onNavigate(hotTick.entry.rowId)}
+          onPointerEnter={keepPreview}
+          onPointerLeave={hidePreviewSoon}
+          onClick={() => onNavigate(previewedTick.entry.rowId)}
         >
-          {hotTick.clusterSize > 1 && <small>{hotTick.clusterSize} messages</small>}
-          <b>{hotTick.preview || 'Message'}</b>
-          <span>{describe(hotTick.entry.rowId)}</span>
+          {previewedTick.clusterSize > 1 && <small>{previewedTick.clusterSize} messages</small>}
+          <b>{previewedTick.preview || 'Message'}</b>
+          <span>{describe(previewedTick.entry.rowId)}</span>
         </button>
       )}
     </div>
@@ -269,7 +273,10 @@ export function ConversationMinimap({
   const hasRoom = useHasRoom(scrollContainerRef);
   const latest = useLatest({ messages, newest });
   const describe = useCallback(
-    (promptKey: string) => getAnswerPreview(latest().messages.map(latest().newest), promptKey),
+    (promptKey: string) => {
+      const { messages: rows, newest: getCurrentRow } = latest();
+      return getAnswerPreview(rows.map(getCurrentRow), promptKey);
+    },
     [latest],
   );
   if (prompts.length < 2 || !isLong || !hasRoom) return null;

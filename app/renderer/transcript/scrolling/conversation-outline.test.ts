@@ -32,7 +32,7 @@ it.each([0, 1, 120, 121, 300, 1000])(
   },
 );
 
-it('scrolls a minimap that is higher than the available room', () => {
+it('makes the minimap scrollable if its marks need more room than there is', () => {
   expect(calculateMinimapSize(11, 600)).toEqual({ inset: 230, height: 600 });
   expect(calculateMinimapSize(101, 600)).toEqual({ inset: 48, height: 1496 });
   expect([60, 40, 580].map((tick) => scrollTopForTick(tick, 0, 600))).toEqual([null, 0, 280]);

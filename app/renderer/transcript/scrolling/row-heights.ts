@@ -14,14 +14,14 @@ const MAX_PROMPT_HEIGHT = 290;
  * necessary.
  */
 export function estimateRowHeight(row: TranscriptRow): number {
-  const words = (row.type === 'ai' && row.answerText?.text) || row.content;
-  const height = HEIGHT_WITHOUT_TEXT + Math.round(words.length / CHARACTERS_PER_PIXEL);
+  const text = (row.type === 'ai' && row.answerText?.text) || row.content;
+  const height = HEIGHT_WITHOUT_TEXT + Math.round(text.length / CHARACTERS_PER_PIXEL);
   return row.type === 'user' ? Math.min(height, MAX_PROMPT_HEIGHT) : height;
 }
 
 /**
- * Returns whether the rows next to this one were already on the page. Skips neighboring rows that were added together
- * with this one.
+ * Returns whether the nearest row on one side was on the page before this one. Skips rows that were added together with
+ * this one.
  */
 function hasKnownRow(
   row: HTMLElement,

@@ -78,7 +78,7 @@ export function watchScrollIntent(
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
     endUnfolding = scrollToOpeningContent(scroller, line, viewport, (distance) => {
-      // This movement may reach the end of the transcript. The transcript must not follow its end because of that.
+      // Even if this movement reaches the end of the transcript, the transcript must not start to follow its end.
       act('stay');
       viewport.scrollBy(distance);
     });

@@ -44,7 +44,7 @@ it.each([
   [{ deltaX: 9, deltaY: -9 }, null, null],
   [{ deltaX: 0, deltaY: 5 }, null, 'stay'],
 ])(
-  'for the wheel event %o, returns the intent %j, or %j during an automatic movement',
+  'interprets the wheel event %o as %j, or as %j while the transcript is scrolling by itself',
   (wheel, atRest, whileMoving) => {
     expect([getWheelIntent(wheel, false), getWheelIntent(wheel, true)]).toEqual([
       atRest,
@@ -60,7 +60,7 @@ it.each([
   ['End', false, null, 'stay'],
   ['a', false, null, null],
 ])(
-  'for the key "%s" with shift: %s, returns the intent %j, or %j during an automatic movement',
+  'interprets the key "%s" (with shift: %s) as %j, or as %j while the transcript is scrolling by itself',
   (key, shiftKey, atRest, whileMoving) => {
     const pressed = { key, shiftKey };
     expect([getKeyIntent(pressed, false), getKeyIntent(pressed, true)]).toEqual([

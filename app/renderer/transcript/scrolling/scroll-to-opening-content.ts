@@ -16,8 +16,8 @@ function heightsAround(line: Element, row: Element) {
 }
 
 /**
- * Scrolls to the content that a click on a line is about to open, as far as the line stays visible. Must be called
- * before the content opens. Returns a function that ends this early.
+ * Scrolls so that the content that a click on a line is about to open becomes visible. The line itself stays visible.
+ * Must be called before the content opens. Returns a function that ends this early.
  */
 export function scrollToOpeningContent(
   scroller: HTMLElement,
@@ -27,17 +27,18 @@ export function scrollToOpeningContent(
 ): () => void {
   const row = line.closest('[data-row-key]');
   if (!row) return () => {};
-  const closed = heightsAround(line, row);
+  const heightsBefore = heightsAround(line, row);
   const stop = drawing.subscribe(() => {
     if (!line.isConnected) return;
-    const { above, below } = heightsAround(line, row);
+    const heights = heightsAround(line, row);
+    const openedContent = {
+      above: heights.above - heightsBefore.above,
+      below: heights.below - heightsBefore.below,
+    };
     const distance = getDistanceToShowOpenedContent(
       getVisibleExtent(scroller),
       line.getBoundingClientRect(),
-      {
-        above: above - closed.above,
-        below: below - closed.below,
-      },
+      openedContent,
     );
     if (distance > 0) scrollBy(distance);
   });

@@ -63,16 +63,19 @@ function useRouteTarget(conversationId: string | null) {
     if (!conversationId) return;
     const followRoute = () => {
       const isHere = parseAppRoute(currentRoutePath()).conversationId === conversationId;
-      const messageId = isHere ? readRoutePromptId(conversationId) : null;
-      const target = getSearchTarget();
-      const isTarget = (id: string | null) =>
-        target?.conversationId === conversationId && target.messageId === id;
-      const before = routeTarget.current;
-      routeTarget.current = messageId;
-      if (messageId) {
-        if (before !== messageId || !isTarget(messageId))
-          setSearchTarget(conversationId, messageId);
-      } else if (before && isTarget(before)) setSearchTarget(conversationId, null);
+      const promptId = isHere ? readRoutePromptId(conversationId) : null;
+      const previousPromptId = routeTarget.current;
+      routeTarget.current = promptId;
+
+      const searchTarget = getSearchTarget();
+      const isRequested = (id: string) =>
+        searchTarget?.conversationId === conversationId && searchTarget.messageId === id;
+      if (promptId) {
+        const isNew = promptId !== previousPromptId;
+        if (isNew || !isRequested(promptId)) setSearchTarget(conversationId, promptId);
+      } else if (previousPromptId && isRequested(previousPromptId)) {
+        setSearchTarget(conversationId, null);
+      }
     };
     followRoute();
     return subscribeToNavigation(followRoute);

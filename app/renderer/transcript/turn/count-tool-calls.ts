@@ -67,7 +67,7 @@ interface CountedCall {
 
 function countFromSummary(label: CountedLabel | string, word: string, summary = ''): number {
   if (typeof label === 'string' || !label.counting.includes(word)) return 1;
-  const [, number, unit = ''] = /(\d+)\s+([a-z]+)/i.exec(summary) ?? [];
+  const { number, unit = '' } = /(?<number>\d+)\s+(?<unit>[a-z]+)/i.exec(summary)?.groups ?? {};
   return [label.one, label.many].includes(unit.toLowerCase()) ? Number(number) : 1;
 }
 
@@ -105,21 +105,28 @@ const isCounted = (kind: ToolVerbCategory, { status = 'completed' }: ToolCall): 
   kind !== 'edit' || !['failed', 'canceled', 'interrupted'].includes(status);
 
 export function countToolCallCategories(calls: readonly ToolCall[]): ToolCategoryCount[] {
-  const counts = new Map<ToolVerbCategory, ToolCategoryCount>();
-  const files = new Set<string>();
+  const categories = new Map<ToolVerbCategory, ToolCategoryCount>();
+  const countedFiles = new Set<string>();
   for (const call of calls) {
     const { kind, verb, file, count, agent } = countCall(call);
-    const entry = counts.get(kind) ?? { kind, verb, count: 0, isOngoing: false, agents: new Set() };
-    counts.set(kind, entry);
+    let category = categories.get(kind);
+    if (!category) {
+      category = { kind, verb, count: 0, isOngoing: false, agents: new Set() };
+      categories.set(kind, category);
+    }
     if (!isCounted(kind, call)) continue;
-    entry.isOngoing ||= isRunningToolCall(call);
-    const key = file && `${kind}:${file}`;
-    if (!key) entry.count += count;
-    else if (!files.has(key)) entry.count++;
-    if (key) files.add(key);
-    if (agent) entry.agents.add(agent);
+
+    if (isRunningToolCall(call)) category.isOngoing = true;
+    if (agent) category.agents.add(agent);
+    if (!file) {
+      category.count += count;
+      continue;
+    }
+    const fileKey = `${kind}:${file}`;
+    if (!countedFiles.has(fileKey)) category.count++;
+    countedFiles.add(fileKey);
   }
-  return ORDER.flatMap((kind) => counts.get(kind) ?? []);
+  return ORDER.flatMap((kind) => categories.get(kind) ?? []);
 }
 
 function labelOf({ kind, count, isOngoing, agents }: ToolCategoryCount): string {

@@ -37,15 +37,17 @@ function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): Delega
   if (tool_name.toLowerCase() !== 'delegate_task') return null;
   const values = raw_arguments_text?.trim() ? parseToolCallArguments(raw_arguments_text) : {};
   if (!values) return null;
-  const [role = '', title = '', task = ''] = [values.role, values.title, values.task].map(
-    (value) => (typeof value === 'string' ? value.trim() : ''),
-  );
-  const line = firstLineOf(task);
+  const readText = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+  const role = readText(values.role);
+  const title = readText(values.title);
+  const task = firstLineOf(readText(values.task));
+  // Without a role, the title is already used as the agent's name.
+  const reason = role ? title || task : task || title;
   return {
     role,
     title,
     name: capitalized(role || title || 'Background agent'),
-    reason: capitalized((role ? title || line : line || title) || 'Delegated task'),
+    reason: capitalized(reason || 'Delegated task'),
   };
 }
 

@@ -38,18 +38,23 @@ export function nestToolCalls(
   calls: readonly ToolCall[],
   groupsOf: GroupsOf = () => [],
 ): ToolCallRowNode[] {
-  const visible = calls.filter(isVisibleToolCall);
-  const childrenOf = new Map<string, ToolCallRowNode[]>(
-    visible
-      .filter(({ inner_tool_call_id }) => !inner_tool_call_id)
-      .map(({ tool_call_id }) => [tool_call_id, []]),
-  );
+  const visibleCalls = calls.filter(isVisibleToolCall);
+  /** The rows below each outer call, by the call's ID. Its inner calls have the same ID, and an ID of their own. */
+  const childrenById = new Map<string, ToolCallRowNode[]>();
+  for (const { inner_tool_call_id, tool_call_id } of visibleCalls) {
+    if (!inner_tool_call_id) childrenById.set(tool_call_id, []);
+  }
+
   const roots: ToolCallRowNode[] = [];
-  for (const snapshot of visible) {
-    const isInner = Boolean(snapshot.inner_tool_call_id);
-    const siblings = isInner && isInnerToolCall(snapshot) && childrenOf.get(snapshot.tool_call_id);
-    const children = (!isInner && childrenOf.get(snapshot.tool_call_id)) || [];
-    (siblings || roots).push({ snapshot, children, groups: groupsOf(snapshot) });
+  for (const snapshot of visibleCalls) {
+    const childrenOfOuterCall = childrenById.get(snapshot.tool_call_id);
+    const isOuterCall = !snapshot.inner_tool_call_id;
+    const children = isOuterCall ? (childrenOfOuterCall ?? []) : [];
+    const row = { snapshot, children, groups: groupsOf(snapshot) };
+    // An inner call is shown at the top level if its outer call isn't visible.
+    const isNested = !isOuterCall && isInnerToolCall(snapshot);
+    const siblings = isNested ? (childrenOfOuterCall ?? roots) : roots;
+    siblings.push(row);
   }
   return roots;
 }
@@ -91,36 +96,42 @@ function narrationOf({ narration, tool_calls: [first] = [] }: TraceGroup): strin
 export function nestTraceGroups(groups: readonly TraceGroup[]): TraceGroupNode[] {
   const calls = groups.flatMap(({ tool_calls = [] }) => tool_calls);
   const callIds = new Set(calls.filter(isTopLevel).map(({ tool_call_id }) => tool_call_id));
-  const ownedBy = new Map<string, TraceGroup[]>();
+  /** The groups that belong to a tool call, by its ID. */
+  const ownedGroups = new Map<string, TraceGroup[]>();
   const roots: { isOwned: boolean; members: TraceGroup[] }[] = [];
   for (const group of groups) {
-    const owner = group.parent_tool_call_id?.trim();
-    const siblings = owner && ownedBy.get(owner);
+    const ownerId = group.parent_tool_call_id?.trim();
+    const siblings = ownerId ? ownedGroups.get(ownerId) : undefined;
     if (siblings) {
       siblings.push(group);
       continue;
     }
     const members = [group];
-    if (owner) ownedBy.set(owner, members);
-    if (!owner || !callIds.has(owner)) roots.push({ isOwned: Boolean(owner), members });
+    if (ownerId) ownedGroups.set(ownerId, members);
+    const isOwnerKnown = ownerId && callIds.has(ownerId);
+    if (!isOwnerKnown) roots.push({ isOwned: Boolean(ownerId), members });
   }
 
-  const groupsOf: GroupsOf = (call) => {
-    const owned = isTopLevel(call) && ownedBy.get(call.tool_call_id);
-    if (!owned) return [];
-    ownedBy.delete(call.tool_call_id);
-    return owned.flatMap((group) => nest(group, true));
+  const takeGroupsOf: GroupsOf = (call) => {
+    const callGroups = isTopLevel(call) ? ownedGroups.get(call.tool_call_id) : undefined;
+    if (!callGroups) return [];
+    // Prevents endless nesting if a group contains the call to which it belongs.
+    ownedGroups.delete(call.tool_call_id);
+    return callGroups.flatMap((group) => nestGroup(group, true));
   };
-  const nest = (group: TraceGroup, isOwned: boolean): TraceGroupNode[] => {
+  const nestGroup = (group: TraceGroup, isOwned: boolean): TraceGroupNode[] => {
     const { tool_calls = [], group_id } = group;
     const node = {
       id: group_id ?? String(groups.indexOf(group)),
       isOwned,
       narration: narrationOf(group),
-      rows: nestToolCalls(tool_calls, groupsOf),
-      owners: findOwners(tool_calls, groupsOf),
+      rows: nestToolCalls(tool_calls, takeGroupsOf),
+      owners: findOwners(tool_calls, takeGroupsOf),
     };
-    return node.narration || node.rows.length > 0 || node.owners.length > 0 ? [node] : [];
+    const isEmpty = !node.narration && node.rows.length === 0 && node.owners.length === 0;
+    return isEmpty ? [] : [node];
   };
-  return roots.flatMap(({ members, isOwned }) => members.flatMap((group) => nest(group, isOwned)));
+  return roots.flatMap(({ members, isOwned }) =>
+    members.flatMap((group) => nestGroup(group, isOwned)),
+  );
 }

@@ -6,7 +6,7 @@ import { SummaryCard } from './summary-card';
 
 afterEach(cleanup);
 
-it('expands a summary while it is being written, collapses it afterwards, and expands it again by its button', () => {
+it('expands a summary while it is being written, and collapses it afterwards', () => {
   const card = (isActive: boolean) => (
     <PlatformProvider>
       <SummaryCard content="# One *two*" isActive={isActive} />

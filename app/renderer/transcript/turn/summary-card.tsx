@@ -12,7 +12,7 @@ const CHEVRON_SIZE = 14;
 interface SummaryCardProps {
   content: string;
   label?: string;
-  /** Whether the document is still being written. The card is expanded while it is, and collapses at the end. */
+  /** Whether the document is still being written. The card is expanded until the document is complete. */
   isActive?: boolean;
 }
 

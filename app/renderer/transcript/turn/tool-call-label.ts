@@ -28,6 +28,24 @@ const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 const lastSegmentOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 
+/** Returns the verb in the past tense for a completed call, and in its progressive form for a running one. */
+function inflectVerb(verb: string, { status, hasNestedFailure }: ToolCallWords): string {
+  if (status === 'completed' && !hasNestedFailure) return pastTenseVerb(verb);
+  if (status === 'running' || status === 'progress') return ongoingVerb(verb);
+  return verb;
+}
+
+function findTarget(call: ToolCallWords, verb: string): string {
+  const target = call.target?.trim() ?? '';
+  const isTargetUsable = call.status !== 'failed' || HAS_WORDS.test(target);
+  const targetFromArguments = isTargetUsable
+    ? ''
+    : describeTargetFromArguments(call.rawArgumentsText);
+  const knownTarget = targetFromArguments || target;
+  if (knownTarget || verb) return knownTarget;
+  return formatToolName(call.name) || 'tool';
+}
+
 export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
   const description = call.actionDescription?.trim();
   if (description) {
@@ -39,17 +57,10 @@ export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
     };
   }
   const verb = call.verb?.trim() ?? '';
-  const ownTarget = call.target?.trim() ?? '';
-  const isTargetUsable = call.status !== 'failed' || HAS_WORDS.test(ownTarget);
-  const target =
-    (!isTargetUsable && describeTargetFromArguments(call.rawArgumentsText)) ||
-    ownTarget ||
-    (verb ? '' : formatToolName(call.name) || 'tool');
+  const target = findTarget(call, verb);
   const isPath = NAMES_A_FILE.test(verb) && ABSOLUTE_PATH.test(target);
-  const isDone = call.status === 'completed' && !call.hasNestedFailure;
-  const isOngoing = call.status === 'running' || call.status === 'progress';
-  const shownVerb = isDone ? pastTenseVerb(verb) : isOngoing ? ongoingVerb(verb) : verb;
   const targetLabel = isPath ? lastSegmentOf(target) : target;
+  const shownVerb = inflectVerb(verb, call);
   return {
     verb: shownVerb,
     target,

@@ -32,6 +32,14 @@ export interface ToolCallRowState {
   isAsked: boolean;
 }
 
+/** Returns the texts of a collapsed row, which summarize the calls nested below it. */
+function summarizeNestedCalls(rows: readonly ToolCallRowNode[], calls: readonly ToolCall[]) {
+  const summary = toolCallSummaryLine(calls);
+  const runningRow = rows.findLast((row) => isRunningToolCall(row.snapshot));
+  const statusText = runningRow ? toolCallLiveLabel(runningRow.snapshot) : summary;
+  return { statusText, summary, isAsked: isAwaitingPermission(statusText) };
+}
+
 /**
  * Returns what the row of a tool call shows. While it is collapsed, the row also summarizes the calls nested below it.
  */
@@ -40,16 +48,14 @@ export function getToolCallRowState(
   isOpen: boolean,
 ): ToolCallRowState {
   const { status = 'completed', display_verb = '', raw_arguments_text } = snapshot;
-  const rows = [...children, ...groups.flatMap((group) => group.rows)];
-  const calls = collectToolCalls(rows);
-  const hasNestedFailure = status !== 'failed' && countFailedCalls(calls) > 0;
-  const summarizesRows =
-    !isOpen && rows.length > 0 && (status === 'completed' || isRunningToolCall(snapshot));
-  if (summarizesRows) {
-    const running = rows.findLast((row) => isRunningToolCall(row.snapshot))?.snapshot;
-    const summary = toolCallSummaryLine(calls);
-    const statusText = running ? toolCallLiveLabel(running) : summary;
-    return { statusText, summary, hasNestedFailure, isAsked: isAwaitingPermission(statusText) };
+  const isRunning = isRunningToolCall(snapshot);
+  const nestedRows = [...children, ...groups.flatMap((group) => group.rows)];
+  const nestedCalls = collectToolCalls(nestedRows);
+  const hasNestedFailure = status !== 'failed' && countFailedCalls(nestedCalls) > 0;
+
+  const canSummarize = status === 'completed' || isRunning;
+  if (!isOpen && nestedRows.length > 0 && canSummarize) {
+    return { ...summarizeNestedCalls(nestedRows, nestedCalls), hasNestedFailure };
   }
   const command = commandFromArguments(raw_arguments_text);
   const { label, title } = toolCallSummaryMeta(snapshot.summary ?? '', command, display_verb);
@@ -59,6 +65,6 @@ export function getToolCallRowState(
     summary: label,
     summaryTitle: title,
     hasNestedFailure,
-    isAsked: isRunningToolCall(snapshot) && isAwaitingPermission(statusText),
+    isAsked: isRunning && isAwaitingPermission(statusText),
   };
 }

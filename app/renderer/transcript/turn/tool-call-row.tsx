@@ -28,7 +28,8 @@ interface TraceNodeProps {
 }
 
 export function TraceIcon({ icon, isLive = false, isAsked = false }: TraceNodeProps) {
-  const state = isAsked ? 'asked' : isLive ? 'live' : undefined;
+  const workState = isLive ? 'live' : undefined;
+  const state = isAsked ? 'asked' : workState;
   const stateIcons = { asked: Hand, live: LoaderCircle };
   return (
     <span className="trace-row__node" data-work={state}>
@@ -100,10 +101,10 @@ function metaOf({ status, statusText, summary }: ToolCallRowProps): string {
 function Meta(props: ToolCallRowProps & { meta: string }) {
   const { status, expandable, hasNestedFailure, meta } = props;
   if (status === 'failed') {
-    const isWorthSaying = !expandable && meta !== '' && meta !== 'Failed';
+    const hasReason = meta !== '' && meta !== 'Failed';
     return (
       <span className="trace-row__meta trace-row__meta--failed" title={meta}>
-        · Failed{isWorthSaying && `: ${meta}`}
+        · Failed{!expandable && hasReason && `: ${meta}`}
       </span>
     );
   }
@@ -130,7 +131,8 @@ export function ToolCallRow(props: ToolCallRowProps) {
   const { expandable = false, open = false, onToggle, customLabel, customLabelText } = props;
   const { verb, target, targetLabel, disclosureName } = toolCallTarget({ ...props, name });
   const meta = metaOf(props);
-  const state = status === 'failed' ? 'Failed' : hasNestedFailure ? 'Failed step' : meta;
+  const nestedState = hasNestedFailure ? 'Failed step' : meta;
+  const state = status === 'failed' ? 'Failed' : nestedState;
   const customText = customLabelText || (typeof customLabel === 'string' && customLabel);
   const label = [customText || disclosureName, state].filter(Boolean).join(' — ');
 

@@ -1,7 +1,8 @@
 import { isSearchCommand } from './shell-command';
 import { toolVerbCategory } from './tool-verb';
 
-const FOUND = /^([\d,]+)\s+(line|char|file|item|match)(?:e?s)?(?:\s*\([\d,]+ lines?\))?$/i;
+const FOUND =
+  /^(?<count>[\d,]+)\s+(?<unit>line|char|file|item|match)(?:e?s)?(?:\s*\([\d,]+ lines?\))?$/i;
 const EXIT = /^exit\s*=\s*(-?\d+)$/i;
 
 export interface ToolCallMeta {
@@ -12,16 +13,19 @@ export interface ToolCallMeta {
 /** Returns a short description of a tool call's result, or an empty label for a result that isn't worth mentioning. */
 export function toolCallSummaryMeta(summary: string, command: string, verb: string): ToolCallMeta {
   const text = summary.trim();
-  const match = ['read', 'search', 'list'].includes(toolVerbCategory(verb)) && FOUND.exec(text);
-  if (match) {
-    const [, number = '', unit = ''] = match;
-    if (Number(number.replaceAll(',', '')) > 0) return { label: '' };
+  const isLookup = ['read', 'search', 'list'].includes(toolVerbCategory(verb));
+  const foundItems = isLookup ? FOUND.exec(text)?.groups : undefined;
+  if (foundItems) {
+    const { count = '', unit = '' } = foundItems;
+    if (Number(count.replaceAll(',', '')) > 0) return { label: '' };
     return { label: unit.toLowerCase() === 'match' ? 'no matches' : 'nothing found' };
   }
+
   const exitCode = EXIT.exec(text)?.[1];
   if (exitCode === undefined) return { label: text };
   const code = Number(exitCode);
   if (code === 0) return { label: '' };
+  // Search commands end with code 1 if they have found nothing.
   const foundNothing = code === 1 && isSearchCommand(command);
   return { label: foundNothing ? 'no matches' : 'ended with an error', title: `Exit code ${code}` };
 }

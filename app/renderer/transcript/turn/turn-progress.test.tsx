@@ -9,6 +9,8 @@ import { createTimelineBlock, createTraceGroup, toolCall } from './tool-call-fix
 import { toolCallTarget } from './tool-call-label';
 import { TurnProgress } from './turn-progress';
 
+// Another test file in the same process may already have loaded the component without this mock.
+vi.hoisted(() => vi.resetModules());
 vi.mock('./tool-call-label', async (importOriginal) => {
   const original = await importOriginal<{ toolCallTarget: typeof toolCallTarget }>();
   return { toolCallTarget: vi.fn(original.toolCallTarget) };

@@ -20,14 +20,14 @@ const CLOSED_AT_ONCE = 20;
 
 /** Returns how many files to render. The number grows step by step, so that the window stays responsive. */
 function useRenderedFileCount(total: number): number {
-  const [drawn, setDrawn] = useState(OPEN_AT_ONCE);
+  const [renderedCount, setRenderedCount] = useState(OPEN_AT_ONCE);
   useEffect(() => {
-    if (drawn >= total) return;
-    const more = drawn < OPEN_FILES ? OPEN_AT_ONCE : CLOSED_AT_ONCE;
-    const timer = setTimeout(() => setDrawn(drawn + more));
+    if (renderedCount >= total) return;
+    const addedCount = renderedCount < OPEN_FILES ? OPEN_AT_ONCE : CLOSED_AT_ONCE;
+    const timer = setTimeout(() => setRenderedCount(renderedCount + addedCount));
     return () => clearTimeout(timer);
-  }, [drawn, total]);
-  return Math.min(drawn, total);
+  }, [renderedCount, total]);
+  return Math.min(renderedCount, total);
 }
 
 /** Counts the files at the beginning that have few enough lines to be expanded at first. */
@@ -50,8 +50,8 @@ function FileList({
   /** Called when all files have been rendered. */
   onDrawn(): void;
 }) {
-  const drawn = useRenderedFileCount(files.length);
-  const isWhole = drawn === files.length;
+  const renderedCount = useRenderedFileCount(files.length);
+  const isWhole = renderedCount === files.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: must call `onDrawn` only once
   useLayoutEffect(() => {
     if (isWhole) onDrawn();
@@ -60,7 +60,7 @@ function FileList({
   const [digits] = useState(() => countPatchLineNumberDigits(files.map(({ patch }) => patch)));
   return (
     <div className="diff-viewer" style={{ '--list-digits': digits } as React.CSSProperties}>
-      {files.slice(0, drawn).map((file, index) => (
+      {files.slice(0, renderedCount).map((file, index) => (
         <FileOfPullRequest key={file.path} diff={file} isOpenAtFirst={index < open} />
       ))}
     </div>

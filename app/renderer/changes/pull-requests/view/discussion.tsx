@@ -42,7 +42,8 @@ export function PullRequestDiscussion({
   const comments = activity?.comments ?? [];
   const isShown = isLoading || error !== null || comments.length > 0 || canComment;
   const post = async () => {
-    if (await draft.post()) setReplyTo(null);
+    const isPostedNow = await draft.post();
+    if (isPostedNow) setReplyTo(null);
   };
   const composer = {
     draft: draft.text,

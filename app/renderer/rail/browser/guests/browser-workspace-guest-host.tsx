@@ -35,7 +35,7 @@ export function BrowserWorkspaceGuestHost({
 }: BrowserWorkspaceGuestHostProps) {
   const workspaces = useRunningWorkspaces(currentWorkspace);
   const [target, setTarget] = useState<ForegroundTarget | null>(null);
-  const [container, setPlace] = useState<HTMLElement | null>(null);
+  const [container, setContainer] = useState<HTMLElement | null>(null);
   const shownTarget = foregroundEnabled ? target : null;
   const { area, sizes } = usePageArea(shownTarget);
 
@@ -80,9 +80,11 @@ export function BrowserWorkspaceGuestHost({
 
   // When a chat moves to another folder, two browser workspaces contain its pages for a moment. The browser workspace
   // on screen takes precedence.
-  const onScreen = workspaces.filter((each) => each.workspaceId === currentWorkspace?.workspaceId);
+  const shownWorkspaces = workspaces.filter(
+    (each) => each.workspaceId === currentWorkspace?.workspaceId,
+  );
   const workspaceIdByTab = new Map(
-    [...workspaces, ...onScreen].flatMap(({ workspaceId, tabs }) =>
+    [...workspaces, ...shownWorkspaces].flatMap(({ workspaceId, tabs }) =>
       tabs.map(({ tabId }) => [tabId, workspaceId] as const),
     ),
   );
@@ -92,7 +94,7 @@ export function BrowserWorkspaceGuestHost({
       {children}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only lets keyboard users leave the pages inside */}
       <div
-        ref={setPlace}
+        ref={setContainer}
         className="browser-workspace__background-host"
         data-close-tab-scope="side-panel"
         onKeyDown={leaveOnF6}

@@ -43,15 +43,17 @@ export function releaseInactiveWorkspaces(
   now: number,
   idsWithUserInput: readonly string[] = [],
 ): RunningWorkspaces {
-  const needed = [currentId, ...idsWithUserInput];
-  const resting = running.filter(({ workspace }) => !needed.includes(workspace.workspaceId));
-  const surplus = resting.length - MAX_BACKGROUND_WORKSPACES;
-  if (surplus <= 0) return running;
-  const released = resting
+  const keptIds = [currentId, ...idsWithUserInput];
+  const removable = running.filter(({ workspace }) => !keptIds.includes(workspace.workspaceId));
+  const excessCount = removable.length - MAX_BACKGROUND_WORKSPACES;
+  if (excessCount <= 0) return running;
+
+  const removed = removable
     .filter(({ heardAt }) => now - heardAt >= INACTIVE_AFTER_MS)
     .sort((a, b) => a.heardAt - b.heardAt)
-    .slice(0, surplus);
-  return released.length > 0 ? running.filter((each) => !released.includes(each)) : running;
+    .slice(0, excessCount);
+  if (removed.length === 0) return running;
+  return running.filter((workspace) => !removed.includes(workspace));
 }
 
 /** Returns the browser workspaces whose pages should keep running, including the one on screen. */

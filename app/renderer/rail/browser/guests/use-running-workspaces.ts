@@ -35,15 +35,15 @@ export function useRunningWorkspaces(
 
   const currentId = current?.workspaceId ?? null;
   const release = useEffectEvent(async () => {
-    if (releaseInactiveWorkspaces(runningWorkspaces, currentId, Date.now()) === runningWorkspaces)
-      return;
-    const written = await getBrowserWorkspacesApi()
+    const remaining = releaseInactiveWorkspaces(runningWorkspaces, currentId, Date.now());
+    if (remaining === runningWorkspaces) return;
+    const idsWithUserInput = await getBrowserWorkspacesApi()
       ?.listWritten()
       .catch(() => null);
-    if (written)
-      setRunningWorkspaces((before) =>
-        releaseInactiveWorkspaces(before, currentId, Date.now(), written),
-      );
+    if (!idsWithUserInput) return;
+    setRunningWorkspaces((before) =>
+      releaseInactiveWorkspaces(before, currentId, Date.now(), idsWithUserInput),
+    );
   });
   useEffect(() => {
     const timer = setInterval(release, CHECK_INTERVAL_MS);

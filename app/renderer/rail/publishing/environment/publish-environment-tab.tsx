@@ -131,6 +131,10 @@ export function PublishEnvironmentTab({
     setReplaced(null);
     setExtended(null);
   };
+  const saveAndClose = async (change: Parameters<typeof save>[0]) => {
+    const isSaved = await save(change);
+    if (isSaved) close();
+  };
   const closeDialog = (isOpen: boolean) => {
     if (!isOpen && !isSaving) close();
   };
@@ -167,16 +171,16 @@ export function PublishEnvironmentTab({
         open={replaced !== null}
         inventory={inventory}
         initialName={lastReplaced}
-        submit={async (values) => (await save({ values, additions: [] })) && close()}
+        submit={(values) => saveAndClose({ values, additions: [] })}
       />
       <AddEnvironmentVariableDialog
         {...state}
         open={extended !== null}
         service={lastExtended}
         existingNames={modules.flatMap(({ variables }) => variables.map(({ name }) => name))}
-        submit={async (name, value) => {
+        submit={(name, value) => {
           const additions = extended ? [{ service: extended, name }] : [];
-          if (await save({ values: { [name]: value }, additions })) close();
+          return saveAndClose({ values: { [name]: value }, additions });
         }}
       />
     </>

@@ -23,7 +23,7 @@ function ReplaceForm({
 }: ReplaceEnvironmentValuesDialogProps) {
   const [values, setValues] = useState<Record<string, string>>({});
   const enteredValues = Object.fromEntries(
-    Object.entries(values).filter(([, value]) => value !== ''),
+    Object.entries(values).filter(([_name, value]) => value !== ''),
   );
   const replaceable = inventory.modules
     .flatMap(({ variables }) => variables)

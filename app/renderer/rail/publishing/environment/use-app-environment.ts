@@ -20,7 +20,7 @@ export interface AppEnvironmentInputs {
 }
 
 const UNVERIFIED =
-  'Not saved, because Vostrel can’t tell which values the app uses. Publish a new version first.';
+  'Not saved, because Vostrel doesn’t know the app’s current values. Publish a new version, then try again.';
 
 /** Loads the environment of a published app, and returns functions for changing it. */
 export function useAppEnvironment(inputs: AppEnvironmentInputs) {

@@ -71,11 +71,14 @@ export function usePublishFailureRemedy(
       setIsRunning(false);
     }
   }
-  const createAsyncAction = (label: string, fallback: string, work: () => unknown) => ({
-    label: isRunning ? (label === 'Fix with Agent' ? 'Opening Agent…' : 'Opening…') : label,
-    disabled: isRunning,
-    onClick: () => void attempt(fallback, work),
-  });
+  const createAsyncAction = (label: string, fallback: string, work: () => unknown) => {
+    const runningLabel = label === 'Fix with Agent' ? 'Opening Agent…' : 'Opening…';
+    return {
+      label: isRunning ? runningLabel : label,
+      disabled: isRunning,
+      onClick: () => void attempt(fallback, work),
+    };
+  };
   const codeBackup = openSettings && {
     label: 'Open Code Backup',
     onClick: () => openSettings('github-integration'),

@@ -1,5 +1,5 @@
 import { useCallback } from 'react';
-import { useLatest } from '../kit/use-latest';
+import { useLatest } from './use-latest';
 
 /** Returns a function that calls the latest version of the callback, but is itself the same for each render. */
 export function useLatestCallback<Arguments extends unknown[], Result>(
