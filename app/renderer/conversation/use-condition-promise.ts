@@ -13,7 +13,7 @@ function expectArrival(): Arrival {
   return { promise, arrive };
 }
 
-/** Returns a promise that resolves once `isFulfilled` was true, or the component was removed. */
+/** Returns a promise that resolves as soon as `isFulfilled` is true or the component is unmounted. */
 export function useConditionPromise(isFulfilled: boolean): Promise<void> {
   const [{ promise, arrive }] = useState(expectArrival);
   const isMounted = useRef(false);
@@ -21,8 +21,8 @@ export function useConditionPromise(isFulfilled: boolean): Promise<void> {
     isMounted.current = true;
     return () => {
       isMounted.current = false;
-      // Waits a moment, because React may run this cleanup without removing the component, and then run the effect
-      // again.
+      // Waits a moment, because in Strict Mode, React runs this cleanup and then the effect again without unmounting
+      // the component.
       queueMicrotask(() => {
         if (!isMounted.current) arrive();
       });

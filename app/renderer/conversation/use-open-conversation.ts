@@ -17,7 +17,8 @@ export function useOpenConversation(
   accountId: string,
   conversationId: string | null,
 ): OpenConversation {
-  // The page sets both when it creates a conversation, which happens before its address contains the ID.
+  // The page sets this ref and `locallyCreatedConversationIdRef` when it creates a conversation, before its address
+  // contains the ID.
   const activeConversationIdRef = useRef(conversationId);
   const locallyCreatedConversationIdRef = useRef<string | null>(null);
   useLayoutEffect(() => {

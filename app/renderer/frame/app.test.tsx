@@ -103,7 +103,7 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
   expect(await countRendersForClick('Share Shop')).toEqual(nothing);
   await screen.findByRole('dialog');
 
-  // Each chat provides a new object to the side panel when it is opened.
+  // Opening a chat passes a new object like this one to the side panel.
   const reach = { pageMarking: {} } as ChatActions;
   expect(await countRendersFor(() => publishReach(reach))).toEqual(nothing);
 });

@@ -115,7 +115,7 @@ export function App() {
               typedBefore.current = typed;
               panel.selectConversation(chat);
               if (owner.current.sessionKey !== sessionKey) return;
-              // The chat was already open, so no new page takes the text.
+              // The chat was already open, so no new page will insert the typed text. Adds it to the draft instead.
               typedBefore.current = null;
               drafts.add(composerDraftScopeKey(chat.project_id, chat.id), joinEarlyText(typed));
             },

@@ -24,7 +24,7 @@ interface HomePageProps {
   panelProps: Omit<ChatPageLayoutProps, 'children'>;
   /** Each new value moves the focus to the chat's message field. */
   focusRequest: number;
-  /** Text that the user typed for a chat before it was opened. The chat's page takes it. */
+  /** Text that the user typed before the chat was opened. The chat's page inserts it into its message field. */
   typedBefore: RefObject<EarlyText | null>;
   /** Only set if the projects could not be loaded. */
   retryProjects: (() => void) | null;

@@ -320,7 +320,8 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
   if (before) returnFocusTo(before);
   document.removeEventListener('focusin', onFocus);
   expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
-  // The message field has passed the focus on, so no other element of the page received it.
+  // The old message field passed the focus on to the next chat. `returnFocusTo` accepted that, and didn't try other
+  // elements.
   expect(onFocus).toHaveBeenCalledOnce();
 
   await act(async () => draw());

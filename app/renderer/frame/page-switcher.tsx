@@ -27,12 +27,9 @@ interface PageSwitcherProps {
   beginsWithText: boolean;
   /** Each new value moves the focus to the page's message field. */
   focusRequest?: number;
-  /** Text that the user typed for the next page before that page was requested. The page takes it. */
+  /** Text that the user typed before the next page was requested. The page inserts it into its text field. */
   typedBefore?: RefObject<EarlyText | null>;
-  /**
-   * Shown if it takes long to render the next page. Also shown before the first page, unless that begins with its text
-   * field.
-   */
+  /** Shown if rendering the next page takes long. Also shown before the first page, unless `beginsWithText` is true. */
   placeholder: ReactNode;
   /**
    * Stores the text that was typed for this page if the user leaves it, or closes the window, before the page appears.

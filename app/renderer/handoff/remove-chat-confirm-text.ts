@@ -102,8 +102,8 @@ function describeKeptWork({ what, folder, branch }: UnmergedWork): string {
 }
 
 /**
- * Returns the question before a chat is removed. It mentions unmerged work, which will be kept, and a cloud sandbox,
- * which will be deleted.
+ * Returns the text of the dialog that confirms removing a chat. It mentions unmerged work, which is kept, and a cloud
+ * sandbox, which is deleted.
  */
 export async function removeChatConfirmText(
   conversationId: string,

@@ -1,4 +1,6 @@
-/** Returns a number that is always the same for the same text, on every computer and in every version. */
+/**
+ * Returns a hash of the text. It must stay the same on all computers and in all versions, because colors depend on it.
+ */
 export function hashText(text: string): number {
   let hash = 0;
   for (let index = 0; index < text.length; index++) {

@@ -30,7 +30,7 @@ export const projectGradientIds: ProjectGradientId[] = [1, 2, 3, 4, 5, 6];
 const isGradient = (id: unknown): id is ProjectGradientId =>
   projectGradientIds.some((known) => known === id);
 
-/** Returns the gradient for something that is no project, such as a background agent. It only depends on the name. */
+/** Returns the gradient for something other than a project, such as a background agent. It depends only on the name. */
 export const projectGradientForName = (name: string): ProjectGradientId =>
   projectGradientIds[hashText(name) % projectGradientIds.length] ?? 1;
 

@@ -36,7 +36,7 @@ export type AppChromeControlsProps = {
   /** Whether the sidebar is collapsed. */
   collapsed: boolean;
   collapseDisabled?: boolean;
-  /** The shortcut for collapsing the sidebar, as users of this operating system know it. */
+  /** The shortcut for collapsing the sidebar, formatted for this operating system, such as "Ctrl+B". */
   collapseShortcut?: string;
   onToggleCollapsed: () => void;
   onNavigateBack: () => void;

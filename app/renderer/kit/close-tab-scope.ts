@@ -4,8 +4,8 @@ import { tabInstanceAttribute } from './tab-drag';
 export type CloseTabScope = 'workspace' | 'side-panel';
 
 /**
- * Returns whether the shortcut for closing a tab closes a tab of the side panel or of the window while this element has
- * the focus.
+ * Returns where the shortcut for closing a tab takes effect while this element has the focus: in the side panel, or in
+ * the window's tab bar.
  */
 export function closeTabScopeOf(element: Element | null): CloseTabScope {
   // The web pages of the built-in browser appear in the side panel, but their elements are elsewhere in the document.

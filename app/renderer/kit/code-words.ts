@@ -1,4 +1,4 @@
-/** The kinds of words in highlighted code. Each has a color of its own. */
+/** The types of tokens in highlighted code. Each has its own color. */
 export const wordKinds = [
   'plain',
   'comment',
@@ -14,7 +14,7 @@ export const wordKinds = [
 export type WordKind = (typeof wordKinds)[number];
 
 /**
- * The words of a text in their order. `ends` contains the position after each word, and `kinds` the index of its kind in
+ * The tokens of a text, in order. `ends` contains the position after each token, and `kinds` the index of its type in
  * `wordKinds`.
  */
 export interface CodeWords {

@@ -22,8 +22,8 @@ export const EarlyInputContext = createContext({
    */
   keyboard: (): 'here' | 'elsewhere' | null => null,
   /**
-   * Registers a function that focuses the page's main text field. It is called if the user leaves the page, and returns
-   * before another page has appeared.
+   * Registers a function that focuses the page's main text field. It is called if the user leaves the page but comes
+   * back before another page has appeared.
    */
   onReturn:
     (_focus: () => void): (() => void) =>

@@ -15,8 +15,8 @@ export type FocusPlace = {
 const placesBeforeSurface = new WeakMap<Element, FocusPlace | null>();
 
 /**
- * Stores where the focus was before a menu or dialog opened. `returnFocusTo` focuses that element if the menu or dialog
- * no longer exists.
+ * Stores where the focus was before a menu or dialog opened, so that `returnFocusTo` can move it back there if the menu
+ * or dialog no longer exists.
  */
 export function storeFocusBeforeSurface(surface: Element, previousFocus: FocusPlace | null): void {
   placesBeforeSurface.set(surface, previousFocus);

@@ -55,7 +55,7 @@ function skip({ id, language }: HighlightRequest): void {
   for (const { request } of pending.values()) post(request);
 }
 
-/** Ends all requests without a result after the worker has failed. Their code stays uncolored. */
+/** Stops the failed worker, and completes all pending requests without a result. Their code stays uncolored. */
 function giveUp(reason: string): void {
   endWorker(reason);
   for (const id of Array.from(pending.keys())) settle(id, null);

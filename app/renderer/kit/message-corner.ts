@@ -2,7 +2,7 @@ import { observeSize } from './observe-size';
 
 export const MESSAGE_CORNER_CLASS = 'toaster-corner';
 
-/** The size of the corner in which the window's messages appear. Controls in this corner move the messages up. */
+/** The size of the corner in which toasts appear. Controls in this corner move the toasts up. */
 const MESSAGE_CORNER = { width: 380, height: 80 };
 
 /** Returns the element's right edge, without the offset of an animation that is still running. */
@@ -27,7 +27,7 @@ export function getHeightInMessageCorner(controls: HTMLElement): number {
 
 const reserved = new Map<Element, number>();
 
-/** Keeps the messages in the window's corner above these controls, until it is called with a height of 0. */
+/** Keeps the toasts above these controls. Call it again with a height of 0 to undo this. */
 export function keepMessagesAbove(controls: Element, height: number): void {
   if (height > 0) reserved.set(controls, height);
   else reserved.delete(controls);
@@ -36,7 +36,7 @@ export function keepMessagesAbove(controls: Element, height: number): void {
     ?.style.setProperty('--corner-height', `${Math.max(0, ...reserved.values())}px`);
 }
 
-/** A `ref` for controls that may be in the window's corner for messages. Moves the messages above the controls. */
+/** A `ref` for controls that may be where toasts appear. Moves the toasts above the controls. */
 export function keepClearOfMessages(controls: HTMLElement | null) {
   if (!controls) return;
   const stopObserving = observeSize([controls], () =>

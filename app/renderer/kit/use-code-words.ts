@@ -4,8 +4,8 @@ import { highlightCache } from './highlight-cache';
 import { runWhenIdle } from './run-when-idle';
 
 /**
- * Returns the words of the code for syntax highlighting. Returns null until the words are known and the page is idle,
- * or if the language is unknown.
+ * Returns the tokens of the code for syntax highlighting. Returns null until highlighting has finished and the page is
+ * idle, or if the language is unknown.
  */
 export function useCodeWords(code: string, language: string | null | undefined): CodeWords | null {
   const [result, setResult] = useState<{

@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useLatest } from './use-latest';
 
-/** Returns a function that calls the latest version of the callback, but is itself the same for each render. */
+/** Returns a function with a stable identity that always calls the latest version of the callback. */
 export function useLatestCallback<Arguments extends unknown[], Result>(
   callback: (...values: Arguments) => Result,
 ): (...values: Arguments) => Result {

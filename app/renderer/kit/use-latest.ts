@@ -1,6 +1,6 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
-/** Returns a function that always reads the latest value. Useful for callbacks that are called after another render. */
+/** Returns a function that always reads the latest value, even from callbacks created in an earlier render. */
 export function useLatest<Value>(value: Value): () => Value {
   const holder = useRef(value);
   useLayoutEffect(() => {

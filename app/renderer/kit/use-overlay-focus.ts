@@ -15,7 +15,8 @@ const openSurfaces: Element[] = [];
 export const isTopmostOverlay = (surface: Element) => openSurfaces.at(-1) === surface;
 
 /**
- * Returns whether no element has the focus, such as after a click on plain text. Returns false while text is selected.
+ * Returns whether no element has the focus, such as after a click on plain text. Returns false while text is selected,
+ * because the user has then moved away from the focused element on purpose.
  */
 const isFocusLost = () =>
   document.activeElement === document.body && getSelection()?.isCollapsed !== false;

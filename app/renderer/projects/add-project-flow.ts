@@ -158,7 +158,7 @@ export class AddProjectFlow {
     await this.resume(question.folderPath);
   };
 
-  /** Starts the setup again that was interrupted when the application was closed. */
+  /** Restarts the project setup that was interrupted when the application was closed, if there is one. */
   resumeSetup = async (): Promise<void> => {
     const folderPath = readUnfinishedSetup();
     if (folderPath) await this.resume(folderPath);
@@ -214,8 +214,8 @@ export class AddProjectFlow {
   }
 
   /**
-   * Runs a request to the main process for a folder. Returns null after an error, which is shown to the user, or if the
-   * user has canceled.
+   * Asks the main process for a folder. Returns null if the user has canceled, or after an error, which is shown to the
+   * user.
    */
   private async requestFolder<
     Answer extends { success: boolean; error?: string; canceled?: boolean },

@@ -30,7 +30,8 @@ export function useCodeBackupChoice() {
       if (!answer.success) throw new Error(answer.error);
       setChoice(getCodeBackupChoice(answer.status));
       const { recovery, error } = answer.status.app;
-      // GitHub's state may only be unknown for a moment. The error makes `retryUntilSuccess` request it again.
+      // The state of the GitHub connection may be unknown just briefly. Throws an error, so that `retryUntilSuccess`
+      // requests it again.
       if (recovery === 'retry') throw new Error(error);
     }, AGAIN_MS);
   }, [github]);

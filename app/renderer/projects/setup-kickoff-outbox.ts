@@ -2,7 +2,7 @@ import type { SetupKickoff } from '../screen-interfaces';
 import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
 import { parseStoredRecord } from '../services/navigation/window-storage';
 
-/** Stores the first prompt of a chat that sets up a project until the prompt is sent, even after a restart. */
+/** Stores the first prompt of a project's setup chat until it has been sent, so that it isn't lost in a restart. */
 
 const isKickoffOf = (
   entry: Partial<SetupKickoff> | null,

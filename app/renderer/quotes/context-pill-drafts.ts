@@ -18,8 +18,8 @@ export class ContextPillDrafts implements AccountDraft {
   private readonly places: SnapshotStore<Places>;
   private readonly kept: UnsentTexts;
   /**
-   * Annotations whose comments the user is still writing. They are only stored in case of a crash, and not shown as
-   * items.
+   * Annotations whose comments the user is still writing. They are stored so that they survive a crash, but aren't
+   * shown as items yet.
    */
   private readonly unfinished = new Map<string, BrowserAnnotationPill>();
   private isRetired = false;

@@ -99,7 +99,7 @@ export function SelectedTextAnnotations({
   const remove = readOnly ? undefined : onRemove;
   const update = readOnly ? undefined : onUpdateComment;
   const latest = useLatest({ edit, update });
-  // Saves an unfinished comment when the component is removed, for example because the user has opened another chat.
+  // Saves an unfinished comment when the component is unmounted, for example because the user has opened another chat.
   useEffect(
     () => () => {
       const { edit, update } = latest();

@@ -19,7 +19,9 @@ function openPills() {
       const passage = { text, blockId: text, sourceKind: 'assistant_markdown' } as const;
       act(() => void held().addSelectedTextPill(selectedTextPillFrom(passage, 'm')));
     },
-    /** Sends the prompt's context items, and returns a function that ends the sending. */
+    /**
+     * Marks the context items as being sent. Returns a function to call once the prompt has been sent or has failed.
+     */
     send() {
       const { submission } = held();
       const sent = submission.list();

@@ -6,7 +6,8 @@ const LEAVE_MS = 100;
  * Manages a popover that opens and closes with the pointer. It stays open after a click, and while the focus is inside.
  */
 export function useHoverPopover(staysOpen: boolean) {
-  // A single state, so that closing the popover doesn't change `isPinned`.
+  // Closing the popover doesn't reset `isPinned`, because `leaveFocus` still needs it to decide whether the focus
+  // returns.
   const [{ isOpen, isPinned }, setState] = useState({ isOpen: false, isPinned: false });
   const chip = useRef<HTMLElement>(null);
   const surface = useRef<HTMLDivElement>(null);

@@ -49,7 +49,10 @@ function useChosenChat(
   const isReading = useRef(false);
   /** The prompts that the user has typed and ended with Enter while the chosen chat is loading. */
   const prompts = useRef<string[]>([]);
-  /** The text in the search field that comes before the current prompt. */
+  /**
+   * While the chosen chat is loading, the user can already type prompts for it in the search field. This is the text in
+   * front of the current prompt.
+   */
   const textBefore = useRef('');
   const readPrompt = () => input.current?.value.slice(textBefore.current.length) ?? '';
   const endPrompt = () => {

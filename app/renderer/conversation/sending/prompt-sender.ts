@@ -29,9 +29,7 @@ export interface SubmitOptions extends CommandOptions, DraftOptions {
   /** The `performance.now` time of the user's click. */
   clickMonotonicMs?: number;
   clearComposerPillsOnAccepted?: boolean;
-  /**
-   * Resolves once the previous prompt was sent. If the previous prompt returns to the composer, this prompt does too.
-   */
+  /** Resolves once the previous prompt has been sent. If that prompt is put back into the composer, this one is too. */
   follows?: Promise<unknown>;
 }
 
@@ -192,7 +190,7 @@ export class PromptSender {
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, true);
-      // Deletes this copy of the prompt, which is now stored in the list of unconfirmed prompts.
+      // Deletes the copy that was stored in case of a crash. The list of unconfirmed prompts now contains the prompt.
       leaving?.end();
       // The thread shows the prompt from now on, so its temporary rows are removed. In a new chat, they stay until the
       // page shows the new conversation.

@@ -5,7 +5,7 @@ const distinct = (values: unknown[]) => [
   ...new Map(values.map((value) => [JSON.stringify(value), value])).values(),
 ];
 
-/** Returns the prompts that have steered a turn, in their order. */
+/** Returns the prompts that have steered a turn, in the order in which they were executed. */
 export const listSteeringCommands = (
   turnId: string,
   commands: ReadonlyMap<string, ActorCommandEntry>,

@@ -61,7 +61,7 @@ function createMovedError({ host_runtime }: Conversation, code: string): Runtime
   return new RuntimeAdmissionError(message, false, code);
 }
 
-/** Sends a message to the place where the conversation's agent works. */
+/** Sends a message to the computer or cloud service that runs the conversation's agent. */
 export async function sendMessage(
   getContext: () => MessageContext,
   command: ActorCommand,

@@ -40,8 +40,8 @@ export type ObstacleAction =
 
 export interface Obstacle {
   /**
-   * What the user can't do. "typing" also prevents sending. With "leaving", the user can submit a prompt, but it isn't
-   * sent until the obstacle has disappeared. With "nothing", there is only a message.
+   * What the obstacle blocks. "typing" also blocks sending. With "leaving", the user can submit a prompt, but it is
+   * held back until the obstacle is gone. With "nothing", only a message is shown.
    */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;
@@ -327,6 +327,6 @@ export const getSendBlockReason = (conditions: SendConditions): string | undefin
   listSendObstacles(conditions).find(({ stops }) => stops === 'typing' || stops === 'sending')
     ?.says;
 
-/** Returns why an accepted prompt has to wait, or undefined if it doesn't. */
+/** Returns why a submitted prompt is held back, or undefined if it isn't. */
 export const getSendDelayReason = (conditions: SendConditions): string | undefined =>
   listSendObstacles(conditions).find(({ stops }) => stops === 'leaving')?.says;

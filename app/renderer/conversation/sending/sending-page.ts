@@ -11,7 +11,7 @@ export interface SendingPage extends PromptOrigin {
   accountId: string;
   /** The conversation in the page's address, or null for a new chat. */
   conversationId: string | null;
-  /** Returns the open conversation. In a new chat, it is known before the page's address contains it. */
+  /** Returns the ID of the open conversation. In a new chat, it is known before the page's address contains it. */
   shownConversationId(): string | null;
   thread: ConversationThreadStore;
   prompts: PendingPrompts;

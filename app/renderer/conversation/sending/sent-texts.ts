@@ -11,7 +11,7 @@ interface SentText {
 function parse(stored: string | null): SentText[] {
   try {
     const entries: unknown[] = JSON.parse(stored ?? '[]');
-    // Earlier versions stored only the texts.
+    // Converts the entries of earlier versions, which were plain strings.
     return entries.map((entry) =>
       typeof entry === 'string' ? { text: entry, at: 0 } : (entry as SentText),
     );
@@ -44,7 +44,7 @@ export function storeSentText(scopeKey: string, text: string): void {
   store(scopeKey, [...parse(getUnsentTexts().read('sent', scopeKey)), { text, at: Date.now() }]);
 }
 
-/** Moves the user's latest matching text to the chat that was created for it. */
+/** Moves the latest sent text for which `matches` returns true to the chat that was created for it. */
 export function moveSentText(
   fromKey: string,
   toKey: string,

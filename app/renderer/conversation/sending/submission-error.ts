@@ -9,7 +9,7 @@ import {
 interface SubmissionErrorFlags {
   /** Whether the prompt was never sent, so that its text has to return to the composer. */
   composerShouldRestore?: boolean;
-  /** Whether the same prompt is still being retried. That retry reports the final result. */
+  /** Whether the prompt is still being retried. If so, the retry reports the final result. */
   resolutionInProgress?: boolean;
   cause?: unknown;
 }

@@ -39,7 +39,7 @@ export interface RoutingRequest {
     expected_active_command_id: string | null;
     target_command_id: null;
   };
-  /** The model of the prompt after which this prompt will run. */
+  /** The model of the prompt that this one is queued behind. */
   queuedBehind: ModelSelection | null;
 }
 

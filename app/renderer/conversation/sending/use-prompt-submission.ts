@@ -77,8 +77,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
   return useMemo(() => {
     const sender = new PromptSender(page);
     /**
-     * Returns the commands among which the given one is found: the latest ones, or those around an opened search
-     * result.
+     * Returns the loaded commands that include the given one: the latest ones, or those around an opened search result.
      */
     const findCommandsAround = (id: string) => {
       const state = page().thread.readState();
@@ -242,8 +241,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         routeModelSelection: true,
       });
       if (isFromUser) return;
-      // Sends the prompts that were sent during the repeated turn one by one. They can't be merged into the turn's
-      // own prompt, because the user didn't write that prompt.
+      // Sends the steering prompts of the repeated turn again, one by one. They can't be merged into the turn's own
+      // prompt, because the user didn't write that one.
       for (const steered of steering) {
         await sender.submitCommand(steered.content, {
           repeats: steered,
@@ -255,8 +254,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
 
     async function sendAgain({ command }: ActorCommandEntry): Promise<void> {
       const { prompts, inputs, showError } = page();
-      // Prepares a prompt without a model again, because the application may have crashed before the model was
-      // selected.
+      // Prepares the prompt again if it has no model, because the application may have crashed before selecting one.
       const resend = () =>
         command.metadata.model_selection
           ? sender.resendCommand(command, { allowAutomaticReplay: false })

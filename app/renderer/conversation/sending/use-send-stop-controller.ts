@@ -10,7 +10,7 @@ import { type MessageContext, sendMessage } from './send-message';
 
 export interface SendStopInputs extends Omit<MessageContext, 'onSending'> {
   conversation: Conversation | null;
-  /** The conversation on the screen. */
+  /** Returns the ID of the conversation on screen, or null for a new chat. */
   shownConversationId(): string | null;
   sessionId: string | null;
   /** The ID of the command that the Stop button ends. */

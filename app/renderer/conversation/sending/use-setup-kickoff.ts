@@ -26,7 +26,7 @@ export function useSetupKickoff(
   useEffect(() => {
     if (!setupKickoffReady || !setupKickoff) return;
     const { conversationId, message, clientMessageId } = setupKickoff;
-    // Each prompt is sent once, and once more after each failure.
+    // Identifies the attempt. This key changes after each failure, so that the prompt is sent once more.
     const attempt = `${clientMessageId} ${failureCount}`;
     if (conversationId !== pageConversationId || lastAttempt.current === attempt) return;
     lastAttempt.current = attempt;

@@ -18,10 +18,7 @@ import { useChatConnection } from '../use-chat-connection';
 import type { ChatThread } from './chat-thread';
 import { useChatThread } from './use-chat-thread';
 
-/**
- * The state of the simulated chat page, which shows nothing. It is for tests in a real browser with the real cloud
- * service.
- */
+/** The state of a chat page without a user interface, for tests in a real browser with the real cloud service. */
 export const shown: {
   thread?: ChatThread;
   connection?: ReturnType<typeof useChatConnection>;

@@ -28,7 +28,9 @@ export const readConversationBootstrap = (client: QueryClient, conversationId: s
     ? (client.getQueryData<ConversationBootstrap>(getBootstrapKey(conversationId)) ?? null)
     : null;
 
-/** Marks the cached state of a conversation as outdated, so that it is read again the next time it is opened. */
+/**
+ * Marks the cached state of a conversation as outdated, so that it is reloaded when the conversation is next opened.
+ */
 export function invalidateConversationBootstrap(
   client: QueryClient,
   conversationId: string | null,

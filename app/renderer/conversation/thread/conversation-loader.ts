@@ -56,11 +56,12 @@ export class ConversationLoader {
     const { signal } = this.closing;
     const bootstrap = cache.get(conversationId);
     if (thread.readState().conversationId !== conversationId) thread.reset(conversationId);
-    // Shows the cached state if it was only loaded after the thread had been created.
+    // Adds the cached state to the thread if it was loaded after the thread had been created.
     if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
-    // In a conversation that was just created on this page, all projections are live changes, not history.
+    // New projections are live changes, not history, if the history is cached or the user has just created the
+    // conversation.
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 

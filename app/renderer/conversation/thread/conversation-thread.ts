@@ -14,7 +14,7 @@ export type ConversationThread = Omit<
   'state' | 'messages' | 'liveMessages' | 'queuedCommands'
 >;
 
-/** Adds earlier prompts to the thread that the actor may not have acknowledged yet. */
+/** Restores earlier prompts in the thread. The actor may not have acknowledged them yet. */
 export function restorePendingPrompts(
   thread: ConversationThread,
   pending: readonly PendingSubmission[],
@@ -24,7 +24,7 @@ export function restorePendingPrompts(
     const existingEntry = thread.readState().commandsById.get(command.command_id);
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && existingEntry?.state === 'submitting') {
-      // Shows the failure at the time when the prompt was sent, not at the current time.
+      // Uses the time when the prompt was sent as the time of the failure, not the current time.
       const failedAt = parseTimestamp(command.created_at) ?? undefined;
       thread.submissionFailed(command.command_id, error, failure, failedAt);
     }

@@ -35,9 +35,7 @@ const isMarkedShared = (conversation: Conversation | null) =>
   Boolean(conversation?.shared_with_others || conversation?.is_shared) ||
   conversation?.access_role === 'collaborator';
 
-/**
- * Returns a function that finds a prompt's author, and whether others than the viewer take part in the conversation.
- */
+/** Returns a function that finds a prompt's author, and whether anyone besides the viewer takes part in the chat. */
 export function useAuthorResolver(conversation: Conversation | null, viewer: Viewer) {
   const roster = useConversationRoster(conversation);
   const hasOthers = roster.some(({ userId }) => userId !== viewer.id);

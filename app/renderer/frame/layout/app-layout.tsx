@@ -58,7 +58,7 @@ export interface AppLayoutProps {
   isPanelFullscreen: boolean;
   sidebarProps: AppSidebarProps;
   tabsProps: WorkspaceTabStripProps;
-  /** Whether the project tabs are still being loaded. The row for the tabs is already visible. */
+  /** Whether the project tabs are still being loaded. Meanwhile, the tab bar is already shown without them. */
   isReadingTabs: boolean;
   topBarProps: Omit<AppTopBarProps, 'leadingSlot'>;
   inviteJoinProps: InviteJoinPageProps;

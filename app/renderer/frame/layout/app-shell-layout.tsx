@@ -40,7 +40,7 @@ type Slot = (shell: SidebarVisibility) => ReactNode;
  */
 export const SidebarVisibilityContext = createContext<SidebarVisibility | null>(null);
 
-/** Sets an attribute with the operating system for the style sheets. */
+/** Sets the attribute `data-platform`, which tells style sheets whether the operating system is macOS. */
 function usePlatformMark(): void {
   const platform = usePlatform();
   useLayoutEffect(() => {
@@ -160,7 +160,7 @@ export function AppShellLayout({
   sidebarAlwaysVisible?: boolean;
   sidebarHeader: Slot;
   sidebar: ReactNode;
-  /** The row above the page. Not shown if the function returns nothing. */
+  /** Renders the row above the page. If it returns nothing, there is no row. */
   topBar: Slot;
   children: ReactNode;
 }) {

@@ -1,11 +1,11 @@
 import { memo, type ReactNode, useDeferredValue, useEffect, useRef } from 'react';
 
-/** The time after which a page must be visible again. If it isn't, `ensureVisible` corrects that. */
+/** How long the browser may take to show a page again. After that, `ensureVisible` makes the page visible if needed. */
 const SETTLED_MS = 250;
 
 /**
- * Makes a page visible if the browser still hides it although it is shown again, which happens on busy computers.
- * Preserves the scroll position.
+ * Works around browsers that keep hiding a page after its styles have made it visible again, which happens on busy
+ * computers. Preserves the scroll position.
  */
 function ensureVisible(page: HTMLElement): void {
   if (page.firstElementChild?.checkVisibility() !== false) return;

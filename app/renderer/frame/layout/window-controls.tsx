@@ -7,7 +7,7 @@ import type { SidebarVisibility } from './app-shell-layout';
 const back = () => window.history.back();
 const forward = () => window.history.forward();
 
-/** The buttons for the sidebar, the history, updates and notifications. They are in the first bar of the window. */
+/** The buttons for the sidebar, the history, updates and notifications, at the top of the window. */
 export function WindowControls({
   shell,
   historyControls,

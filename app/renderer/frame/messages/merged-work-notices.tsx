@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { toast } from '../../kit';
 import { getMergesApi, onRuntimeConnected } from '../../services/platform/main-process';
 
-/** Shows a message until the user closes it, because it contains files and commands. */
+/** Shows a message until the user closes it, because the user may need the file names and commands in it. */
 const show = (message: string) =>
   toast(message, {
     id: message,

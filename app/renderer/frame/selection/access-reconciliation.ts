@@ -226,8 +226,8 @@ export function createAccessChangeHandlers({
         // The user has deleted the chat on another computer, so its draft isn't needed anymore.
         getUnsentTexts().deleteTextsOfChat(conversationId);
       } else {
-        // The host has deleted the chat, because collaborators can't lose access to a single chat of a project. Keeps
-        // the collaborator's draft.
+        // The host must have deleted the chat, since collaborators can't lose access to a single chat of a project. The
+        // collaborator's draft is kept.
         moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
       }
       closeLostChat(conversationId);

@@ -62,7 +62,7 @@ export function createConversationActions({
     removeConversationFromCache(client, conversationId);
     invalidateSidebar();
   };
-  /** Also removes the chat's row from the sidebar. */
+  /** Removes an archived or deleted chat from the cache and the sidebar, and closes it. */
   const removeFromLists = (conversationId: string) => {
     announceChatLeft(conversationId);
     dropConversation(conversationId);
@@ -110,7 +110,7 @@ export function createConversationActions({
       seedProjectQuery(client, project);
     },
 
-    /** Must be called when a new chat has got its conversation. `sessionKey` identifies the page of that chat. */
+    /** Must be called when a conversation has been created for a new chat. `sessionKey` identifies that chat's page. */
     conversationCreated(conversation: Conversation, sessionKey: string) {
       if (owner.current.sessionKey === sessionKey) {
         memory.remember(conversation.project_id, conversation.id);

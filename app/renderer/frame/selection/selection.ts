@@ -14,7 +14,7 @@ export interface Selection {
   conversationId: string | null;
   /** Identifies the chat page. A new key creates a new page. */
   sessionKey: string;
-  /** The project for new chats. The open conversation may belong to another project until that is loaded. */
+  /** The project for new chats. While the open conversation is still loading, this may not be its project yet. */
   project: Project | null;
 }
 
@@ -60,7 +60,8 @@ export function selectProjectFromHistory(selection: Selection, project: Project)
 }
 
 /**
- * Returns the selection after the address has changed. The open chat stays selected while the user visits the settings.
+ * Returns the selection that results from a new address. The open chat stays selected while the user visits the
+ * settings.
  */
 export function applyRoute(selection: Selection, route: AppRoute): Selection {
   const { page, conversationId, inviteToken = null } = route;
@@ -91,8 +92,8 @@ export const returnToChat = (selection: Selection): SelectionChange => ({
 });
 
 /**
- * Returns the selection after the user has gone back or forward. If the address is that of a new chat that has got a
- * conversation in the meantime, it is replaced by the conversation's address.
+ * Returns the selection that results from going back or forward. If the address belongs to a new chat whose
+ * conversation has been created since, it is replaced with the conversation's address.
  */
 export function applyAddressChange(selection: Selection, route: AppRoute): SelectionChange {
   const { page, conversationId, sessionKey } = selection;

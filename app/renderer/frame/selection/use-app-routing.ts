@@ -9,7 +9,7 @@ export interface AppRouting {
   historyControls: HistoryControls;
 }
 
-/** Returns the account's current selection, and the owner with which it can be changed. */
+/** Returns the account's current selection, and the store that changes it. */
 export function useAppRouting(userId: string | null): AppRouting {
   const [owner] = useState(() => new SelectionStore(userId));
   useEffect(() => owner.followAddress(), [owner]);

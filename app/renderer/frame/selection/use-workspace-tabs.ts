@@ -7,7 +7,10 @@ import type { ConversationActions } from './conversation-actions';
 import type { AppRouting } from './use-app-routing';
 import { WorkspaceTabsStore } from './workspace-tabs-owner';
 
-/** Returns the project tabs and their owner. `conversation` is the open chat, or null until it is loaded. */
+/**
+ * Returns the project tabs, and the store that manages them. `conversation` is the open chat, or null until it is
+ * loaded.
+ */
 export function useWorkspaceTabs(
   { owner, selection }: AppRouting,
   actions: ConversationActions,

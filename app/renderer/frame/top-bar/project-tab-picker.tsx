@@ -9,7 +9,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import { getDistinctProjectName, type Project } from '../../services/cloud/projects/project';
 import './project-tab-picker.css';
 
-/** The delay before the search field gets the focus. The dialog sets the focus itself when it opens. */
+/** The delay before the search field is focused, because the dialog first moves the focus itself when it opens. */
 const FOCUS_AFTER_MS = 40;
 
 export function filterProjectsByName<Named extends { name: string }>(

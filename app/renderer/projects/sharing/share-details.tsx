@@ -17,7 +17,7 @@ import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-/** Returns the current time. Updates it when the next invitation can be sent again. */
+/** Returns the current time, and renders the component again as soon as another invitation can be resent. */
 function useResendTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
   const nextResendTime = Math.min(

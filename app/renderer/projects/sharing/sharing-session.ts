@@ -30,7 +30,7 @@ export class SharingSession {
     }
   };
 
-  /** Loads who has access again. If that fails, the old list stays. */
+  /** Reloads the list of people with access. If that fails, the old list stays. */
   refresh = (): void =>
     void this.thing.read().then(
       (sharing) => this.change({ sharing }),

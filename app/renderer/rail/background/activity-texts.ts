@@ -19,7 +19,7 @@ export const cleanSubagentRole = (role: string | null): string =>
 
 export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** Returns the title of a background task, and its command if the title is something else. */
+/** Returns the title of a background task, and its command unless that is already the title. */
 export function getTitleAndCommand({ description, command }: BackgroundTaskSummary): {
   title: string;
   command: string;

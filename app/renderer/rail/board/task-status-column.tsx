@@ -53,7 +53,7 @@ export const TaskStatusColumn = memo(function TaskStatusColumn({
         setIsOver(true);
       }}
       onDragLeave={({ currentTarget, relatedTarget }) => {
-        // The browser also sends this event when the pointer moves from the column onto one of its cards.
+        // The browser also fires `dragleave` when the pointer moves from the column onto one of its cards.
         if (!currentTarget.contains(relatedTarget as Node | null)) setIsOver(false);
       }}
       onDrop={(event) => {

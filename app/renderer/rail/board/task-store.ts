@@ -96,7 +96,8 @@ export class TaskStore {
           })
         : null;
     if (!isOther) {
-      // The chat has only moved to another folder of the same project, so the tasks and unsaved texts are kept.
+      // The chat has only moved to another folder of the same project. Keeps the tasks and unsaved texts, and only
+      // checks the pull requests again.
       this.pullRequests?.request(false);
       return;
     }

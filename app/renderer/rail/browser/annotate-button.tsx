@@ -6,7 +6,7 @@ import { BrowserBarButton } from './browser-bar';
 
 const HOW_TO_MARK =
   'Click an element or draw a frame around part of the page, then add a comment. The agent receives your comments with your next prompt.';
-/** Whether the explanation has been shown in this window. */
+/** Whether this window has already explained how to annotate a page. */
 let wasExplained = false;
 
 interface AnnotateButtonProps {

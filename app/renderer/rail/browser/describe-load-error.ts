@@ -12,7 +12,7 @@ interface ErrorWords {
   opensOutside?: boolean;
 }
 
-/** The hosts of preview servers, which belong to the project. */
+/** Pages on these hosts count as previews of the project's own app. */
 const LOCAL_PREVIEW_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).hostname : '');

@@ -3,7 +3,7 @@ import { ErrorBanner } from '../../kit';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { useBrowser } from '../panel-tabs-context';
 
-/** Whether the user has dismissed the notice, which applies to all chats. */
+/** Whether the user has dismissed the notice about moved pages. It then stays hidden in all chats. */
 const isDismissed = createSnapshotStore(false);
 
 /** Explains why pages that moved to the chat's new folder need a new sign-in. */

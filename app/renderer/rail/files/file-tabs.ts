@@ -116,7 +116,8 @@ export function switchFileTabsToChat(
     ? newState
     : removeFileTabs(newState, (tab) => !isOfConversation(tab, conversationId));
 
-  // A chat moves to another folder when its agent first changes a file.
+  // If the same chat has moved to another folder, its tabs are copied there. A chat moves when its agent first changes
+  // a file.
   const isSameChat = state.conversationId === conversationId;
   const previousScopeKey = isSameChat ? state.place?.scopeKey : undefined;
   const hasMoved = previousScopeKey && previousScopeKey !== scopeKey;

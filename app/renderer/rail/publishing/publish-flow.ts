@@ -168,8 +168,8 @@ export class PublishFlow {
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
   /**
-   * Sets the project and the work on screen. If the user is still being asked whether to publish another project, that
-   * project is no longer published. Work that is already being sent is still published.
+   * Sets the project and the work on screen. If the user hasn't yet confirmed publishing another project, that attempt
+   * is canceled. Work that is already being sent is still published.
    */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;

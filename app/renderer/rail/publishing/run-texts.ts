@@ -47,7 +47,7 @@ export function getPublishDisabledReason(newest: DeploymentRun | undefined): str
     : VERSION_IN_PROGRESS;
 }
 
-/** What else is going on in the project. Some deployments can't be ended during that time. */
+/** Other publishing activity in the project. While there is any, some deployments can't be ended. */
 export interface PublishingActivity {
   /** Whether an action on a deployment is in progress. */
   isBusy: boolean;

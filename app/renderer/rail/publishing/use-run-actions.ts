@@ -52,8 +52,8 @@ export function useDeploymentActions(
       : undefined;
 
   /**
-   * Cancels a deployment, takes it offline or removes its remains. Does nothing if the action that the user has
-   * confirmed isn't possible anymore.
+   * Cancels a deployment, takes it offline, or cleans up after it has failed. Does nothing if the action that the user
+   * has confirmed is no longer possible.
    */
   async function end(runId: string, kind: EndDeploymentAction['kind']): Promise<void> {
     const run = latest().shown.find(({ id }) => id === runId);

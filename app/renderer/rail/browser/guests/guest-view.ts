@@ -61,7 +61,7 @@ export class GuestView {
   present(presentation: Presentation): void {
     const beginsToLoad = presentation.isLoading && !this.presentation?.isLoading;
     this.presentation = presentation;
-    // The page was no longer restarted after several crashes, but the user is reloading it now.
+    // The page had crashed too often to be restarted automatically. Restarts it now, because the user is reloading it.
     if (this.hasGivenUp && beginsToLoad) {
       this.retries = NO_CRASH;
       this.create();
