@@ -1,6 +1,6 @@
 import { webcrypto } from 'node:crypto';
 
-// The simulated browser lacks parts of the `crypto` interface. Replaces it by that of Node.js.
+// Replaces `crypto` with the one from Node.js, because jsdom's lacks some functions.
 Object.defineProperty(globalThis, 'crypto', { value: webcrypto });
 
 /**

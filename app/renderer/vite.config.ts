@@ -41,7 +41,7 @@ export default defineConfig({
     sourcemap: true,
     rolldownOptions: {
       treeshake: {
-        // Lets the bundler leave out unused components of the kit, which would delay the first paint.
+        // Allows tree shaking of the kit, because unused components would delay the first paint.
         moduleSideEffects: [{ test: /\/app\/renderer\/kit\/.*\.tsx?$/, sideEffects: false }],
       },
     },

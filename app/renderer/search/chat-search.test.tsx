@@ -160,7 +160,7 @@ it('removes chats and projects that are deleted while the search is open', async
   });
   expect(screen.queryByText('Chat b')).toBeNull();
   screen.getByText('Chat a');
-  // If a project is no longer shared with the user, there are no separate events for its chats.
+  // Losing access to a project sends no events for its chats, so they must disappear together with the project.
   act(() => {
     userRealtimeChannel.emit('projectAccessChanged', change);
   });

@@ -26,8 +26,7 @@ function useDebouncedQuery(query: string): string {
 }
 
 /**
- * Returns the ids of chats and projects that were deleted or are no longer shared with the user since the search was
- * opened.
+ * Returns the ids of the chats and projects that the user has deleted or lost access to since the search was opened.
  */
 export function useRemovedChatAndProjectIds(): ReadonlySet<string | null> {
   const [removedIds, setRemovedIds] = useState<ReadonlySet<string | null>>(new Set());

@@ -1,6 +1,6 @@
 import { currentAccountUserId } from './session/offline-read-cache';
 
-/** The event that shows a short message with an undo button at the edge of the window. */
+/** The event that shows a toast with an undo button. */
 export const ACTION_SNACKBAR_EVENT = 'vostrel:action-snackbar';
 
 type Action = () => void | Promise<void>;
@@ -36,8 +36,8 @@ export function showActionSnackbar(
 }
 
 /**
- * Runs an action after its message has closed. Until then, the user can undo it. If the window closes first, runs the
- * action as well, unless another account has signed in. Returns a function that does the same as the undo button.
+ * Shows a toast with an undo button, and runs the action when the toast or the window closes, unless another account
+ * has signed in by then. Returns a function that does the same as the undo button.
  */
 export function scheduleUndoableAction(
   message: string,

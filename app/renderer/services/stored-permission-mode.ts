@@ -6,7 +6,7 @@ import {
   writeStoredText,
 } from './navigation/window-storage';
 
-/** The key under which the user's last choice is stored. New chats start with this permission mode. */
+/** The key under which the permission modes for new chats are stored. */
 const KEY = 'vostrel.modelSelection.v1';
 
 interface StoredModes {
@@ -29,7 +29,7 @@ export function readStoredPermissionMode(projectId: string | null): PermissionMo
   return parsePermissionMode(ofProjects?.[projectId ?? ''] ?? permissionMode);
 }
 
-/** Stores the mode for this project if it has its own, or else for all projects that don't. */
+/** Changes the project's own mode if it has one, and the default mode otherwise. */
 export function storePermissionMode(permissionMode: PermissionMode, projectId: string | null) {
   const modes = readModes();
   if (projectId && modes.ofProjects?.[projectId])

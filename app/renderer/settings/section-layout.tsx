@@ -53,7 +53,7 @@ export function SettingsBlock({
   );
 }
 
-/** A setting between two lines: its title and description, and the control that changes it. */
+/** A row with a setting's title, description and control, separated from other rows by dividers. */
 export function SettingRow({
   mark,
   title,

@@ -5,8 +5,8 @@ const ACTIVE_ROW = '[data-conversation-id] > .u-nav-row.is-active';
 const SCROLLING_OVERFLOW = /auto|scroll|hidden/;
 
 /**
- * Returns the marker's vertical position next to the row of the open chat, relative to the container. Returns null if
- * the row isn't visible.
+ * Returns the vertical position at which the active indicator is centered on the open chat's row, relative to the
+ * container. Returns null if the row isn't visible.
  */
 export function getActiveRowOffset(container: HTMLElement): number | null {
   const row = container.querySelector<HTMLElement>(ACTIVE_ROW);

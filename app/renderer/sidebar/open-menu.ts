@@ -10,7 +10,7 @@ export interface OpenMenu {
 }
 
 export interface SidebarMenus {
-  /** The only open menu in the sidebar. */
+  /** The menu that is open. Only one can be open at a time. */
   openMenu: OpenMenu | null;
   isOpen(kind: MenuKind, subjectId: string | undefined): boolean;
   toggleMenu(kind: MenuKind, subjectId: string, anchor: HTMLElement): void;

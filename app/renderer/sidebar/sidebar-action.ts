@@ -15,7 +15,7 @@ export interface SidebarAction<Subject> {
   disabledReason?(subject: Subject): string | null;
   /** Additional content next to the menu item, such as a hint. */
   aside?(subject: Subject): ReactNode;
-  /** Whether the action deletes something, so that it is highlighted as dangerous. */
+  /** Whether the action is destructive, and highlighted as such. */
   isDangerous?: boolean;
   run(subject: Subject): void | Promise<void>;
 }

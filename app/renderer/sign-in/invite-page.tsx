@@ -21,7 +21,7 @@ export function inviteJoinErrorMessage(error: unknown): string {
 interface Invite {
   preview: InvitePreview | null;
   isLoading: boolean;
-  /** Whether the service could not be reached, so that it is unknown whether the link is valid. */
+  /** Whether the service couldn't be reached. The link may still be valid. */
   isUnreachable: boolean;
   error: string | null;
 }

@@ -22,7 +22,7 @@ const RECORDING_SELECTOR = [
   '.tooltip',
 ].join(', ');
 
-/** The analytics library while it loads and afterwards, or null if analytics is off. */
+/** Resolves to the analytics library. Null if analytics is off. */
 let client: Promise<PostHog> | null = null;
 let hasWarned = false;
 let tracked = createTrackedScreen('/');
@@ -65,7 +65,7 @@ const clientOptions = (host: string, debug: boolean): Partial<PostHogConfig> => 
   disable_surveys: true,
   disable_product_tours: true,
   disable_conversations: true,
-  // Without this, events from the desktop application could be dropped, because its browser can look like a crawler.
+  // Otherwise, events from the desktop application could be dropped, because its user agent resembles a crawler's.
   opt_out_useragent_filter: true,
   debug,
   before_send: scrubAnalyticsEvent,

@@ -7,7 +7,7 @@ export interface TrackedScreen {
   url: string;
 }
 
-/** Creates the screen that is reported for a path. The path has no query, no fragment and no slash at its end. */
+/** Returns the screen to report to analytics for a path, without the path's query, fragment and trailing slash. */
 export function createTrackedScreen(path: string): TrackedScreen {
   const [pathname = ''] = path.split(/[?#]/);
   const normalized = `/${pathname.replace(/^\/+|\/+$/g, '')}`;
@@ -15,8 +15,8 @@ export function createTrackedScreen(path: string): TrackedScreen {
 }
 
 /**
- * Removes the page's real address from an analytics event, because it may contain IDs or local paths. The event
- * contains the screen's address instead.
+ * Replaces the page's URL in an analytics event with the route pattern of the current screen, because the URL may
+ * contain IDs or local paths.
  */
 export function removePrivateUrls(
   event: CaptureResult | null,

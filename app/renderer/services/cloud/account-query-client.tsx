@@ -69,15 +69,15 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
       queries: {
         retry: false,
         refetchInterval: getRetryInterval,
-        // In the application, requests also run without a network, because saved copies can answer them.
+        // In the desktop application, requests also run offline, because the offline cache can answer them.
         networkMode: isDesktopApplication() ? 'always' : 'online',
         meta: { accountId },
       },
     },
   });
   for (const family of Object.values(PERMANENT_QUERIES)) {
-    // Disabled, because comparing whole chats would take too long. The code that updates these queries reuses unchanged
-    // objects.
+    // Structural sharing is off, because comparing whole chats would take too long. Instead, the code that updates
+    // these queries reuses unchanged objects.
     client.setQueryDefaults([family], { gcTime: Infinity, structuralSharing: false });
   }
   return client;
@@ -86,7 +86,7 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
 interface AccountScope {
   client: QueryClient;
   drafts: DraftRegistry;
-  /** How often React has run the effect that clears the drafts. */
+  /** The number of times that React has run the effect that clears the drafts. */
   effectRuns: number;
 }
 
@@ -110,7 +110,7 @@ function QueriesOfAccount({
     return () => {
       client.clear();
       queueMicrotask(() => {
-        // Keeps the drafts if React has run the effect again immediately after its cleanup.
+        // In Strict Mode, React reruns the effect immediately after its cleanup. The drafts must survive this.
         if (scope.effectRuns !== currentRun) return;
         for (const draft of drafts.held.values()) draft.retire();
         drafts.held.clear();

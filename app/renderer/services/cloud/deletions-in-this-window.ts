@@ -14,7 +14,7 @@ export async function deleteAndRemember(
   try {
     await deleteItem();
   } catch (error) {
-    // If there was no response, the service may have deleted the item nevertheless.
+    // Forgets the ID only if the service has refused the deletion. After other errors, the item may have been deleted.
     if (isPermanentRefusal(error)) deletedIds.delete(id);
     throw error;
   }

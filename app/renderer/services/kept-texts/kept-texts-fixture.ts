@@ -20,7 +20,6 @@ const KINDS: Record<TextKind, true> = {
   unsent: true,
 };
 
-/** Deletes all texts of the account, as if its user had never written anything on this computer. */
 export function deleteUnsentTexts(accountId?: string): void {
   const kept = getUnsentTexts(accountId);
   for (const kind of Object.keys(KINDS) as TextKind[]) {

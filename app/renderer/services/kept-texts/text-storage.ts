@@ -6,7 +6,7 @@ import {
   writeStoredText,
 } from '../navigation/window-storage';
 
-/** Stores the texts of accounts beyond the lifetime of the page. */
+/** Persists the unsent texts of each account. */
 export interface TextStorage {
   read(accountId: string): Promise<KeptTexts>;
   keep(accountId: string, changes: TextChanges): Promise<void>;

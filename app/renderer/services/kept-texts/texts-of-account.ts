@@ -9,7 +9,7 @@ const pendingReads = new Map<string, Promise<void>>();
 async function readUnsentTexts(accountId: string): Promise<void> {
   const texts = await getTextStorage()
     .read(accountId)
-    // Starts without texts if they can't be loaded. New texts are still stored, or the user gets an error message.
+    // Starts empty if the texts can't be loaded, because the user must still be able to write new ones.
     .catch(() => ({}));
   const unsentTexts = new UnsentTexts(accountId, texts);
   openTexts.set(accountId, unsentTexts);

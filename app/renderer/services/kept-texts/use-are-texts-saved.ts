@@ -6,6 +6,6 @@ const saving: SnapshotStore<boolean> = createSnapshotStore(
   () => window.DesktopBridge?.keptTexts.onSavingChanged(saving.publish) ?? (() => {}),
 );
 
-/** Returns false while texts can't be saved, so that they would be lost when the window closes. */
+/** Returns false while unsent texts can't be saved. They would be lost if the window closed. */
 export const useAreTextsSaved = (): boolean =>
   useSyncExternalStore(saving.subscribe, saving.getSnapshot);

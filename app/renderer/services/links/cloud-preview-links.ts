@@ -20,7 +20,7 @@ export function cloudPreviewLinkLabel(url: URL): string {
   return path ? `${LABEL} — ${path}` : LABEL;
 }
 
-/** Resolves a link to a page of the chat's preview, which has a public address. */
+/** Converts a link to a page of the chat's preview to the preview's public address. Returns null for other links. */
 function resolveInPreview(url: URL, preview: CloudPreviewEntry): ResolvedPreviewLink | null {
   const publicUrl = parseUrl(preview.previewUrl);
   const urlInSandbox = parseUrl(preview.expectedUrl);

@@ -3,7 +3,7 @@ import { addPreviewDomain } from './cloud-preview-hosts';
 export interface CloudPreviewEntry {
   /** The address in the sandbox itself, such as `http://localhost:3000`, which the agent uses. */
   expectedUrl: string;
-  /** The public address of the same preview. */
+  /** The preview's public address. */
   previewUrl: string;
 }
 

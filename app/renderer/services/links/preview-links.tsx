@@ -10,7 +10,7 @@ const NOT_RUNNING = 'This preview is not running. Ask the agent to start it.';
 
 interface PreviewLinksProps {
   conversationId: string | null;
-  /** Whether the chat works on another computer, so that its local previews can't be reached from here. */
+  /** Whether the chat's agents run on another computer, whose local previews can't be reached from here. */
   isElsewhere: boolean;
   /** Opens a page in the browser next to the chat. Returns false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;

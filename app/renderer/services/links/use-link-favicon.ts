@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** Returns the address of the icon of the linked website, or null while it is unknown. The main process looks it up. */
+/** Returns the URL of the linked website's favicon, or null as long as the main process hasn't found one. */
 export function useLinkFavicon(link: string, enabled: boolean): string | null {
   const [favicon, setFavicon] = useState<{ link: string; url: string | null }>();
   useEffect(() => {

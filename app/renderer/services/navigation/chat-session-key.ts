@@ -50,7 +50,7 @@ export function chooseChatSessionKey(
   currentKey: string,
   freshDraftKey: string,
 ): string {
-  // A new chat that has just received its ID keeps its session key, so that its page isn't replaced.
+  // A new chat keeps its session key when it receives its ID, so that React doesn't remount its page.
   if (isDraftSessionKey(currentKey) && routeConversationId === activeConversationId) {
     return currentKey;
   }

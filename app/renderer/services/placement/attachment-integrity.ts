@@ -13,7 +13,7 @@ export async function verifyAttachmentIntegrity(
   if (!/^[0-9a-f]{64}$/.test(expected)) {
     throw new Error('The recorded attachment content hash is invalid.');
   }
-  // `crypto.subtle` is only available on pages with a secure address.
+  // `crypto.subtle` is only available in secure contexts.
   if (!globalThis.crypto?.subtle) throw new Error('File integrity verification is unavailable.');
   const actual = await sha256Hex(bytes);
   if (actual !== expected) {

@@ -19,8 +19,8 @@ function worksElsewhere({ access_role, host_runtime: host }: Conversation): bool
   const isOtherRuntime =
     Boolean(runtimeId) && Boolean(host.runtime_id) && host.runtime_id !== runtimeId;
   if (!isOtherRuntime) return false;
-  // When this computer's agent runtime is restarted, it gets another ID. The service then reports the previous ID as
-  // disconnected.
+  // If another runtime of this computer is disconnected, it is a previous one, because the runtime gets a new ID with
+  // each restart.
   const isDisconnected = host.status === 'offline' || host.status === 'unknown';
   const isPreviousRuntime = deviceId !== null && host.device_id === deviceId && isDisconnected;
   return !isPreviousRuntime;

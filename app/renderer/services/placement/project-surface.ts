@@ -9,7 +9,7 @@ export interface ProjectSurface {
   projectId?: string | null;
   projectName?: string | null;
   projectPath?: string | null;
-  /** Set if the project's files are on another computer. */
+  /** The ID of the chat whose host has the project's files. Only set if they are on another computer. */
   remoteConversationId?: string | null;
   scopeKey: string;
   status: 'project' | 'unresolved' | 'loading' | 'projectless';

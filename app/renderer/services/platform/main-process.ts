@@ -46,7 +46,7 @@ export const onCloseTabShortcut = (
 export const onOpenSettingsShortcut = (listener: () => void): (() => void) | undefined =>
   window.DesktopBridge?.onOpenSettingsShortcut?.(listener);
 
-/** Signs the user in through an external browser. */
+/** Returns the API for signing in through an external browser. */
 export const getSignInApi = () => window.DesktopBridge?.auth;
 
 export const diagnostics = () => window.DesktopBridge?.diagnostics;
@@ -54,7 +54,7 @@ export const diagnostics = () => window.DesktopBridge?.diagnostics;
 /** The API keys and sign-ins for model providers on this computer. */
 export const getCredentialsApi = () => window.DesktopBridge?.credentials;
 
-/** Prepares this computer for running agents. */
+/** Returns the API that prepares this computer for running agents. */
 export const desktopSetup = () => window.DesktopBridge?.desktopSetup;
 
 /** The connection to this computer's agent runtime. */
@@ -93,7 +93,7 @@ export function onRuntimeConnected(listener: () => void): () => void {
   };
 }
 
-/** Registers, connects and disconnects the folders of the user's projects. */
+/** Returns the API that registers, connects and disconnects project folders. */
 export const getProjectFoldersApi = ():
   | Pick<
       Bridge,
@@ -105,7 +105,7 @@ export const getProjectFoldersApi = ():
     >
   | undefined => window.DesktopBridge;
 
-/** Lets the user choose a folder for a new project, or creates one. */
+/** Returns the API for choosing or creating the folder of a new project. */
 export const getNewProjectFoldersApi = ():
   | Pick<Bridge['session'], 'pickFolder' | 'createProjectFolder' | 'validateProjectName'>
   | undefined => window.DesktopBridge?.session;
@@ -116,10 +116,10 @@ export const getBrowserWorkspacesApi = () => window.DesktopBridge?.browserWorksp
 /** The previews that run in the cloud sandboxes of chats. */
 export const getCloudPreviewsApi = () => window.DesktopBridge?.cloudPreview;
 
-/** Moves chats between this computer and the cloud. */
+/** Returns the API that moves chats between this computer and the cloud. */
 export const getRuntimeHandoffsApi = () => window.DesktopBridge?.runtimeHandoff;
 
-/** Reports where the code of projects is stored, and backs it up. */
+/** Returns the API that reports where the code of projects is stored, and backs it up. */
 export const getCodeBackupsApi = ():
   | Pick<
       Bridge,
@@ -133,10 +133,10 @@ export const getCodeBackupsApi = ():
     >
   | undefined => window.DesktopBridge;
 
-/** Follows merges, and reports what happens to project folders because of them. */
+/** Returns the API that updates project folders after merges, and reports the results. */
 export const getMergesApi = ():
   | Pick<Bridge, 'followMerges' | 'onProjectFolderNotice'>
   | undefined => window.DesktopBridge;
 
-/** Checks for new versions of the application and installs them. */
+/** Returns the API that checks for updates and installs them. */
 export const getAppUpdatesApi = () => window.DesktopBridge?.updates;

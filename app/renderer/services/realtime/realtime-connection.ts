@@ -20,7 +20,6 @@ export interface ConnectedConversation {
   handleOwnerReset(): void;
 }
 
-/** A subscription to one channel. */
 export type ChannelSubscription = Subscription;
 
 async function fetchRealtimeToken(): Promise<string> {

@@ -13,7 +13,7 @@ interface SteeringStage {
   outcome?: string;
 }
 
-/** Logs a step of steering a running turn, with its duration. */
+/** Logs a step of sending a prompt or stopping an agent, with its duration. */
 export function logSteeringLifecycle(step: SteeringStage): void {
   logStructured('command_steering_lifecycle', {
     event: 'command_steering_lifecycle',
@@ -29,7 +29,9 @@ export function logSteeringLifecycle(step: SteeringStage): void {
   });
 }
 
-/** Logs how long it took to check and show a new state of a chat. Does nothing while a turn is running or stopping. */
+/**
+ * Logs how long it took to check or show a chat's new state. Only logs states in which no turn is running or stopping.
+ */
 export function logProjectionApplication(
   stage: 'realtime_receipt' | 'reducer_application',
   { control }: Pick<ActorProjection, 'control'>,

@@ -8,7 +8,10 @@ import { bootstrapAuthSession, recoverAuthSession } from './session-recovery';
 import { useReportUserToServices } from './use-report-user-to-services';
 
 const actions = {
-  /** Opens the sign-in page in the browser. In the application, the result arrives later as a change of the session. */
+  /**
+   * Opens the sign-in page in the browser. In the desktop application, the session changes once the user has signed in
+   * there.
+   */
   async startLogin(provider: AuthErrorProvider): Promise<void> {
     const auth = getSignInApi();
     if (auth?.beginLogin) return auth.beginLogin(provider);

@@ -28,8 +28,8 @@ export function isLatestProjectionPath(path: string): boolean {
 }
 
 /**
- * Returns whether the path requests the features that the service supports. Older services respond with status 404,
- * which usually means that a project was deleted.
+ * Returns whether the path requests the service's features. Older services respond with status 404, which must not be
+ * taken for a deleted project.
  */
 export const isCapabilitiesPath = (path: string) =>
   removeQueryString(path) === '/projects/capabilities';

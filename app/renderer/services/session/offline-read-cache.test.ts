@@ -231,8 +231,8 @@ describe('fetchWithOfflineCache deletes outdated copies after', () => {
 });
 
 describe('saveOfflineProjectCopy', () => {
-  // In these tests, the window doesn't know its device ID yet.
   const LIST = '/projects?local_view=true';
+  // The device ID is null, because the window doesn't know it yet in these tests.
   const listKey = keyOf(LIST, 'ada', null);
 
   it('changes the project in the saved list, and an earlier request doesn’t undo that', async () => {

@@ -141,7 +141,10 @@ async function findSubstituteCopy(access: CacheAccess): Promise<Response | null>
   return copy;
 }
 
-/** Requests data from the service. The text is null if the service refuses the request. */
+/**
+ * Requests data from the service. Returns the response and its body as text. The text is null if the service has
+ * refused the request.
+ */
 function readFromService(
   send: Send,
   { path, signal }: CacheAccess,

@@ -102,7 +102,6 @@ describe('bootstrapAuthSession', () => {
 describe('the session', () => {
   it('is checked with increasing delays while the service doesn’t respond', async () => {
     vi.useFakeTimers();
-    // The service doesn't respond at all in this test, because a response with an error could end the session.
     const started = Date.now();
     const attempts: number[] = [];
     vi.spyOn(authSession, 'refresh').mockImplementation(async () => {

@@ -29,7 +29,7 @@ export interface UserPreferencesState {
   isPersisted: boolean;
   /** Whether these are the preferences that the service returned last, because it can't be reached now. */
   isSavedCopy: boolean;
-  /** Whether the preferences are being saved, or loaded while the user waits. */
+  /** Whether the preferences are being saved or loaded. Stays false while they are refreshed in the background. */
   isLoading: boolean;
   /** Whether the first attempt to load the preferences has finished, successfully or not. */
   hasResolved: boolean;

@@ -5,7 +5,7 @@ export const windowSettings = getWindowSettings();
 
 export const API_BASE_URL = windowSettings.apiUrl.replace(/\/+$/, '');
 
-/** Whether the cloud service runs on this computer, so that its data never leaves it. */
+/** Whether the cloud service runs on this computer. If so, its data never leaves the computer. */
 export const isServiceOnThisComputer = ['127.0.0.1', 'localhost'].includes(
   new URL(API_BASE_URL).hostname,
 );

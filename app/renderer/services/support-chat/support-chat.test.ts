@@ -24,7 +24,7 @@ afterEach(() => {
   document.head.replaceChildren();
 });
 
-/** The calls that are queued for the widget's script until it has loaded. */
+/** Returns the calls to the support chat that are queued until its script has loaded. */
 const getQueuedCalls = () => (window.Intercom as unknown as { q: unknown[][] }).q;
 
 it('the support chat starts for each user, and its button is hidden while a component requests that', async () => {

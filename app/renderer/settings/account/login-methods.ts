@@ -25,7 +25,7 @@ export interface KnownMethods {
 interface LoginMethods {
   known: KnownMethods | null;
   error: string | null;
-  /** The method that is being linked, while the user is signing in in the browser. */
+  /** The login method that the user is currently linking in the browser. */
   connecting: AuthErrorProvider | null;
 }
 

@@ -35,7 +35,7 @@ function delayAnswers() {
 
 it('keeps fields that were edited during a save, and shows “Saved” for two seconds', async () => {
   const draft = createProfileDraft(ADA);
-  // In the application, the draft is also informed about changes of the account.
+  // Like the settings page, calls `follow` whenever the account changes.
   authSession.subscribe(({ user }) => user && draft.follow(user));
   draft.edit({ name: ' Ada L. ', profession: 'Designer' });
   const arrive = delayAnswers();

@@ -83,7 +83,10 @@ export function createCouponRedemption(onRedeemed: () => void) {
     subscribe,
     submit,
     write: (text: string) => change({ text, error: null, success: null }),
-    /** Returns a function that stops checking the status. Call it when the form is closed. */
+    /**
+     * Must be called when the form opens, and the returned function when it closes. The status of a pending coupon is
+     * only checked in between.
+     */
     open(): () => void {
       isOpen = true;
       return () => {

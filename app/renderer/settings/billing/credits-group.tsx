@@ -60,7 +60,7 @@ function TopUp({ summary, amount, onAmountChange, opening, addFunds }: TopUpProp
 
 export interface CreditsGroupProps extends TopUpProps {
   refresh: ReactNode;
-  /** The setting that spends credits automatically. */
+  /** The state of the switch “Use credits automatically”. */
   spending: { isOn: boolean; isLocked: boolean; isSaving: boolean; onChange(isOn: boolean): void };
 }
 

@@ -41,7 +41,7 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     if (isSectionOpen) void sendRequest(read, 'Diagnostics consent is currently unavailable.');
   }, [isSectionOpen, sendRequest, decisions]);
 
-  // Requests the status regularly until it is known, and until the cloud service has confirmed the last change.
+  // Polls the status until it is known and the cloud service has confirmed the last change.
   const isUnread = status === null && error !== null;
   const isWaiting = isSectionOpen && !isChanging && (isUnread || status?.pendingSync === true);
   useEffect(() => {

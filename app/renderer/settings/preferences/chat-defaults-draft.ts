@@ -19,7 +19,10 @@ export type ChatDefaults = Pick<
 >;
 
 export interface StoredDefaults extends ChatDefaults {
-  /** Whether the account's preferences couldn't be loaded, and other values are shown. These must not be saved. */
+  /**
+   * Whether these are only placeholder values that must not be saved, because the account's preferences couldn't be
+   * loaded.
+   */
   isUsingFallback: boolean;
   providers: ProviderAvailability;
 }

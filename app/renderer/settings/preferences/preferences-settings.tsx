@@ -82,7 +82,8 @@ export function PreferencesSettings({
   } = useUserPreferences();
   const { draft, error, isSaving, isSaved, isReloading, ...defaults } =
     usePreferenceDraft(providers);
-  // The two defaults are saved together. Loads both again, so that a change from another computer isn't overwritten.
+  // Reloads the preferences when this section opens. The default model and the default coding agent are saved together,
+  // so an outdated value could overwrite a change from another computer.
   useEffect(() => {
     if (active) refreshPreferences({ background: true }).catch(() => {});
   }, [active, refreshPreferences]);
@@ -113,7 +114,7 @@ export function PreferencesSettings({
                 disabledReason={RELOAD_FIRST}
                 onChange={(selection) => {
                   draft.choose({ default_model_selection: selection });
-                  // Turns off “Auto”, which would choose another model for new chats.
+                  // Choosing a default model turns off “Auto”, which would otherwise select the models of new chats.
                   const { user } = authSession.getState();
                   if (user) storeRoutingIntent(user.id, 'manual');
                 }}

@@ -24,7 +24,7 @@ export interface ModelGroup {
   models: ModelChoice[];
 }
 
-/** Groups the models that a user can enable or disable by provider, in the order of the catalog. */
+/** Groups the models by provider, in the order of the catalog. */
 export function groupModelsByProvider(
   models: readonly CatalogModel[],
   isEnabled: (model: CatalogModel) => boolean,

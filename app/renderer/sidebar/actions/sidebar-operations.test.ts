@@ -217,7 +217,7 @@ it('removeProject and leaveProject name the chats with unmerged work in their qu
     expect.stringContaining('permanently delete 2 chats'),
   ]);
 
-  // Another person hosts this chat, so the question must not count it as the user's work.
+  // Another person hosts this chat, so the confirmation must not count it as the user's work.
   const theirs = { id: 'c2', project_id: 's', access_role: 'collaborator' } as never;
   for (const [listed, lines] of [
     [chats, 4],
@@ -257,7 +257,7 @@ it('removing or archiving many chats sends only a few requests at the same time'
   sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
   const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
   for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
-  // This project is being deleted forever, because the request never ends.
+  // Uses a separate project, because its removal never finishes and would block removals in later tests.
   await operations.removeProject({ id: 'endless', name: 'Endless', access_role: 'owner' } as never);
   await operations.archiveProjectChats(project);
   await closeSnackbars();

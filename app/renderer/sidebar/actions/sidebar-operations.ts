@@ -44,7 +44,7 @@ interface SidebarOperationInputs {
   /** Called after a chat was deleted, so that its page can be closed. */
   onDeleteConversation(conversationId: string): void;
   onSelectProject(project: Project | null): void;
-  /** Called if a project couldn't be removed, although its page has already been closed. */
+  /** Called if the open project couldn't be removed, so that its page, which was already closed, can be reopened. */
   onProjectKept(project: Project): void;
 }
 

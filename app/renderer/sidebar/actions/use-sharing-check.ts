@@ -4,7 +4,7 @@ import { needsSharingCheck, SharingChecks } from '../../projects/sharing/sharing
 import type { Project } from '../../services/cloud/projects/project';
 import type { SharingState } from './sharing-hint';
 
-/** Checks whether a project can be shared when its menu opens. */
+/** When a project's menu opens, checks whether the project can be shared. */
 export function useSharingCheck(
   project: Project | null,
   onProjectUpdated: (project: Project) => void,

@@ -47,8 +47,8 @@ export class SeenAttention {
   }
 
   /**
-   * Stores the first known marker of a chat, unless one was stored before. This marker counts as seen, except if its
-   * cause has occurred while the window was open, or if the chat is new.
+   * Stores the first known marker of a chat as its baseline, which counts as seen. The baseline stays empty if the chat
+   * is new, or if the marker appeared while the window was open.
    */
   observe(
     slotKey: string,

@@ -5,7 +5,7 @@ const NO_CHATS: readonly Conversation[] = [];
 
 /**
  * Returns the chats that are checked for markers: those in the visible lists, and all that have been running since the
- * start. Checking a chat takes a request, so that checking all of them would take too long.
+ * start. Checking all chats would take too long, because each needs a request.
  */
 export function useWatchedChats(
   pinned: readonly Conversation[],

@@ -17,7 +17,7 @@ interface LocalChange {
   project: Project | null;
 }
 
-/** Applies the changes that the user has made since the request to the projects in its response. */
+/** Updates the projects in a response with the changes that the user has made since it was requested. */
 export function applyLocalChanges(
   loadedProjects: readonly Project[],
   changes: ReadonlyMap<string, LocalChange>,

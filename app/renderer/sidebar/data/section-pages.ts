@@ -14,7 +14,10 @@ export const PINNED = 'pinned';
 export const NO_PROJECT = 'none';
 
 export const PAGE_SIZE = 20;
-/** The service accepts up to 100, but processing such a large response would block the page. */
+/**
+ * The number of projects whose chats are loaded with one request. The service accepts up to 100, but processing such a
+ * large response would block the page.
+ */
 const BATCH_SIZE = 25;
 
 export const emptySectionState = (visibleCount = 0): SidebarSectionState => ({

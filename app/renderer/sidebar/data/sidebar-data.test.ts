@@ -242,8 +242,8 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   tell(false, 4);
   data.activity.setRunning(assumed, true);
   await vi.waitFor(() => expect(busy()).toEqual([true, true]));
-  // The service says that neither chat is running. This response is older than the reported state of the first chat, but
-  // newer than the assumed state of the second one.
+  // The service responds that neither chat is running. For the first chat, this is outdated, because an event has
+  // already reported a newer revision.
   userRealtimeChannel.emit('reconcileRequired');
   await vi.waitFor(() => expect(busy()).toEqual([true, false]));
   await vi.waitFor(() => expect(lines.at(-1)).toContain('/chat/sidebar'));

@@ -80,10 +80,7 @@ export function createSidebarData(getInputs: () => SidebarInputs) {
   const loadConversationGroup = (key: string, { append = false } = {}) =>
     append ? sections.loadMore(key) : sections.refresh([key]);
 
-  /**
-   * Returns whether a request for all lists starts within the next moment, so that no separate request is needed. Such
-   * a request follows when the list of projects has loaded.
-   */
+  /** Returns whether all lists are about to be requested anyway, as happens after the list of projects has loaded. */
   const isFullReadStarted = async (): Promise<boolean> => {
     const countBefore = fullReadCount;
     await new Promise((resolve) => setTimeout(resolve));

@@ -53,8 +53,8 @@ export function createSidebarSections(
   }
 
   /**
-   * Stops showing chats as pinned that the service has pinned but doesn't list. Shows an error if the user has just
-   * pinned one of these chats.
+   * Forgets recently pinned chats that are missing from the service's list of pinned chats. Shows an error if the user
+   * has just pinned one of them.
    */
   function forgetUnseenPins(scope: string | null, wasJustPinned: boolean): void {
     const ids = pins.of(scope);

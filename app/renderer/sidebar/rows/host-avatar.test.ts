@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { fetchHostAvatar } from './host-avatar';
 
-/** A response with a `Blob` of the page's own type, which is the only one that its `FileReader` accepts. */
+/** Creates a response whose `Blob` comes from jsdom, because jsdom's `FileReader` rejects the one from Node.js. */
 const picture = (type: string) =>
   Object.assign(reply({}), { blob: async () => new Blob(['ab'], { type }) });
 

@@ -3,8 +3,8 @@ import { useLatest } from '../../kit/use-latest';
 import type { RowOrder } from './use-conversation-reorder-animation';
 
 /**
- * How often to look for the focused row after it has disappeared from a list. A chat that moves to another list appears
- * there a moment later.
+ * The number of attempts to find the focused row after it has disappeared from a list. A chat that moves to another
+ * list appears there a moment later.
  */
 const MAX_ATTEMPTS = 8;
 const ATTEMPT_INTERVAL_MS = 40;
@@ -56,7 +56,10 @@ export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOr
     if (!scroller || !lastFocus || lastFocus.element.isConnected) return;
     const wasOnMenuButton = !lastFocus.element.matches('.u-nav-row__main, [data-more]');
     const control = wasOnMenuButton ? '.u-nav-row__more' : '.u-nav-row__main';
-    /** Focuses the same control in the row of this chat. Returns false if the row isn't rendered. */
+    /**
+     * Focuses the row of this chat, or its menu button if the focus was on a menu button before. Returns false if the
+     * row isn't rendered.
+     */
     const focusRow = (id = '') => {
       const row = `[data-rows] > [data-conversation-id="${CSS.escape(id)}"]`;
       const nextControl = scroller.querySelector<HTMLElement>(`${row} ${control}`);

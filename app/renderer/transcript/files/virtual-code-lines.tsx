@@ -92,7 +92,10 @@ function TargetLine({ target }: { target: { line: number } }) {
   );
 }
 
-/** Shows all lines of a file with their numbers, also of very long files. */
+/**
+ * Shows all lines of a file with their numbers. Stays fast for very long files, because the browser only lays out the
+ * visible lines.
+ */
 export function VirtualCodeLines({ content, language = 'text', target }: VirtualCodeLinesProps) {
   const blocks = useMemo(() => splitIntoBlocks(content), [content]);
   const width = useMemo(() => measureLongestLine(content), [content]);

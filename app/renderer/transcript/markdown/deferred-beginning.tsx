@@ -14,8 +14,8 @@ import { KeepReadingPositionContext } from '../scrolling/keep-reading-position';
 import { LONG_TEXT, type TextPiece } from './split-text';
 
 /**
- * The minimum length of the end of a long text, which is rendered first, because the chat is scrolled to the end. This
- * many characters always fill the window.
+ * The minimum number of characters at the end of a long text that are rendered first, because the chat is scrolled to
+ * the end. They always fill the window.
  */
 const END_LENGTH = 10_000;
 const PIECES_PER_STEP = 10;

@@ -1,6 +1,6 @@
 /**
- * Checks whether a project file exists. All texts of a chat share one `schedulerScope`, whose `current` is the latest
- * version of this function. Checks that were requested with an earlier version and haven't started yet are skipped.
+ * Checks whether a project file exists. A new function is created whenever files may have changed.
+ * `schedulerScope.current` is the latest one, and pending checks of earlier ones are skipped.
  */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;

@@ -13,7 +13,7 @@ import { CloudPreviewLinkProvider } from '../../services/links/use-cloud-preview
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { MarkdownContent } from './markdown-content';
 
-// The simulated browser has no `ResizeObserver`.
+// jsdom has no `ResizeObserver`.
 beforeEach(() =>
   vi.stubGlobal(
     'ResizeObserver',

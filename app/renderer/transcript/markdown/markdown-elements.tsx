@@ -113,7 +113,7 @@ function useStableColumns(tableRef: RefObject<HTMLTableElement | null>) {
     if (columns) columns.style.display = 'none';
     setMeasured({ columns: columnsOf(table), isWhole: !isGrowing });
     if (columns) columns.style.display = '';
-    // Reading the size makes the browser apply the old widths first, so that the change is animated.
+    // Forces a reflow with the old widths, so that the change is animated.
     columns?.getBoundingClientRect();
   });
   return measured.columns;

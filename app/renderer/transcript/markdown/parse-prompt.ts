@@ -107,7 +107,7 @@ function parseComposerMarkdown(source: string): Root {
     } else if (node.type === 'paragraph') {
       markHeading(node, parent);
     } else if (node.type === 'listItem') {
-      // Line breaks are only preserved in list items that contain paragraphs.
+      // Marks items with line breaks as `spread`, so that they are rendered as paragraphs, which preserve the breaks.
       node.spread ||= raw.includes('\n');
     } else if (node.type === 'image') {
       node.alt = labelOf(raw);

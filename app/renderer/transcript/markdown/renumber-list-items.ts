@@ -8,8 +8,8 @@ const NUMBER = /^\d+(?=[.)]\s)/;
 const TEXT = /^\p{L}/u;
 
 /**
- * Replaces the numbers in ordered lists by the numbers that are shown, because authors can write "1." for each item.
- * Afterwards, a text can be split within a list.
+ * Numbers the items of ordered lists consecutively, because authors can write "1." for each. This makes it possible to
+ * split a text within a list.
  */
 export function renumberListItems(text: string): string {
   const fences = createFenceFinder();

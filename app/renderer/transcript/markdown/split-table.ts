@@ -15,7 +15,7 @@ const RULE = /^(?=.*\|)(?=.*-)[ \t|:-]+$/;
 const BETWEEN_CELLS = /(?<!\\)\|/;
 
 const SAMPLE = 200;
-/** The widths of columns and their padding, in characters. */
+/** The minimum and maximum width of a column, and its padding, in characters. */
 const [NARROWEST, WIDEST, PADDING] = [8, 40, 8];
 
 function columnWidths(rows: readonly string[], count: number): string {

@@ -38,7 +38,7 @@ export function PromptBody({ content, messageId }: PromptBodyProps) {
     return observeSize([element], measure);
   }, [isLong]);
 
-  // "Find in chat" dispatches this event at a match before it scrolls there.
+  // Expands the prompt before “Find in chat” scrolls to a match in it.
   useEffect(() => {
     const element = body.current;
     const unfold = () => flushSync(() => setExpanded(true));

@@ -155,7 +155,7 @@ const createResultBlocks = (): TimelineBlock[] => [
   block('markdown', { scope: 'final', data: { content: 'Done.' } }),
 ];
 
-/** A turn of the maximum usual length. */
+/** A turn that is about as long as turns get in practice. */
 export const longTurn: TimelineBlock[] = [
   block('assistant_trace', {
     status: 'running',

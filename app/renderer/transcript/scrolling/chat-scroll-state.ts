@@ -1,6 +1,6 @@
 import { createSnapshotStore, type SnapshotStore } from '../../services/snapshot-store';
 
-/** What the minimap and the button to the end need to know about the transcript's scroll position. */
+/** The transcript's scroll state for the minimap and the button that scrolls to the end. */
 export interface ChatScrollState {
   /** The key of the row or prompt that the user is reading. */
   activeSectionId: string | null;

@@ -5,7 +5,7 @@ import type { ScrollAnchorSnapshot } from './scroll-anchors';
 const HEIGHT = 500;
 const ROW = 100;
 
-/** Twenty rows of the same height. They reach the position to which they scroll when a test calls `arrive`. */
+/** Twenty rows of the same height. Scrolling only finishes when the test calls `arrive`. */
 class Rows implements ScrolledRows {
   top = 0;
   count = 20;

@@ -100,8 +100,8 @@ export class ChatViewport {
   }
 
   /**
-   * Returns the position at which the transcript opens, and the known heights of its rows. Without a `place`, it opens
-   * at the end.
+   * Returns the position at which the transcript opens, and the known heights of its rows. The position is null if the
+   * transcript opens at its end.
    */
   opening({ has, latestKey }: Pick<ScrolledRows, 'has' | 'latestKey'>): Opening {
     const lastPosition = this.#ports.memory.read();

@@ -5,8 +5,8 @@ const RETRY_DELAY_MS = 5000;
 
 export interface OlderHistoryPage {
   /**
-   * Identifies the oldest row on the page. When it changes, the attempts are counted from the beginning. Null if there
-   * are no rows.
+   * Identifies the oldest row on the page, or null if there are no rows. When it changes, the number of attempts to
+   * load older messages is reset.
    */
   key: string | null;
   /** Whether there are older messages, and none are being loaded. */

@@ -39,7 +39,7 @@ export function nestToolCalls(
   groupsOf: GroupsOf = () => [],
 ): ToolCallRowNode[] {
   const visibleCalls = calls.filter(isVisibleToolCall);
-  /** The rows below each outer call, by the call's ID. Its inner calls have the same ID, and an ID of their own. */
+  /** The rows of inner calls, by the ID of their outer call. Inner calls carry this ID in addition to their own. */
   const childrenById = new Map<string, ToolCallRowNode[]>();
   for (const { inner_tool_call_id, tool_call_id } of visibleCalls) {
     if (!inner_tool_call_id) childrenById.set(tool_call_id, []);
@@ -91,7 +91,7 @@ function narrationOf({ narration, tool_calls: [first] = [] }: TraceGroup): strin
 
 /**
  * Arranges groups of tool calls as a tree. A group that belongs to a tool call is placed below that call. Leaves out
- * groups that contain the call to which they belong.
+ * groups that would form a cycle.
  */
 export function nestTraceGroups(groups: readonly TraceGroup[]): TraceGroupNode[] {
   const calls = groups.flatMap(({ tool_calls = [] }) => tool_calls);

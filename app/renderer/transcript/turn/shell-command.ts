@@ -21,7 +21,10 @@ export function unwrapShellCommand(command: string): string {
   return script === undefined ? command : removeQuotes(script.trim()).trim();
 }
 
-/** Returns the quoted script that a command passes to a shell. Returns any other command unchanged. */
+/**
+ * Returns the quoted script that a command passes to a shell. Unlike in `unwrapShellCommand`, this doesn't have to be a
+ * login shell. Returns any other command unchanged.
+ */
 export function extractShellScript(command: string): string {
   const script = QUOTED_SCRIPT.exec(command.trim())?.[1];
   return script === undefined ? command : removeQuotes(script);

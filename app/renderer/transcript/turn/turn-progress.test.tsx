@@ -16,7 +16,7 @@ vi.mock('./tool-call-label', async (importOriginal) => {
   return { toolCallTarget: vi.fn(original.toolCallTarget) };
 });
 
-// The simulated browser has no `ResizeObserver`.
+// jsdom has no `ResizeObserver`.
 beforeEach(() =>
   vi.stubGlobal(
     'ResizeObserver',

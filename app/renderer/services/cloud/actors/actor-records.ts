@@ -22,7 +22,7 @@ export interface ActorCommandMetadata {
   preparation_elapsed_ms?: number;
   /** The command whose turn the user wants to repeat. */
   retry_of_command_id?: string;
-  /** Set if the model was chosen automatically. */
+  /** How the model that Auto has selected is expected to be paid for. Missing if the user selected the model. */
   routing_expected_funding_kind?: string;
   routing_expected_credential_provider?: string;
   routing_classifier?: string;

@@ -15,7 +15,7 @@ import { cancelConversationActor, submitCollaboratorPrompt } from './collaborato
 /** Whether an agent is working in a chat. */
 interface ActorStatus {
   running: boolean;
-  /** Whether the agent is waiting for a permission, which the user may also grant on another computer. */
+  /** Whether the agent is waiting for a permission. */
   awaitsAnswer?: boolean;
   actorRevision: number;
 }
@@ -55,9 +55,9 @@ export interface ProjectionOptions {
   limit?: number;
   /** Returns only these commands. */
   commandIds?: readonly string[];
-  /** The service responds with status 409 if the chat's revision has changed since. */
+  /** The revision that the chat should still have. If it has another one, the service responds with status 409. */
   expectedRevision?: number;
-  /** Never returns a saved copy. */
+  /** Never returns a copy from the offline cache. */
   requireFresh?: boolean;
   priority?: RequestPriority;
   signal?: AbortSignal;

@@ -16,8 +16,8 @@ export interface AcceptedCommand {
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
 /**
- * Returns how long ago the user sent the command. This is never less than the time that it took to prepare the command,
- * even if the computer's clock was set back in the meantime.
+ * Returns the time since the user sent the command. Returns at least the measured preparation time, because the
+ * computer's clock may have been set back.
  */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;

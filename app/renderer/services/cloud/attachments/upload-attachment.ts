@@ -19,10 +19,7 @@ interface AttachmentUploadTimings {
   completeMs?: number;
 }
 
-/**
- * Headers that are part of the ticket's signature, but that must not be sent by a page, because the storage would
- * reject the request.
- */
+/** Headers that are covered by the upload URL's signature, but must not be sent with the file. */
 const SIGNED_ONLY_HEADERS = new Set([
   'x-goog-content-length-range',
   'x-goog-if-generation-match',
@@ -50,7 +47,7 @@ async function requestTicket(
   return ticket;
 }
 
-/** Sends the file directly to the storage at the ticket's address, without the session's token and cookies. */
+/** Uploads the file directly to the presigned URL, without the session's token and cookies. */
 async function sendBytes(ticket: AttachmentUploadTicket, file: File): Promise<void> {
   const headers = Object.entries(ticket.headers).filter(
     ([name]) => !SIGNED_ONLY_HEADERS.has(name.toLowerCase()),

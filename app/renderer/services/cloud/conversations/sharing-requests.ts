@@ -32,7 +32,7 @@ export interface ConversationParticipant {
 export interface InvitePreview {
   title: string;
   host_display_name: string | null;
-  /** Set only if the signed-in user is invited. */
+  /** The host's email address. Only set if the signed-in user is invited. */
   host_email?: string | null;
   /** `active`, or any other value if the link no longer works. */
   status: string;

@@ -5,7 +5,8 @@ import type { ProviderAvailability } from './model-selection';
 import { type CredentialReadiness, providerAvailabilityFromConfig } from './provider-configuration';
 
 /**
- * Has the main process look for sign-ins on this computer. The main process reports the result to the service itself.
+ * Asks the main process to detect which AI providers are signed in on this computer. The main process reports the
+ * result to the service itself.
  */
 async function refreshMachineDetection(): Promise<void> {
   await getCredentialsApi()

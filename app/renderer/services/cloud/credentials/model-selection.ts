@@ -126,8 +126,8 @@ export function isCatalogModelUsable(
 }
 
 /**
- * Returns the availability without the rehearsal model, a simulation without an AI, because this model must not become
- * the default for new chats.
+ * Removes the rehearsal model from the available models. It only simulates an AI, and must not become the default for
+ * new chats.
  */
 export const excludeRehearsalModel = (
   availability: ProviderAvailability,

@@ -29,7 +29,7 @@ export interface EnvironmentInventory {
    * new version.
    */
   verifiedVersion?: number;
-  /** The version of newer values with which publishing hasn't succeeded yet. */
+  /** The latest version of the values, if publishing the app with it has failed. */
   unverifiedCandidateVersion?: number;
   requirementsSha?: string;
   modules: EnvironmentModule[];
@@ -37,7 +37,7 @@ export interface EnvironmentInventory {
 
 interface EnvironmentUpdateResult {
   configuredNames: string[];
-  /** Null if the app is offline, so that the values are only stored for the next deployment. */
+  /** The deployment with the new values. Null if the app is offline, because the values are then only stored. */
   deployment: DeploymentRun | null;
 }
 

@@ -14,7 +14,7 @@ type DeploymentSource = { branch: string; expectedSha: string } & (
 );
 
 interface DeploymentCapabilities {
-  /** Whether new projects can start with an app that is ready to be published. */
+  /** Whether new projects can be created from the template of a web application, which is ready to be published. */
   isLeanPublishEnabled: boolean;
   /** Whether publishing a project on GitHub requires the GitHub App. True if the service doesn't report it. */
   isGitHubAppRequired: boolean;

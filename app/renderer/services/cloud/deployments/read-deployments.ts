@@ -35,7 +35,7 @@ function linkUrl(value: unknown): string | undefined {
 function publicUrl(value: unknown): string | undefined {
   const url = parseUrl(value);
   if (!url?.host || url.username || url.password) return;
-  // Apps on this computer use plain HTTP, because there is no certificate that browsers would trust.
+  // Allows plain HTTP only for apps on this computer, because they can't have a trusted certificate.
   const isAllowed =
     url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackUrl(url.href));
   return isAllowed ? parseNonEmptyText(value) : undefined;

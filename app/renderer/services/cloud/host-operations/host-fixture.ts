@@ -13,8 +13,8 @@ export const failure = (code: string, facts: object = {}) => ({
 });
 
 /**
- * Replaces the cloud service in tests. Responds to host operations with the given answers, one after the other, and to
- * all other requests with the chat.
+ * Replaces the cloud service in tests. Responds to host operations with `responses`, one after the other, and to all
+ * other requests with a chat that has this host status.
  */
 export function stubHost(responses: unknown[], hostStatus = 'offline') {
   const conversation = { id: 'c', host_runtime: { status: hostStatus } };

@@ -15,7 +15,7 @@ export interface ProjectMembershipState {
   invitations: { invitation_id: string; email: string; email_status: string }[];
 }
 
-/** An invitation to a project that the signed-in user has received. */
+/** A project invitation that the signed-in user has received. */
 export interface ProjectInvitation {
   invitation_id: string;
   project_name: string;
@@ -27,7 +27,7 @@ export interface ProjectInvitation {
   responded_at: string | null;
 }
 
-/** Accepts or declines an invitation. Throws an error with its own message if the invitation doesn't exist anymore. */
+/** Accepts or declines an invitation. If it no longer exists, throws an error that says so. */
 async function answerInvitation(
   id: string,
   answer: 'accept' | 'decline',

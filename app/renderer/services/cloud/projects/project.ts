@@ -7,7 +7,7 @@ export interface Project {
   path?: string | null;
   access_role?: 'owner' | 'member';
   shareable: boolean;
-  /** Whether new chats would run on the computer of the project's owner, and that computer is unavailable. */
+  /** Whether the owner's computer, on which new chats would run, is unavailable. */
   is_host_away?: boolean;
   checkout_binding_id?: string | null;
   repository_full_name?: string | null;
