@@ -151,10 +151,10 @@ it('an empty browser tab can start the project’s app, and shows why the app di
     logsTail: ['> dev', "Error: Cannot find module 'tea'", 'Node.js v24'],
   };
   await emitState(failed, { previewConfig, previewRuntime: { ...previewRuntime, ...ended } });
-  screen.getByText(/ended before it could answer\. Error: Cannot find module 'tea'$/);
+  screen.getByText(/stopped while it was starting\. Error: Cannot find module 'tea'$/);
   // The prompt doesn't repeat what the app has printed, because the user sends it in their own name.
   fireEvent.click(screen.getByText('Ask agent'));
-  expect(askAgent.mock.lastCall?.[0]).toMatch(/ended before it could answer\. Find out why/);
+  expect(askAgent.mock.lastCall?.[0]).toMatch(/stopped while it was starting\. Check its log/);
   runPreview.mockReturnValueOnce(new Promise(() => {}));
   await act(async () => void fireEvent.click(screen.getByText('Try again')));
   expect(runPreview).toHaveBeenCalledWith('w');

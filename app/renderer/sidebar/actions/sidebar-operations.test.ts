@@ -105,8 +105,8 @@ it('removeChat and removeProject delete nothing if an agent has started to work 
   await closeSnackbars();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
   expect(waitingAlerts.getSnapshot()).toEqual([
-    expect.stringContaining('“One” stays'),
-    expect.stringContaining('“Shop” stays'),
+    expect.stringContaining('“One” wasn’t removed'),
+    expect.stringContaining('“Shop” wasn’t removed'),
   ]);
   statuses.mockRestore();
 });
@@ -121,7 +121,7 @@ it('removeChat keeps the chat if the user has sent a prompt since the question',
     // The agent has finished its response by now.
     statuses.mockResolvedValue({});
     await closeSnackbars();
-    expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” stays')]);
+    expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” wasn’t removed')]);
     waitingAlerts.publish([]);
   }
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
@@ -157,7 +157,7 @@ it('archiveChat keeps the chat if an agent starts to work while the user can sti
   statuses.mockResolvedValue({ c1: { running: true } } as never);
   await closeSnackbars();
   expect(cloudApi.updateConversation).not.toHaveBeenCalled();
-  expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” stays')]);
+  expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” wasn’t archived')]);
   statuses.mockResolvedValue({});
   await operations.archiveProjectChats(project);
   statuses.mockImplementation(async ([id]) => ({ c1: { running: id === 'c1' } }) as never);
