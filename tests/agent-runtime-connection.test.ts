@@ -289,7 +289,7 @@ it('prompts tell the agent the branch and the uncommitted changes, but only once
   expect(read).toMatch(
     /State of the checkout when the prompt was sent:\\nBranch: main\\nCommit: \w{10}\\nUncommitted files: 1 untracked\\n/,
   );
-  expect(read).toContain('Earlier work of this chat: on the computer of a former member');
+  expect(read).toContain('Earlier work of this chat: on the computer of a former collaborator');
   await submitPrompt({ ...prompt, clientMessageId: 'm2', message: 'And now?' });
   await eventually(() => expect(providers.requests).toHaveLength(2));
   expect(providers.requests[1]?.body.match(/State of the checkout/g)).toHaveLength(1);
