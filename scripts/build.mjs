@@ -18,7 +18,7 @@ import {
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
-import { packStarters } from './pack-starters.mjs';
+import { packProjectTemplates } from './pack-starters.mjs';
 import { installRequirements } from './setup.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -84,7 +84,7 @@ const zodInEnglish = {
   },
 };
 
-/** Reduces the code that is read at each start. Names are kept, so that stack traces remain readable. */
+/** Minifies the code, because it is read at each start. Names are kept, so that stack traces remain readable. */
 const MINIFY_OPTIONS = { minifyWhitespace: true, minifySyntax: true };
 
 /**
@@ -134,7 +134,7 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
 async function asCommonJs({ path, text }) {
   const esbuild = await import('esbuild');
   const { code, map } = await esbuild.transform(text, {
-    // Uses the extension .mjs, so that packages are imported in the same way as by Node.js.
+    // With the extension .mjs, the bundler imports CommonJS packages in the same way as Node.js does.
     sourcefile: 'part.mjs',
     format: 'cjs',
     platform: 'node',
@@ -233,7 +233,7 @@ async function bundlePage(entries, { head = '', folder = outputFolder } = {}) {
 }
 
 /** Bundles the script with which agents' tools work in pages, including the engine that finds elements. */
-export const bundlePageTools = async (folder) =>
+export const bundleAgentToolsForPages = async (folder) =>
   bundlePage(
     { 'page-tools': 'app/features/browser-workspace/guest/tools/page-tools.ts' },
     { head: await createElementEngineScript(), folder },
@@ -243,7 +243,7 @@ export const bundlePageTools = async (folder) =>
  * Bundles a script that protects the development servers of projects: they then refuse requests from other users of
  * this computer. An error in the script must never stop a server, so all errors are ignored.
  */
-export async function bundleVisitorGuard(folder) {
+export async function bundleScriptThatRefusesOtherUsers(folder) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
@@ -331,7 +331,7 @@ const targets = {
   async main() {
     await Promise.all([targets.git(), targets.gh()]);
     const git = await findSystemGit(join(outputFolder, 'git', 'bin'));
-    const foundation = await packStarters(git ?? 'git', join(outputFolder, 'starters'));
+    const foundation = await packProjectTemplates(git ?? 'git', join(outputFolder, 'starters'));
     await bundleNode(onlyExisting({ 'main/main': 'app/main/main.ts' }), {
       // Includes these packages in the bundle. Loading their many small files separately would take longer than the
       // rest of the start.
@@ -346,7 +346,8 @@ const targets = {
     await bundleNode(
       onlyExisting({ 'main/program-launcher': 'base/node/program-launcher-process.ts' }),
     );
-    // Bundles two programs that git runs to sign in. Git also runs the second one in the user's own terminal.
+    // Bundles two credential helpers for git. The second one gets a `#!` line, because git starts it directly, even in
+    // the user's own terminal.
     await bundleNode(
       onlyExisting({
         'vostrel-sidecar-runtime/credential-helper':
@@ -369,8 +370,8 @@ const targets = {
         'main/page/guest': 'app/shell/page/guest.ts',
       }),
     );
-    await bundlePageTools(join(outputFolder, 'main'));
-    await bundleVisitorGuard(join(outputFolder, 'main'));
+    await bundleAgentToolsForPages(join(outputFolder, 'main'));
+    await bundleScriptThatRefusesOtherUsers(join(outputFolder, 'main'));
   },
   /**
    * Creates the application's git program: a script that calls the system's git, and adds an option that older
@@ -396,8 +397,8 @@ const targets = {
     await symlink(target, link);
   },
   /**
-   * Copies the installed `gh` into the application, and saves its hash. The application runs `gh` only if the hash
-   * matches, because it gives credentials to it.
+   * Copies the installed `gh` into the application, and saves its hash. The application gives credentials to `gh`, so
+   * it runs `gh` only if the hash matches.
    */
   async gh() {
     const bin = join(outputFolder, 'bin');
@@ -426,14 +427,14 @@ const targets = {
     await writeBundle({ outputFiles: [{ path: manifest, contents: Buffer.from(text), text }] });
   },
   async local() {
-    await bundleVisitorGuard(join(outputFolder, 'local'));
+    await bundleScriptThatRefusesOtherUsers(join(outputFolder, 'local'));
     await bundleNode(
       onlyExisting({
         'local/cloud': 'local/cloud/main.ts',
         'local/diagnostics-collector': 'local/diagnostics-collector/main.ts',
       }),
     );
-    // Adds a header, because the application starts this file directly instead of passing it to Node.js.
+    // Adds a `#!` line, because the application starts this file directly instead of passing it to Node.js.
     await bundleNode(onlyExisting({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }), {
       head: createProgramHeader(),
     });
@@ -447,8 +448,8 @@ const targets = {
     const temporaryFolder = `${windowFolder}.${process.pid}`;
     try {
       const options = ['--outDir', temporaryFolder, '--emptyOutDir', '--logLevel', 'warn'];
-      // Sets this variable even in tests, which use another value. The window would otherwise contain slow development
-      // versions of its libraries.
+      // Sets `NODE_ENV` to "production" even in tests. Otherwise, the window would contain slow development versions of
+      // its libraries.
       await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', ...options], {
         NODE_ENV: 'production',
       });

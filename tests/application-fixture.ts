@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect, onTestFailed, TestRunner, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/injected-faults';
 import { debuggingPortFile, readDebuggingPort } from './debugging-port';
 import { eventually, WAIT } from './eventually';
@@ -69,7 +69,7 @@ export class TestCloud {
 
   async stop(): Promise<void> {
     await this.interrupt();
-    await removeFolder(this.folder);
+    await removeFolderWithRetries(this.folder);
   }
 
   async addFault(fault: Fault): Promise<void> {
@@ -279,7 +279,7 @@ export class TestApplication {
     await this.recordVisibleText();
     // Also ends processes that were still shutting down during a restart.
     await this.simulatePowerFailure();
-    await removeFolder(this.home);
+    await removeFolderWithRetries(this.home);
   }
 
   /** Returns the content of all files in the home folder by their paths. */

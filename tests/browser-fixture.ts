@@ -1,4 +1,4 @@
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { bundlePageTools } from '../scripts/build.mjs';
 import { ShellProgram } from './shell-fixture';
 import { buildTestProgram } from './test-program';
@@ -21,7 +21,7 @@ export async function startBrowserProgram() {
     program,
     async stop() {
       await program.stop();
-      await removeFolder(folder);
+      await removeFolderWithRetries(folder);
     },
   };
 }

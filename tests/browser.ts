@@ -1,7 +1,7 @@
 import { type Browser, chromium } from 'playwright-core';
 import {
-  createBrowserMemorySwitches,
   createDisableFeaturesSwitch,
+  createMemoryReuseSwitches,
 } from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
 
@@ -32,7 +32,7 @@ export async function openBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath: await findBrowser(),
     args: [
-      ...createBrowserMemorySwitches(...ENABLED_BY_PLAYWRIGHT),
+      ...createMemoryReuseSwitches(...ENABLED_BY_PLAYWRIGHT),
       createDisableFeaturesSwitch(...DISABLED_BY_PLAYWRIGHT),
       ...(isRoot ? ['--no-sandbox'] : []),
     ],

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFailed, onTestFinished } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { findProcesses } from './find-processes';
@@ -21,7 +21,7 @@ it('logs are shared without private data after the user has agreed, until the us
   onTestFinished(async () => {
     await application.remove();
     await cloud.stop();
-    await removeFolder(shared);
+    await removeFolderWithRetries(shared);
   });
   const arrived = async () => {
     // Ignores files that are still being written, which have another extension.

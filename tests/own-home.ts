@@ -2,7 +2,7 @@ import { mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 
 /**
  * Environment variables with the user's settings for git, GitHub, Vostrel, the desktop or the language, and with
@@ -46,5 +46,5 @@ export default async function createTestHome(): Promise<() => Promise<void>> {
     PROGRAM_LAUNCHER: launcher,
   };
   Object.assign(process.env, own);
-  return () => removeFolder(home);
+  return () => removeFolderWithRetries(home);
 }

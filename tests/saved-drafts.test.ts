@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
@@ -83,7 +83,7 @@ it('a power failure loses only the last words of a draft, and quitting loses not
 
 it("the user is told when drafts can't be saved, and the draft of a deleted chat is removed from all files", async () => {
   const folder = join(working.application.userDataFolder, 'kept-texts');
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
   await writeFile(folder, 'As good as a full disk');
   await openChat(await working.newChat());
   await type('Stays');

@@ -1,4 +1,4 @@
-import { enableProgramLauncher } from '../base/node/program-launcher';
+import { runProgramsThroughLauncher } from '../base/node/program-launcher';
 
 // Starts programs through the launcher, because that is faster from a large process, such as the one of a test.
-enableProgramLauncher(String(process.env.PROGRAM_LAUNCHER));
+runProgramsThroughLauncher(String(process.env.PROGRAM_LAUNCHER));

@@ -5,7 +5,6 @@ import {
   soundsLikeSecret,
 } from './sensitive-project-path';
 
-// Whether the file counts as secret before its first commit, after it, and for collaborators.
 it.each([
   ['.env', true, true, true],
   ['config/.env.production', true, true, true],
@@ -26,7 +25,7 @@ it.each([
   ['docs/credentials.md', false, false, false],
   ['src/environment.ts', false, false, false],
 ])(
-  'whether the file %s counts as secret before its first commit: %s, after it: %s, and for collaborators: %s',
+  'the file %s is secret before its first commit: %s, after its first commit: %s, for collaborators: %s',
   (path, ...expected) => {
     const rules = [isSensitiveProjectPath, isSensitiveEvenIfCommitted, soundsLikeSecret];
     expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);

@@ -7,20 +7,21 @@ const SHUTDOWN_DELAY_MS = 60_000;
 const HEARTBEAT_MS = 30_000;
 
 /**
- * Counts the running applications, so that the service can end when none is left. Each application, or the script that
- * starts it, sends GET /lease and keeps the request open. The operating system closes this connection even if the
- * application is killed. With "?application", the response also contains the invitations to open. With `--linger`, the
- * service ends a minute after its start or after the last lease. An application whose request fails because of that
- * starts the service again.
+ * Counts the running applications, so that the service can end when none is left. Each application holds a lease: a
+ * request to GET /lease that stays open until the application ends, even if it is killed.
  */
-export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: () => void) {
+export function createRunningApplicationTracker(
+  onLastApplicationEnded?: () => void,
+  onApplicationStarted?: () => void,
+) {
   let leaseCount = 0;
   const applicationListeners = new Set<(line: object) => void>();
   let timer: NodeJS.Timeout | undefined;
 
   function updateShutdownTimer() {
     clearTimeout(timer);
-    if (leaseCount === 0 && onUnused) timer = setTimeout(onUnused, SHUTDOWN_DELAY_MS);
+    if (leaseCount === 0 && onLastApplicationEnded)
+      timer = setTimeout(onLastApplicationEnded, SHUTDOWN_DELAY_MS);
   }
 
   updateShutdownTimer();
@@ -60,7 +61,7 @@ export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: 
         c.header('Content-Type', 'application/x-ndjson');
         return stream(c, async (response) => {
           const releaseLease = take();
-          onUsed?.();
+          onApplicationStarted?.();
           const { socket } = c.env.incoming;
           const connectionClosed = new Promise<void>((resolve) => {
             socket.once('close', () => resolve());
@@ -71,6 +72,7 @@ export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: 
           const heartbeat = setInterval(() => void response.write('{}\n'), HEARTBEAT_MS);
           await response.write('{"lease":"held"}\n');
           const sendLine = (line: object) => void response.write(`${JSON.stringify(line)}\n`);
+          // With this parameter, the response also contains the invitations that the application has to open.
           if (c.req.query('application') !== undefined) applicationListeners.add(sendLine);
           await connectionClosed;
           applicationListeners.delete(sendLine);
@@ -80,8 +82,8 @@ export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: 
       });
     },
     close() {
-      onUnused = undefined;
-      onUsed = undefined;
+      onLastApplicationEnded = undefined;
+      onApplicationStarted = undefined;
       clearTimeout(timer);
     },
   };

@@ -49,7 +49,7 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * Returns a secret that can be derived only from the folder's key file. It proves to the running service that a request
  * comes from the same user. Returns null before the service's first start.
  */
-export async function createOwnerProof(folder: string): Promise<string | null> {
+export async function createProofOfSameUser(folder: string): Promise<string | null> {
   const text = await readFileIfPresent(getKeyFilePath(folder));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
@@ -77,8 +77,8 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
   try {
     const key = await readKey(folder);
     const path = join(folder, 'cloud.db');
-    // If no port is stored yet, an interrupted first start may have left an empty database. Later, an empty database
-    // means that its data was lost.
+    // If a port is already stored, an empty database means that data was lost. Without a stored port, an interrupted
+    // first start may have left it.
     if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
     const database = openDatabase(path);
     return {

@@ -2,7 +2,10 @@ import { join } from 'node:path';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
-/** The beginnings of explanations that the user has to see wherever an error of git is shown. */
+/**
+ * The prefixes of explanations that must always be shown to the user. `isGitErrorExplanation` recognizes the explanations
+ * by them.
+ */
 const BEGINNINGS = {
   lacks: 'Git needs',
   refuses: 'Git refuses',
@@ -10,7 +13,7 @@ const BEGINNINGS = {
   isKeptOut: "Git can't change",
 };
 
-export const isExplainedGitError = (message: string): boolean =>
+export const isGitErrorExplanation = (message: string): boolean =>
   Object.values(BEGINNINGS).some((beginning) => message.startsWith(beginning));
 
 /** The beginning of the message that the start script for git prints if git isn't installed. */

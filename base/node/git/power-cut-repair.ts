@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, join, relative } from 'node:path';
-import { type PausableWork, runWithPauses } from '../../common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../common/pausable-work';
 import { readFileStatusSync } from '../file-status';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
@@ -10,7 +10,7 @@ import { isChatWorktree } from './chat-worktree';
 import { flushNewFolder } from './flush-to-disk';
 import { findGitFolder, getCheckoutRoot, readRefFile, resolveCommonGitFolder } from './git-folder';
 import { type CommandResult, runGitCommand } from './run-command';
-import { removeStaleLocks, removeStaleLocksIn } from './stale-locks';
+import { removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
 
 /** The name of the file that contains the message about a repair until the chat's agent has read it. */
 const NOTE_FILE = 'vostrel-mended';
@@ -23,10 +23,7 @@ const CHECK_RECORD_FILE = 'vostrel-whole';
  * starts twice within a few seconds.
  */
 const TOLERANCE_MS = 5000;
-/**
- * Matches the path of a git object in a file of its own. The names of objects have 40 digits, or 64 in a repository
- * that uses SHA-256.
- */
+/** Matches the path of a loose git object. Object IDs have 40 digits, or 64 in a repository that uses SHA-256. */
 const LOOSE_OBJECT = /[\\/][0-9a-f]{2}[\\/](?:[0-9a-f]{38}|[0-9a-f]{62})$/;
 const LARGE_OUTPUT = { maxBuffer: 64 * 1024 * 1024 };
 const COMMIT = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
@@ -127,9 +124,8 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
 }
 
 /**
- * Removes damaged remote-tracking branches, because every fetch and push would fail on them. The next fetch creates
- * them again. They get damaged because the user's own git doesn't wait for the disk. Only recently moved branches have
- * files of their own, so only these are checked.
+ * Removes remote-tracking branches that a power cut has damaged, because every fetch and push would fail on them. The
+ * next fetch creates them again. Checks only loose refs, because these include all recently updated branches.
  */
 async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
   const remotes = join(common, 'refs/remotes');
@@ -175,8 +171,8 @@ const INDEX_ENTRY =
 const timeOf = (seconds = '', rest = '') => BigInt(seconds + rest.padStart(9, '0'));
 
 /**
- * Returns whether a file contains a block of zeros, as after a power cut. Comparing the file with git's version
- * wouldn't be enough, because they may differ only in their line endings.
+ * Returns whether a file contains a block of zeros, as after a power cut. Comparing the file with the content that git
+ * has stored wouldn't be enough, because they may differ only in their line endings.
  */
 async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
   const zeros = Buffer.alloc(Math.min(size, 4096));
@@ -218,9 +214,9 @@ async function withDistrustedIndex<Result>(
 }
 
 /**
- * Finds files that a power cut has damaged: they are empty, too short or contain zeros, but have the same times as in
- * git's index. If another program had changed them, their times would be different. The files in `sameSize` still have
- * to be searched for zeros.
+ * Finds files that a power cut has damaged: they are empty or too short, but have the same times as in git's index. If
+ * another program had changed them, their times would be different. Also returns the files with the right size as
+ * `sameSize`, because the caller still has to search them for zeros.
  */
 function* findDamagedFiles(
   folder: string,
@@ -256,7 +252,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
 
   const modifiedFiles = new Set(modified.stdout.split('\0'));
   const { stdout: indexEntries } = await listFiles('--debug');
-  const { damaged, sameSize } = await runWithPauses(
+  const { damaged, sameSize } = await runWithoutBlocking(
     findDamagedFiles(folder, modifiedFiles, indexEntries, indexedAt),
   );
   for (const [name, size] of sameSize) {
@@ -286,7 +282,7 @@ async function repairCheckout(
     : await git('rev-parse', '--verify', '--quiet', 'HEAD^{tree}');
   let note = '';
   if (head.code !== 0 && !head.spawnError && isChatWorktree(folder)) {
-    await removeStaleLocksIn(gitFolder);
+    await removeStaleLocksInGitFolder(gitFolder);
     const commit = await resetBranch(git, gitFolder);
     if (!commit) return false;
     note = `A power failure damaged the latest commit in ${basename(folder)}. The branch was reset to commit ${commit.slice(0, 10)}. Your files did not change.`;
@@ -296,7 +292,7 @@ async function repairCheckout(
     : await git('ls-files', '--unmerged');
   const isIndexWhole = index.code === 0 || index.spawnError;
   if (note || !isIndexWhole) {
-    await removeStaleLocksIn(gitFolder);
+    await removeStaleLocksInGitFolder(gitFolder);
     if ((await git('read-tree', 'HEAD')).code !== 0) return false;
     // In a sparse checkout, marks the excluded files again, which would otherwise count as deleted. In other checkouts,
     // this command fails, which does no harm.
@@ -307,8 +303,8 @@ async function repairCheckout(
   const file = join(gitFolder, 'index');
   const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
   const restore = () => restoreDamagedFiles(folder, indexedAt);
-  // Only compares the content of files in a chat's worktree. In a large project folder that would take too long, and
-  // Vostrel makes sure that the files that it writes there are on the disk.
+  // In a chat's worktree, makes git compare the content of recently written files. In a large project folder, this
+  // would take too long, and it isn't needed, because Vostrel flushes the files that it writes there.
   const restoredCount = await (isChatWorktree(folder)
     ? withDistrustedIndex(file, Number(mtimeMs), startTimes, restore)
     : restore());
@@ -370,7 +366,7 @@ export async function repairAfterPowerCut(folder: string): Promise<void> {
 /**
  * Returns the message about a repair for the user, or an empty string if there is none. Each message is returned once.
  */
-export function takeRepairNoteForUser(folder: string): string {
+export function getAndClearRepairNoteForUser(folder: string): string {
   const gitFolder = findGitFolder(folder) ?? '';
   const note = notesForUser.get(gitFolder) ?? '';
   notesForUser.delete(gitFolder);
@@ -381,7 +377,7 @@ export function takeRepairNoteForUser(folder: string): string {
  * Returns the message about a repair for the chat's agent, or an empty string if there is none. Each message is
  * returned once.
  */
-export async function takeRepairNoteForAgent(folder: string): Promise<string> {
+export async function getAndClearRepairNoteForAgent(folder: string): Promise<string> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder) return '';
   const note = await readFileIfPresent(join(gitFolder, NOTE_FILE));

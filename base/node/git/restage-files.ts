@@ -11,7 +11,7 @@ import {
 import { returnOnGitError } from './git-failures';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { findGitProcessesIn } from './lock-holder';
-import { type GitRunOptions, listWithGit, runGit } from './run-git';
+import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
 
 interface StagedFilesNote {
   /** The commit that was checked out, or an empty string if there was none. */
@@ -21,8 +21,8 @@ interface StagedFilesNote {
 }
 
 /**
- * Matches the name of a note in the checkout's git folder. The name contains the ID of the process that will stage the
- * files again.
+ * Matches the name of a note: a file in the checkout's git folder that lists the files that a process has to stage
+ * again. The name contains the ID of that process.
  */
 const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
 /** The notes of operations that this process hasn't finished yet. */
@@ -36,7 +36,9 @@ async function stageMissing(
   run: GitRunOptions,
   ...gitDirOptions: string[]
 ): Promise<void> {
-  const present = new Set(await listWithGit([...gitDirOptions, 'ls-files', '-z'], folder, run));
+  const present = new Set(
+    await runGitListCommand([...gitDirOptions, 'ls-files', '-z'], folder, run),
+  );
   const missing = entries.filter((entry) => !present.has(pathOf(entry)));
   if (missing.length === 0) return;
   const input = missing.map((entry) => `${entry}\0`).join('');
@@ -44,18 +46,18 @@ async function stageMissing(
 }
 
 /**
- * Saves which files are staged before some of them are unstaged for a while. Without `paths`, saves all of them.
- * Returns a function that stages the missing files again. If this process is killed before that, `restageLeftoverFiles`
- * does it.
+ * Saves the staged versions of the files in `paths`, or of all files if `paths` is empty. Call this before you unstage
+ * files temporarily. The returned function stages the missing files again. If this process is killed before that,
+ * `restageFilesAfterKilledProcess` does it.
  */
-export async function saveStagedFiles(
+export async function saveStagedFilesForRestaging(
   root: string,
   paths: readonly string[],
   { env, gitPath }: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
   const gitOptions = { env, gitPath };
   const list = ['--literal-pathspecs', 'ls-files', '--stage', '-z', '--', ...paths];
-  const entries = await listWithGit(list, root, gitOptions);
+  const entries = await runGitListCommand(list, root, gitOptions);
   if (entries.length === 0) return async () => {};
   const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, gitOptions);
   const note = join(findGitFolder(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
@@ -105,9 +107,10 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
   const newCommits = head ? `${head}..HEAD` : 'HEAD';
   const flags = ['--first-parent', '-m', '--format=', '--name-only', '-z'];
   const listCommitted = [...gitDirOptions, 'log', ...flags, newCommits, '--'];
-  // The user may have deleted a committed file after the commit, so it must not be staged again.
+  // Finds the files that were committed after the note was written. Staging them again could bring back files that the
+  // user has deleted since then.
   const committedFiles = new Set(
-    await listWithGit(listCommitted, gitFolder).catch(returnOnGitError([])),
+    await runGitListCommand(listCommitted, gitFolder).catch(returnOnGitError([])),
   );
   const uncommittedEntries = entries.filter((entry) => !committedFiles.has(pathOf(entry)));
   await stageMissing(gitFolder, uncommittedEntries, {}, ...gitDirOptions);
@@ -126,7 +129,7 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
  * Stages files again if the process that had unstaged them for a while was killed. Also does this in the project folder
  * if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
  */
-export async function restageLeftoverFiles(folder: string): Promise<void> {
+export async function restageFilesAfterKilledProcess(folder: string): Promise<void> {
   try {
     const ownGitFolder = findGitFolder(folder);
     const gitFolders = ownGitFolder

@@ -12,7 +12,7 @@ const TIMEOUT_MS = 10_000;
 const MAY_RUN_HOOKS =
   /^(?:am|branch|checkout|cherry-pick|commit|fetch|hook|merge|pull|push|rebase|reset|revert|switch|tag|update-ref|worktree|--git-path)$/;
 
-export const mayGitCommandRunHooks = (gitArguments: readonly string[]): boolean =>
+export const canGitCommandRunHooks = (gitArguments: readonly string[]): boolean =>
   gitArguments.some((word) => MAY_RUN_HOOKS.test(word));
 
 /** Escapes the special characters of git's patterns. */
@@ -35,7 +35,7 @@ export async function getHookSettings(
   const common = await resolveCommonGitFolder(gitFolder);
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
-  // Ignores a failure of git, because the command itself will report the reason.
+  // Ignores a failure of this query, because the caller's git command will fail for the same reason and report it.
   const { stdout } = await runProgram(gitPath, query, { cwd: folder, env, timeoutMs: TIMEOUT_MS });
   const hooksSetting = normalize(stdout.toString().replace(/\0$/, ''));
   if (!/^\.git(?:\/|$)/.test(hooksSetting)) return [];
@@ -52,13 +52,13 @@ export async function getHookSettings(
 }
 
 /** Returns the environment in which a git command finds the hooks that it may run. */
-export async function addHookSettings(
+export async function getEnvironmentWithHookSettings(
   args: readonly string[],
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<NodeJS.ProcessEnv> {
-  if (!mayGitCommandRunHooks(args)) return env;
+  if (!canGitCommandRunHooks(args)) return env;
   const settings = await getHookSettings(folder, gitPath, env);
   return settings.length > 0 ? withGitSettings(env, settings) : env;
 }

@@ -13,7 +13,7 @@ import {
 } from './package-manager';
 import { choosePackageManager } from './project-commands';
 import type { ProjectFiles } from './project-files';
-import { getServerStart } from './server-start';
+import { getServerStartCommands } from './server-start';
 
 const NO_APP =
   'To publish this project, add a "start" script to package.json that starts a server on the port in the variable PORT, or create an index.html in the top folder or in "dist".';
@@ -58,7 +58,10 @@ function explainScripts(manifest: PackageManifest | null, scripts: Scripts, pack
   return `add ${formatScripts(scripts)} to the scripts in package.json${more}`;
 }
 
-/** Finds a folder in the project with pages of its own, such as "client", and returns the command that builds them. */
+/**
+ * Finds a subfolder that contains a separate frontend, such as "client". Returns it with the command that builds the
+ * frontend.
+ */
 async function findInnerPages(
   files: ProjectFiles,
 ): Promise<{ folder: string; build: string } | null> {
@@ -88,8 +91,8 @@ export async function explainServerSetup(
     readPackageManifest(files),
     hasBuiltPages || files.has('index.html'),
   ]);
-  const server = await getServerStart(files, { file, language });
-  // PHP servers deliver pages by themselves.
+  const server = await getServerStartCommands(files, { file, language });
+  // PHP servers deliver static pages automatically, so the instructions don't mention pages.
   const isPhp = language === 'php';
   const innerPages = hasPage || isPhp ? null : await findInnerPages(files);
 

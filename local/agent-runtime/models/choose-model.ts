@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { REHEARSAL_MODEL_ID, type TurnError } from '../../runtime-link';
 import type { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
-import { createChatGptConnection } from './chatgpt-connection';
+import { createChatGptPlanAccess } from './chatgpt-connection';
 import type { ChatGptSignIns } from './chatgpt-sign-in';
 import { createMissingApiKeyError } from './missing-key-error';
 import type { AgentModel, ModelSelection } from './model';
@@ -49,7 +49,8 @@ export interface ModelAccess {
 /** Returns whether the user's ChatGPT plan includes a model. */
 function isInPlan(name: string, codex: Record<string, unknown>): boolean {
   const { available_model_ids: ids, model_discovery_status: status } = codex;
-  // If the plan's list of models is unknown, treats the model as included. ChatGPT itself refuses models that aren't.
+  // If the plan's list of models is unknown, assumes that it includes the model. If it doesn't, ChatGPT refuses the
+  // request.
   return !Array.isArray(ids) || status === 'failed' || ids.includes(name);
 }
 
@@ -88,7 +89,7 @@ export async function chooseModel(
   }
 
   const payer = isPaidByPlan
-    ? { chatGpt: createChatGptConnection(chatGptSignIns, accountId) }
+    ? { chatGpt: createChatGptPlanAccess(chatGptSignIns, accountId) }
     : { apiKey: currentKey(credentials, provider) };
   const label = isPaidByPlan ? 'ChatGPT' : PROVIDERS[provider].label;
   return {

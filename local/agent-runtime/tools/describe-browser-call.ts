@@ -1,4 +1,4 @@
-interface CallWords {
+interface ToolCallDescription {
   verb: string;
   target: string;
 }
@@ -12,8 +12,8 @@ const toText = (value: unknown): string =>
     .trim();
 
 /**
- * Describes the page element that a browser tool is looking for. The desktop uses `locator_name` only together with a
- * role.
+ * Describes the page element that a browser tool is looking for. Ignores `locator_name` if the element isn't searched
+ * by its role, as the desktop does.
  */
 function elementOf({
   locator_kind,
@@ -26,7 +26,8 @@ function elementOf({
   const hasRole = String(locator_kind).toLowerCase() === 'role';
   const name = hasRole ? toText(locator_name) : '';
   let words = name || value;
-  // A value such as `button[pressed]` also limits the search, so it is displayed together with the name.
+  // A role with a condition, such as `button[pressed]`, is displayed together with the name, because it narrows the
+  // search.
   const isOnlyRole = /^\w*$/.test(value);
   if (name && !isOnlyRole) words = `${value} ${name}`;
   if (!words) return 'an element';
@@ -48,7 +49,7 @@ const namesOf = (vars: unknown): string => {
   return names.join(', ') || 'values';
 };
 
-const DESCRIPTIONS: Record<string, (input: Arguments) => CallWords> = {
+const DESCRIPTIONS: Record<string, (input: Arguments) => ToolCallDescription> = {
   browser_open: ({ url }) => ({ verb: 'Open', target: toText(url) || 'the browser' }),
   browser_navigate: ({ url }) => ({ verb: 'Open', target: toText(url) }),
   browser_close: () => ({ verb: 'Close', target: 'the browser' }),
@@ -106,5 +107,7 @@ export const DESCRIBED_ARGUMENTS = new Set([
  * Describes a call that uses the built-in browser or a preview, such as "Click Save". Returns undefined for other
  * tools.
  */
-export const describeBrowserCall = (name: string, input: Arguments): CallWords | undefined =>
-  DESCRIPTIONS[name]?.(input);
+export const describeBrowserToolCall = (
+  toolName: string,
+  input: Arguments,
+): ToolCallDescription | undefined => DESCRIPTIONS[toolName]?.(input);

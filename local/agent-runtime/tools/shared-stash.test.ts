@@ -3,8 +3,8 @@ import { mkdir, mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { changesSharedStash, moveAutostashToChat } from './shared-stash';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
+import { changesSharedStash, moveAutostashOutOfStashList } from './shared-stash';
 
 let home: string;
 let chat: string;
@@ -26,14 +26,14 @@ beforeAll(async () => {
     'echo old > page && git add . && git commit -qm Begin',
     'echo mine > page && git stash push -qm mine',
     `git worktree add -q -b chat ${chat}`,
-    // In a chat, a submodule is a worktree of the project's submodule, as this one is.
+    // Creates the chat's submodule as a worktree of the project's submodule, as in a real chat.
     'git clone -q . ../part',
     `git -C ../part worktree add -q --detach ${chat}/part`,
     'git init -q ../other',
   ];
   sh(setUp.join('\n'), project);
 });
-afterAll(() => removeFolder(home));
+afterAll(() => removeFolderWithRetries(home));
 
 it.each([
   'git stash',
@@ -75,17 +75,18 @@ it.each([
   expect(await changesSharedStash(command, chat)).toBe(false);
 });
 
-it('after a failed rebase in a chat, only the chat’s changes are removed from the user’s list of stashes', async () => {
+it('after a failed rebase in a chat, the chat’s changes are moved out of the stash list, and the user’s stashes stay there', async () => {
   const project = join(home, 'shop');
   sh('git switch -qc other && echo newer > page && git commit -qam Newer', project);
   sh('git switch -qc own main', project);
-  // Git can't restore these changes, because the same line has changed in the meantime.
   const list = () => sh('git stash list --format=%s', project);
+  // Both rebases change the line that also has an uncommitted change. Git can't restore this change, so it stays in the
+  // list of stashes.
   sh('echo own > page; git rebase -q --autostash other 2>&1; git reset -q --hard', project);
   sh('echo work > page; git rebase -q --autostash other 2>&1; git reset -q --hard');
   expect(list()).toBe('On chat: autostash\nOn own: autostash\nOn main: mine');
-  const [, ref] = /in (\S+):/.exec(await moveAutostashToChat(chat)) ?? [];
+  const [, ref] = /in (\S+):/.exec(await moveAutostashOutOfStashList(chat)) ?? [];
   expect(list()).toBe('On own: autostash\nOn main: mine');
   expect(sh(`git show ${ref}:page`)).toBe('work');
-  expect(await moveAutostashToChat(chat)).toBe('');
+  expect(await moveAutostashOutOfStashList(chat)).toBe('');
 });

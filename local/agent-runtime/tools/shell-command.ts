@@ -49,8 +49,8 @@ export class ShellCommand {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       folder: request.folder,
       mark,
-      guard,
-      isOnePipe: true,
+      commandGuard: guard,
+      mergesOutputs: true,
       env: createCommandEnvironment(process.env, mark, request.gitSettings),
     });
     this.#endGroup = end;
@@ -88,7 +88,7 @@ export class ShellCommand {
       exitCode: this.exitCode ?? 0,
       hasExitCode: this.exitCode !== null,
       output: printed.text,
-      // The command writes its output and its errors to the same pipe.
+      // Empty, because the command writes its output and its errors to the same pipe, and `output` contains both.
       stdout: '',
       stderr: '',
       outputTruncated: printed.truncated,

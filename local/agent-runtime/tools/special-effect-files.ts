@@ -7,8 +7,8 @@ import { isInside, resolvePathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 
 /**
- * The name of the folder that some tools set as git's hook path. The scripts in it only call the hooks in the parent
- * folder, so changes there also count.
+ * Some tools set a folder with this name as git's hook path. Its scripts only call the hooks in the parent folder, so
+ * files in the parent folder count as hooks, too.
  */
 const HOOK_CALLERS_FOLDER = '_';
 
@@ -49,7 +49,7 @@ async function revealsFiles(folder: string, path: string): Promise<boolean> {
  * Returns the special effect that a change of the file has, as a sentence for the user. Returns an empty string for
  * most files.
  */
-export async function describeSpecialEffectOfFile(
+export async function describeSideEffectOfChangingFile(
   folder: string,
   path: string,
   isForGuest: boolean,

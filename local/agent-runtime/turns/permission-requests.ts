@@ -4,7 +4,7 @@ import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import type { PermissionRequestDetails } from '../tools/agent-tool';
 import type { FileDiff } from '../tools/changed-files';
-import { needsPermission, type Reach } from './permission-rules';
+import { needsPermission, type ToolCallReach } from './permission-rules';
 import type { TurnCollaborator } from './turn-collaborator';
 
 export interface PermissionQuestion {
@@ -18,7 +18,7 @@ export interface PermissionQuestion {
   target: string;
   /** The command line, or an empty string if the agent doesn't want to run a command. */
   command: string;
-  reach: Reach;
+  reach: ToolCallReach;
   /**
    * What a permanent permission would cover: exactly this command, or a kind of change. Empty if the user can only
    * allow the single call.
@@ -47,8 +47,8 @@ interface OpenQuestion {
   question: PermissionQuestion;
   event: RuntimeEventRecord;
   /**
-   * Whether a permission counts only once, because the collaborator has left since the request was sent. If they join
-   * again, the user is asked again.
+   * Whether a permission applies only to this call, because the collaborator has left since the request was sent. If
+   * they join again, the user is asked again.
    */
   countsOnce: boolean;
   settle(answer: PermissionAnswer): void;
@@ -99,10 +99,7 @@ function describeChange({ patch, additions, deletions }: FileDiff): {
 export class PermissionRequests {
   readonly #events: EventStream;
   readonly #open = new Map<string, OpenQuestion>();
-  /**
-   * The permanent permissions, with the number of the decision by which the user gave them. Decisions are numbered in
-   * chronological order.
-   */
+  /** The permanent permissions, each with the sequence number of the decision that granted it. */
   readonly #grants = new Map<string, number>();
   readonly #modes = new Map<string, PermissionMode>();
   /**
@@ -242,7 +239,8 @@ export class PermissionRequests {
           resolve(answer);
         },
       });
-      // Desktops that connect later also get all open permission requests.
+      // This also works if no desktop is connected yet: a desktop that connects later gets all open permission
+      // requests.
       this.#events.emit(event);
     });
   }

@@ -17,10 +17,10 @@ import { type ChangedFiles, createDiffOfContents } from '../tools/changed-files'
 import { runWithHiddenFiles, ToolRefusal } from '../tools/contained-path';
 import { findSecretFileInCall, hasPrintedSecretFile } from '../tools/secret-file-in-call';
 import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
-import { describeSpecialEffectOfFile } from '../tools/special-effect-files';
+import { describeSideEffectOfChangingFile } from '../tools/special-effect-files';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionAnswer, PermissionRequests } from './permission-requests';
-import { isReadOnly } from './permission-rules';
+import { isReadOnlyToolCall } from './permission-rules';
 import type { CompletedCall } from './repeated-steps';
 import type { TurnCollaborator } from './turn-collaborator';
 import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
@@ -30,7 +30,7 @@ const EXCERPT = 2_000;
 const LONGEST_PROGRESS = 120;
 const MAX_PARALLEL_CALLS = 10;
 
-/** The texts for the agent if a permission request has ended without a decision by the user, by reason. */
+/** What the agent is told if a permission request ends without the user's decision. The keys are the reasons. */
 const UNANSWERED: Readonly<Record<string, string>> = {
   left: 'Nothing was done, because the collaborator who asked for this has left the chat.',
 };
@@ -144,7 +144,11 @@ async function addReasonForQuestion(
     }
   }
   if (workingFolder && view.file) {
-    const effect = await describeSpecialEffectOfFile(workingFolder.folder, view.file, isForGuest);
+    const effect = await describeSideEffectOfChangingFile(
+      workingFolder.folder,
+      view.file,
+      isForGuest,
+    );
     if (effect) return { ...view, reason: effect, reach: 'anywhere', subject: '' };
   }
   return { ...view, reason: view.about ?? '' };
@@ -223,7 +227,7 @@ async function runWithPermission(
 
   const { progress, announce } = createProgressReporter(context, displayedCall);
   news.push(workingFolder?.followOtherAgents() ?? '');
-  const needsOwnFolder = tool.worksInFolder ?? !isReadOnly(plainView.reach);
+  const needsOwnFolder = tool.worksInFolder ?? !isReadOnlyToolCall(plainView.reach);
   if (guest && workingFolder && needsOwnFolder) {
     news.push(await workingFolder.prepareForGuest(guest, signal, progress));
   }
@@ -269,17 +273,17 @@ async function runWithPermission(
     return { text, summary: 'not allowed', failed: true };
   }
   if (view.showsFolder) {
-    // Other agents may have changed files while the host was deciding whether to share them.
+    // Checks again, because other agents may have changed files while the host was deciding whether to share them.
     const currentView = await addReasonForQuestion(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal('The files changed while the host was deciding. Try again.');
     }
   }
 
-  const isChange = tool.worksInFolder && !isReadOnly(view.reach);
+  const isChange = tool.worksInFolder && !isReadOnlyToolCall(view.reach);
   if (isChange && workingFolder) {
     news.push(await workingFolder.prepare(signal, progress, guest));
-    // A worktree that was created for a collaborator contains the host's own changes from now on.
+    // The host's own changes go into this worktree from now on, so it no longer counts as created for a collaborator.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
     // While the user was deciding, another agent may have moved the chat to a new folder.

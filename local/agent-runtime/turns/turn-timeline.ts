@@ -1,4 +1,4 @@
-import { convertToSentPrompt } from '../../../base/common/sent-prompt-text';
+import { normalizeLikeSentPrompt } from '../../../base/common/sent-prompt-text';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
@@ -129,7 +129,7 @@ export class TurnTimeline {
   endStep(): void {
     this.#group = null;
     this.#calling = false;
-    // Removes the details of older calls, because each report contains all blocks.
+    // Removes the details of older calls to keep the reports small, because each report contains all blocks.
     const groups = this.#blocks.flatMap((block) => block.groups ?? []);
     for (const call of groups.at(-DETAILED_STEPS)?.tool_calls ?? []) {
       delete call.raw_arguments_text;
@@ -216,7 +216,10 @@ export class TurnTimeline {
   }
 
   suggest(steps: NextStep[]): void {
-    this.#nextSteps = steps.map((step) => ({ ...step, prompt: convertToSentPrompt(step.prompt) }));
+    this.#nextSteps = steps.map((step) => ({
+      ...step,
+      prompt: normalizeLikeSentPrompt(step.prompt),
+    }));
   }
 
   showDocument(document: HandedOverDocument): void {

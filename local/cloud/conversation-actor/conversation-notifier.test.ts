@@ -60,7 +60,7 @@ it('the progress of an answer is sent less often if its prompt is very long', ()
   }
   expect(held.prompts).toBeLessThan(5);
   expect(held.answer).not.toBe('');
-  // Other changes are sent immediately, together with the delayed ones.
+  // Only the progress of an answer is delayed. Any other change is sent immediately, together with the delayed updates.
   send('b', 'next');
   expect(held).toMatchObject({ revision: 42, answer: 'answer 40' });
   report(41, 'streaming');
@@ -72,7 +72,7 @@ it('the progress of an answer is sent less often if its prompt is very long', ()
   ]);
 });
 
-it('subscribers receive each update of an answer at normal speed', () => {
+it('subscribers receive every update of an answer if the updates are at least 150 ms apart', () => {
   const { held, send, report } = watch();
   send('a', 'Rename the setting.');
   for (let revision = 1; revision <= 5; revision += 1) {

@@ -1,6 +1,6 @@
 import type { ConversationCommand } from '../../runtime-link';
 import { isUserPrompt } from './actor';
-import { getTurnAuthorId } from './turn-author';
+import { chooseTurnAuthorId } from './turn-author';
 
 /** The turn that a command retries. */
 export interface RetriedTurn {
@@ -10,9 +10,9 @@ export interface RetriedTurn {
 }
 
 /**
- * Returns the command that retries a turn. If a collaborator took part in the turn, the retry also runs in the
- * collaborator's name, even if the host starts it. If the service itself has sent the prompt, the retry uses the
- * original text and metadata.
+ * Returns the command that retries a turn. If a collaborator took part in the turn, the retry also runs on the
+ * collaborator's behalf, even if the host starts it. Prompts from the service itself are repeated with their original
+ * text and metadata.
  */
 export function createRetryCommand(
   command: ConversationCommand,
@@ -20,7 +20,9 @@ export function createRetryCommand(
   hostId: string,
 ): ConversationCommand {
   const isFromHost = command.author_id === hostId;
-  const author_id = isFromHost ? getTurnAuthorId(retriedTurn.authorIds, hostId) : command.author_id;
+  const author_id = isFromHost
+    ? chooseTurnAuthorId(retriedTurn.authorIds, hostId)
+    : command.author_id;
   const original = retriedTurn.command;
   if (isUserPrompt(original)) return { ...command, author_id };
 

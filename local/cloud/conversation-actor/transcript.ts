@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 
 /** A stored command. The record and its snapshot are JSON texts. */
 export interface StoredCommand {
@@ -9,7 +9,6 @@ export interface StoredCommand {
   snapshot: string | null;
 }
 
-/** The columns of a `StoredCommand`. */
 export const STORED_COMMAND_COLUMNS = 'actor_sequence, execution_sequence, record, snapshot';
 
 /** A prompt and its answer, as they appear in the history for an agent. */
@@ -25,7 +24,7 @@ export interface Exchange {
 
 /** Reads the commands of conversations in the order in which they ran. */
 export function createTranscriptQueries(database: Database.Database) {
-  const { one, all } = createStatements(database);
+  const { one, all } = createSqlStatementFactory(database);
   // Pages are counted in turns. A steering message is on the same page as the turn that has read it.
   const turnsBefore = <Row>(selected: string) =>
     all<Row>(
@@ -86,7 +85,10 @@ export function createTranscriptQueries(database: Database.Database) {
     after: (conversationId: string, execution: number, limit: number) =>
       pageAfter(conversationId, execution, limit),
 
-    /** Returns the commands since a sequence number that never ran, because they were canceled or are still waiting. */
+    /**
+     * Returns the commands that never ran, because they were canceled or are still waiting. Begins at the given
+     * sequence number.
+     */
     neverRunSince: (conversationId: string, actorSequence: number) =>
       neverRunSince(conversationId, actorSequence),
 

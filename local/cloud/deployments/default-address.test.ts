@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { adviseOnDefaultAddress } from './default-address';
+import { findAdviceOnDevelopmentAddress } from './default-address';
 
 const LISTEN = 'app.listen(Number(process.env.PORT ?? 3000));';
 
@@ -11,7 +11,7 @@ it.each([
   ["process.env.BASE_URL ?? 'http://localhost:3000'", {}, 'BASE_URL'],
   ['process.env["SITE_URL"] || "http://localhost:3000/"', {}, 'SITE_URL'],
   ["process.env.BASE_URL ?? 'http://localhost:3000'", { BASE_URL: 'http://links.localhost' }, null],
-  // The address of another server, such as a database or a model.
+  // This is the address of another server that the app uses, not of the app itself, so there is nothing to advise.
   ["process.env.MODEL_URL ?? 'http://localhost:11434'", {}, null],
 ])(
   'for the code %s and the variables %o, advises to set this variable: %s',
@@ -25,7 +25,11 @@ it.each([
     );
     execFileSync('git', ['init', '--quiet'], { cwd: folder });
     execFileSync('git', ['add', '.'], { cwd: folder });
-    const advice = await adviseOnDefaultAddress(folder, variables, 'http://links.localhost:21234');
+    const advice = await findAdviceOnDevelopmentAddress(
+      folder,
+      variables,
+      'http://links.localhost:21234',
+    );
     if (name === null) expect(advice).toBeNull();
     else
       expect(advice).toContain(

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type Database from 'libsql';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 
 /** The stages of a deployment, in order. */
 const STAGES = ['queued', 'preparing', 'building', 'deploying', 'verifying'] as const;
@@ -11,7 +11,9 @@ export interface Deployment {
   project_id: string;
   /** The user who published the version. */
   account_id: string;
-  /** “vostrel” if the commit is in Vostrel Git, “github” if it is in the user's project folder. */
+  /**
+   * “vostrel” if the commit is in Vostrel Git, “github” if it is in the user's project folder, whatever its remote is.
+   */
   source_provider: 'vostrel' | 'github';
   commit_sha: string;
   /** Remains “live” when the version is replaced or taken offline. */
@@ -59,7 +61,7 @@ export const isInProgress = ({ status }: Pick<Deployment, 'status'>) =>
 
 export function createDeploymentStore(database: Database.Database, now: () => number) {
   const time = () => new Date(now()).toISOString();
-  const { one, all, run } = createStatements(database);
+  const { one, all, run } = createSqlStatementFactory(database);
   const read = one<Deployment>('SELECT * FROM deployments WHERE id = ?');
   const insert = run(
     `INSERT INTO deployments (id, project_id, account_id, source_provider, commit_sha, status,

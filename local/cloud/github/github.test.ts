@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { GitHub, type User } from '../../../tests/github/github';
 import { connectTestRuntime } from '../test-clients';
 import {
-  createCheckoutFacts,
+  createTestCheckout,
   startTestService,
   type TestCaller,
   type TestService,
@@ -68,7 +68,7 @@ async function credential(target: object, purpose = 'write', proof = 'proof') {
 it('an account is connected to GitHub after its user has entered the code there', async () => {
   expect(await status()).toMatchObject({ configured: true, state: 'disconnected' });
   const flow = await start();
-  // The desktop application refuses codes that are valid for longer, although GitHub's are.
+  // GitHub's codes are valid for longer, but the desktop application accepts at most 600 seconds.
   expect(flow).toMatchObject({ expires_in: 600, interval: 1 });
   expect(await poll(flow)).toMatchObject({ pending: true });
   github.devices.set(flow.user_code, ada);
@@ -112,7 +112,7 @@ it.each([
   },
 );
 
-it('a code can still be used after GitHub was unavailable, even if the user had already entered it', async () => {
+it('the code for connecting a GitHub account still works after GitHub was unavailable, even if the user had already entered the code', async () => {
   const flow = await start();
   github.devices.set(flow.user_code, ada);
   for (const away of ['POST /login/oauth/access_token', 'GET /user']) {
@@ -154,7 +154,7 @@ it('a project’s repository is opened by its current name after it was renamed'
     name: 'shop',
     project_origin: 'imported',
     source_provider: 'github',
-    checkout: createCheckoutFacts('laptop', 'shop'),
+    checkout: createTestCheckout('laptop', 'shop'),
     repository: identity,
   });
   const path = '/agents/sidecar/runtimes/repository-session';

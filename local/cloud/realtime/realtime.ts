@@ -1,8 +1,8 @@
 import { WebSocketServer } from 'ws';
 import type { CloudContext } from '../service-module';
-import { createRealtimeChannels } from './channels';
+import { createRealtimeChannelManager } from './channels';
 import { type Connection, serveRealtimeConnection } from './connection';
-import { createRealtimeTokens } from './connection-tokens';
+import { createConnectionTokenIssuer } from './connection-tokens';
 import type { Realtime } from './contract';
 
 const WEBSOCKET_PATH = '/connection/websocket';
@@ -13,8 +13,8 @@ export function createRealtimeServer(
 ): Realtime {
   const server = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 });
   const connections = new Set<Connection>();
-  const channels = createRealtimeChannels(context);
-  const tokens = createRealtimeTokens(context);
+  const channels = createRealtimeChannelManager(context);
+  const tokens = createConnectionTokenIssuer(context);
 
   function mayRead(userId: string, name: string): boolean {
     if (name === CATALOG_CHANNEL || name === `chat:user:${userId}`) return true;
@@ -50,7 +50,7 @@ export function createRealtimeServer(
         channels.close();
         for (const connection of connections) connection.close('shutdown');
         server.close();
-        // Closes connections by force if clients don't confirm the end in time.
+        // Terminates connections whose clients don't complete the closing handshake in time.
         const forceTimer = setTimeout(() => {
           for (const client of server.clients) client.terminate();
         }, 500);

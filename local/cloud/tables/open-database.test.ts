@@ -83,7 +83,7 @@ describe('a database', () => {
     database.close();
   });
 
-  it('removes the rehearsal model from chats that had it only because no AI was connected', () => {
+  it('removes the model “Rehearsal (no AI)” from chats that used it only because no AI was connected', () => {
     const before = MIGRATION_STEPS.findIndex((step) => step.includes('vostrel_rehearsal'));
     const models = () => {
       const database = openDatabase(path);
@@ -97,7 +97,7 @@ describe('a database', () => {
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     fill(path, `UPDATE conversations SET model_selection = '${opus}' WHERE rowid = 1`);
     expect(new Set(models())).toEqual(new Set([opus, null]));
-    // A chat for which the user chooses the rehearsal model after the migration keeps it.
+    // If the user chooses the rehearsal model after the migration, the chat keeps it.
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     expect(new Set(models())).toEqual(new Set([rehearsal]));
   });

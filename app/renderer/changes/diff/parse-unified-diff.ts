@@ -1,6 +1,6 @@
 import {
   type PausableWork,
-  runWithoutPauses,
+  runSynchronously,
   splitIntoChunks,
 } from '../../../../base/common/pausable-work';
 import { type DiffHunk, type HunkLine, parseHunksInSteps } from '../../transcript/files/read-hunks';
@@ -104,7 +104,7 @@ export function* parseDiffSection(section: string): PausableWork<DiffFile | null
 /** Parses a diff into its files, in the same order. */
 export const parseUnifiedDiff = (diff: string | null | undefined): DiffFile[] =>
   splitDiffSections(diff ?? '').flatMap(
-    (section) => runWithoutPauses(parseDiffSection(section)) ?? [],
+    (section) => runSynchronously(parseDiffSection(section)) ?? [],
   );
 
 const LETTERS: Partial<Record<DiffFileStatus, string>> = {

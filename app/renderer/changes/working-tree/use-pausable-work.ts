@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { type PausableWork, runWithPauses } from '../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../base/common/pausable-work';
 
 interface WorkResult<Result> {
   /** The result. While new work is running, this is still the previous result. */
@@ -20,7 +20,7 @@ export function usePausableWork<Result>(begin: () => PausableWork<Result>): Work
     const canceling = new AbortController();
     const { signal } = canceling;
     // Starts the work again from its beginning, this time with pauses.
-    runWithPauses(begin(), signal).then(
+    runWithoutBlocking(begin(), signal).then(
       (result) => {
         if (!signal.aborted) setFinishedWork({ begin, result });
       },

@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { messageOf } from '../../../../base/common/message-of';
-import { runWithPauses } from '../../../../base/common/pausable-work';
+import { runWithoutBlocking } from '../../../../base/common/pausable-work';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { createFileChangeBatcher, type FileChangeBatch } from '../source/batch-file-changes';
@@ -43,7 +43,7 @@ async function readFileUpdate(
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = response.untracked || status.status === 'untracked';
-  const { files } = await runWithPauses(
+  const { files } = await runWithoutBlocking(
     parseWorkingTreeDiff(response.diff, isUntracked ? [key] : []),
   );
   const [entry] = files;
@@ -79,7 +79,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     if (reading !== lastFullReading) return;
     if (response.success) {
       const { diff: previousDiff } = store.getSnapshot();
-      const diff = await runWithPauses(
+      const diff = await runWithoutBlocking(
         parseWorkingTreeDiff(response.diff, response.untrackedPaths, previousDiff),
       );
       if (reading !== lastFullReading) return;

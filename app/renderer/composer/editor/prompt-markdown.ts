@@ -1,7 +1,7 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
-import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
+import { removeAngleBracketsFromLinkTargets } from '../../../../base/common/sent-prompt-text';
 import {
   insertAfterUrls,
   MARKED_UNSPACED,
@@ -34,7 +34,8 @@ const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 const LINE: JSONContent = { type: 'paragraph' };
 
 /** Removes differences that don't change the meaning, so that two markdown texts can be compared. */
-const normalize = (markdown: string) => simplifyLinkTargets(removeMarkdownEscapes(markdown));
+const normalize = (markdown: string) =>
+  removeAngleBracketsFromLinkTargets(removeMarkdownEscapes(markdown));
 
 export const normalizeLineBreaks = (text: string): string => text.replace(/\r\n?/g, '\n');
 

@@ -1,6 +1,6 @@
 import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
-import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
+import { removeAngleBracketsFromLinkTargets } from '../../../../base/common/sent-prompt-text';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { getLinkOrImage, isBareAddress, writeMarkdownLink } from './link-references';
 import { PromptLinkChip } from './prompt-link-chip';
@@ -12,7 +12,7 @@ import { PromptLinkChip } from './prompt-link-chip';
  * "title")`.
  */
 const isWrittenUnchanged = (raw: string, written: string) =>
-  simplifyLinkTargets(raw) === simplifyLinkTargets(written);
+  removeAngleBracketsFromLinkTargets(raw) === removeAngleBracketsFromLinkTargets(written);
 
 const referenceNode = (name: string, marker: string) =>
   Node.create({

@@ -1,4 +1,4 @@
-import { shortenText } from '../../../../base/common/truncate-text';
+import { shortenTextWithEllipsis } from '../../../../base/common/truncate-text';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { parseToolCallArguments } from './tool-call-arguments';
 
@@ -19,7 +19,7 @@ const MAX_TASK_LENGTH = 80;
 
 function firstLineOf(task: string): string {
   const line = task.split(/\r?\n/).find((text) => text.trim());
-  return shortenText(line?.trim() ?? '', MAX_TASK_LENGTH);
+  return shortenTextWithEllipsis(line?.trim() ?? '', MAX_TASK_LENGTH);
 }
 
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);

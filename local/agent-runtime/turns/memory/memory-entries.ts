@@ -8,13 +8,13 @@ import {
 import { z } from 'zod';
 import { removeTrailingReasoning } from '../../models/remove-reasoning';
 import { PLAN_TOOL } from '../../tools/planning-tools';
-import type { CheckoutState } from '../checkout-state';
+import type { CheckoutDescription } from '../checkout-state';
 
 export interface RecordedPrompt {
   command_id: string;
   message: UserModelMessage;
   /** The new information about the chat's checkout that the message contains. */
-  checkout?: CheckoutState | undefined;
+  checkout?: CheckoutDescription | undefined;
 }
 
 /** An entry in the runtime's record of a conversation. The entries are in chronological order. */
@@ -140,7 +140,7 @@ function convertEntry(entry: Exclude<MemoryEntry, { type: 'result' }>): ModelMes
         { role: 'assistant', content: entry.answer || '(no answer)' },
       ];
     case 'said': {
-      // Earlier versions also stored unfinished reasoning at the end of a message.
+      // Removes unfinished reasoning at the end of the last message, which earlier versions still stored.
       const lastMessage = entry.messages.at(-1);
       const endOfStep = lastMessage ? removeTrailingReasoning(lastMessage) : [];
       return [...entry.messages.slice(0, -1), ...endOfStep];

@@ -1,7 +1,7 @@
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
-  findConfiguredPrograms,
+  findProgramsRunByGitSettings,
   hasGitEntry,
   returnOnGitError,
   runGit,
@@ -45,7 +45,7 @@ async function prepareInterruptedProject(folder: string): Promise<boolean> {
   if (!hasGitEntry(folder)) return true;
 
   // Checked first, because the git commands below would start these programs.
-  const configuredPrograms = await findConfiguredPrograms(folder);
+  const configuredPrograms = await findProgramsRunByGitSettings(folder);
   if (configuredPrograms.length > 0) return false;
 
   const gitFolder = join(folder, '.git');

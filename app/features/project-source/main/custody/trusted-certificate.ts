@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { writeFileAtomicallySync } from '../../../../../base/node/atomic-file';
 import {
-  claimPrivateFolder,
+  createOrVerifyPrivateFolder,
   ensurePrivateDirectory,
   readFileIfPresent,
   writePrivateFileAtomically,
@@ -48,7 +48,7 @@ export function createCertificateInstaller(
   const updateCombinedFile = () => {
     if (!usersFile) return;
     try {
-      claimPrivateFolder(folder);
+      createOrVerifyPrivateFolder(folder);
       const text = `${readOrNothing(usersFile)}\n${readOrNothing(hostsFile)}`;
       if (readOrNothing(combinedFile) !== text) writeFileAtomicallySync(combinedFile, text, 0o600);
       env[USERS_VARIABLE] = usersFile;

@@ -1,6 +1,6 @@
 import {
   GIT_HOOK_TIMEOUT_MS,
-  getMergeRepository,
+  getRepositoryForMerge,
   hasGitCommandSucceeded,
   isolatedFromInheritedRepository,
   mergeTrees,
@@ -77,7 +77,7 @@ class CommitMerger {
       GIT_COMMITTER_NAME: name,
       GIT_COMMITTER_EMAIL: email,
     };
-    const repository = await getMergeRepository(root, env);
+    const repository = await getRepositoryForMerge(root, env);
     const merged = await mergeTrees(repository, { base: ours, head: theirs, known });
     if ('conflicts' in merged) return null;
     const parents = ['-p', ours, '-p', theirs];

@@ -1,4 +1,4 @@
-import { type PausableWork, runWithPauses } from '../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../base/common/pausable-work';
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
@@ -6,11 +6,11 @@ import {
   hasGitEntry,
   isChatWorktree,
   isIgnoredByGit,
-  listWithGit,
   returnOnGitError,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
-import { checkPublishability } from '../../../../../base/node/project/find-app';
+import { findEvidenceOfPublishability } from '../../../../../base/node/project/find-app';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
@@ -52,7 +52,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
         maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       }).catch(returnOnGitError(null)),
     names: (path) =>
-      listWithGit(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
+      runGitListCommand(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
         returnOnGitError([]),
       ),
     has: (path) => hasGitCommandSucceeded(runGit(['cat-file', '-e', nameOf(path)], folder)),
@@ -62,7 +62,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 interface AppFiles {
   files: ProjectFiles;
   /** Null if these files contain no app. */
-  kind: Awaited<ReturnType<typeof checkPublishability>>;
+  kind: Awaited<ReturnType<typeof findEvidenceOfPublishability>>;
 }
 
 /**
@@ -71,14 +71,14 @@ interface AppFiles {
  */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
-  const kind = await checkPublishability(files);
+  const kind = await findEvidenceOfPublishability(files);
   if (kind === 'files' || !hasGitEntry(workspace)) return { files, kind };
   const mainBranch = await detectDefaultBranch(workspace);
   const currentBranch = await readCheckedOutBranch(workspace);
   if (!mainBranch || mainBranch === currentBranch) return { files, kind };
 
   const mainFiles = filesOfBranch(workspace, mainBranch);
-  const mainKind = await checkPublishability(mainFiles);
+  const mainKind = await findEvidenceOfPublishability(mainFiles);
   return !kind || mainKind === 'files' ? { files: mainFiles, kind: mainKind } : { files, kind };
 }
 
@@ -138,7 +138,7 @@ async function sortOwnFilesFirst(
   isSent: IsSent,
 ): Promise<string[]> {
   const userFiles = await findUserFiles(workspace);
-  const userNames = await runWithPauses(namesWithFolders(userFiles.keys()));
+  const userNames = await runWithoutBlocking(namesWithFolders(userFiles.keys()));
   const excluded = await listLeftOutFiles(workspace, isSent);
   const included = changedFiles.filter((path) => !excluded.has(path));
   return [
@@ -160,7 +160,7 @@ async function findTakenAlong(
   if (!commonCommit) return null;
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', commonCommit];
   const alreadyMerged = ['--not', `refs/heads/${mainBranch}`, `--remotes=*/${mainBranch}`, '--'];
-  const subjects = await listWithGit([...list, ...alreadyMerged], workspace);
+  const subjects = await runGitListCommand([...list, ...alreadyMerged], workspace);
   if (subjects.length === 0) return null;
   return { branch, subjects: subjects.slice(0, MAX_NAMES), count: subjects.length };
 }

@@ -3,11 +3,11 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
   GIT_HOOK_TIMEOUT_MS,
+  getAndClearExcludedFilesMessage,
   isChatWorktree,
   resolvedGitPath,
   returnOnGitError,
   runGit,
-  takeExcludedFilesMessage,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
@@ -351,7 +351,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const commitNotices = [takeExcludedFilesMessage(root), takeHookChangesNotice(root)];
+  const commitNotices = [getAndClearExcludedFilesMessage(root), takeHookChangesNotice(root)];
   const submoduleWarning = await describeUnavailableSubmodules(root);
   const notice = [excludedFilesNote, ...commitNotices, submoduleWarning].filter(Boolean).join(' ');
   return {

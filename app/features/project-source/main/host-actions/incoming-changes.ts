@@ -1,6 +1,6 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
-  getMergeRepository,
+  getRepositoryForMerge,
   mergeTrees,
   returnOnGitError,
   runGit,
@@ -77,7 +77,7 @@ export const previewMerge = (
     // The project folder may lack the latest commits of the base branch. The merge brings them as well.
     const findCommonCommit = runGit(['merge-base', `refs/heads/${baseBranch}`, base], folder);
     const before = (await findCommonCommit.catch(returnOnGitError(''))) || base;
-    const repository = await getMergeRepository(folder);
+    const repository = await getRepositoryForMerge(folder);
     const merged = await mergeTrees(repository, { base, head: commit });
     return { commit, folder, before, after: 'tree' in merged ? merged.tree : commit };
   });

@@ -1,7 +1,7 @@
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  getMergeRepository,
+  getRepositoryForMerge,
   hasGitCommandSucceeded,
   isLastSquashMergeNewerThanMergeBase,
   mergeTrees,
@@ -48,7 +48,7 @@ async function mergeMainBranch(
   if (await contains(mainCommit, pullRequestCommit)) return;
 
   const commits = { base: mainCommit, head: branchCommit, known: pullRequestCommit };
-  const repository = await getMergeRepository(root);
+  const repository = await getRepositoryForMerge(root);
   if (!(await isLastSquashMergeNewerThanMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import {
   assertNoUncommittedWorkWouldBeLost,
   hasGitEntry,
-  listWithGit,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward } from './fast-forward';
@@ -17,7 +17,7 @@ const CHANGED_SUBMODULE = /^:\d+ 160000 (?<before>\w+) (?<commit>\w+) /;
  */
 async function listChangedSubmodules(root: string, from: string) {
   const range = ['--raw', '--no-renames', '--no-abbrev', '--ignore-submodules=none', '-z'];
-  const fields = await listWithGit(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
+  const fields = await runGitListCommand(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
   return fields.flatMap((field, index) => {
     const { before = '', commit = '' } = CHANGED_SUBMODULE.exec(field)?.groups ?? {};
     // The description is followed by the submodule's path.

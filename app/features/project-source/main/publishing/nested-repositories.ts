@@ -10,11 +10,11 @@ import {
   findGitFolder,
   type GitRunOptions,
   hasGitEntry,
-  listWithGit,
   parseGitSettings,
   resolveCommonGitFolder,
   returnOnGitError,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
@@ -43,7 +43,7 @@ export const isInSubmodule = async (root: string, path: string): Promise<boolean
 async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
   // Each path follows a field with the file's modes. 160000 is the mode of such a link.
-  const fields = await listWithGit(list, root, run);
+  const fields = await runGitListCommand(list, root, run);
   return fields.filter((_field, index) => {
     const isPath = index % 2 === 1;
     return isPath && / 160000 /.test(fields[index - 1] ?? '');
@@ -144,7 +144,7 @@ export async function findNestedRepositoryError(
   const stagedRepositories = gitlinks.filter((path) => !submodules.includes(path));
   const untracked = stagedOnly
     ? []
-    : await listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run);
+    : await runGitListCommand(['ls-files', '--others', '--exclude-standard', '-z'], root, run);
   // Git lists all files of an ordinary folder, but only the folder itself for a nested repository.
   const untrackedRepositories = untracked
     .filter((path) => path.endsWith('/'))

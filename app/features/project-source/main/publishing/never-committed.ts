@@ -1,7 +1,7 @@
 import {
   type GitRunOptions,
   isPrivateEnvFile,
-  listWithGit,
+  runGitListCommand,
   splitAtNul,
 } from '../../../../../base/node/git';
 import { listSubmodulesWithCarriedChanges } from './submodule-changes';
@@ -28,7 +28,7 @@ export async function listUncommittableChanges(
   const [submodules, ignoredSecretFiles] = await Promise.all([
     listSubmodulesWithCarriedChanges(root, gitStatus, run),
     secretFiles.length > 0
-      ? listWithGit(['--literal-pathspecs', ...listIgnored, ...secretFiles], root, run)
+      ? runGitListCommand(['--literal-pathspecs', ...listIgnored, ...secretFiles], root, run)
       : [],
   ]);
   return [...submodules, ...ignoredSecretFiles];

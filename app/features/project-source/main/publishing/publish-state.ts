@@ -1,7 +1,7 @@
 import {
   type PausableWork,
-  runWithoutPauses,
-  runWithPauses,
+  runSynchronously,
+  runWithoutBlocking,
   splitIntoChunks,
 } from '../../../../../base/common/pausable-work';
 import {
@@ -69,7 +69,7 @@ function* publishStateInPieces(
 }
 
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
-  runWithoutPauses(publishStateInPieces(output, NO_PATHS));
+  runSynchronously(publishStateInPieces(output, NO_PATHS));
 
 /** The time limit for reading the state that a panel shows. */
 const PANEL_TIMEOUT_MS = 10_000;
@@ -108,7 +108,7 @@ export async function readGitPublishState(
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     },
   );
-  const state = await runWithPauses(publishStateInPieces(output, NO_PATHS), signal);
+  const state = await runWithoutBlocking(publishStateInPieces(output, NO_PATHS), signal);
   if (!state.hasChanges) return state;
   const runOptions = { gitPath, signal, timeoutMs };
   // A changed folder, which git lists with a slash, can contain files with secrets.
@@ -121,7 +121,7 @@ export async function readGitPublishState(
   const neverCommitted = new Set([...newEnvFiles, ...otherFiles]);
   if (neverCommitted.size === 0) return state;
   // Computes the state again, this time without these files.
-  return runWithPauses(publishStateInPieces(output, neverCommitted), signal);
+  return runWithoutBlocking(publishStateInPieces(output, neverCommitted), signal);
 }
 
 /**

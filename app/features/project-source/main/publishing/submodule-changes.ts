@@ -4,9 +4,9 @@ import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import {
   findGitFolder,
   type GitRunOptions,
-  listWithGit,
   resolveCommonGitFolder,
   resolvedGitPath,
+  runGitListCommand,
   splitAtNul,
 } from '../../../../../base/node/git';
 import { listUncommittedVersions } from './commit-snapshot';
@@ -75,7 +75,7 @@ export async function listSubmodulesWithCarriedChanges(
 /** Returns the path of a submodule with uncommitted changes that weren't copied into it, or null if there is none. */
 async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<string | null> {
   const status = ['--no-optional-locks', 'status', '--porcelain=v2', '--no-renames', '-z'];
-  for (const record of await listWithGit(status, root, run)) {
+  for (const record of await runGitListCommand(status, root, run)) {
     const path = CHANGED_SUBMODULE.exec(record)?.groups?.path;
     if (!path) continue;
     const hasNoOwnChanges = await hasOnlyCarried(join(root, path), run);

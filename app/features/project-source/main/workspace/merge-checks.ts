@@ -1,15 +1,15 @@
 import {
-  getMergeRepository,
-  listWithGit,
+  getRepositoryForMerge,
   type MergedCommits,
   mergeTrees,
   returnOnGitError,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
 
 /** Returns whether `base` already contains all changes of `head`, for example after a squash merge. */
 export async function isMergedIntoBase(folder: string, commits: MergedCommits): Promise<boolean> {
-  const merged = await mergeTrees(await getMergeRepository(folder), commits);
+  const merged = await mergeTrees(await getRepositoryForMerge(folder), commits);
   if ('conflicts' in merged) return false;
   // If merging `head` changes nothing, `base` contains everything already.
   const baseTree = await runGit(['rev-parse', `${commits.base}^{tree}`], folder);
@@ -23,7 +23,7 @@ const MAX_COMMITS = 100;
 export async function wasEverMergedIntoBase(folder: string, { base, head }: MergedCommits) {
   if (await isMergedIntoBase(folder, { base, head })) return true;
   const listChanged = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];
-  const files = await listWithGit(listChanged, folder).catch(returnOnGitError([]));
+  const files = await runGitListCommand(listChanged, folder).catch(returnOnGitError([]));
   if (files.length === 0) return false;
 
   // Checks each earlier state of `base` in which one of these files was changed.

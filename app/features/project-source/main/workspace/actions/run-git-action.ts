@@ -5,11 +5,11 @@ import {
   describeExcludedFiles,
   findCheckoutProblem,
   GIT_HOOK_TIMEOUT_MS,
+  getAndClearExcludedFilesMessage,
   getCheckoutRoot,
   hasGitEntry,
   isChatWorktree,
   runGit,
-  takeExcludedFilesMessage,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import {
@@ -262,7 +262,10 @@ class GitActionRun {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
       if (isPush) return this.push(state, 'Committed and pushed successfully.');
-      const notes = [takeExcludedFilesMessage(this.checkout), takeHookChangesNotice(this.checkout)];
+      const notes = [
+        getAndClearExcludedFilesMessage(this.checkout),
+        takeHookChangesNotice(this.checkout),
+      ];
       return done(sentences('Committed changes successfully.', ...notes));
     }
 
@@ -412,7 +415,7 @@ class GitActionRun {
   /** Returns notes for the user about files that weren't committed or that others can't fetch. */
   private tellWhatStays = async () =>
     sentences(
-      takeExcludedFilesMessage(this.checkout),
+      getAndClearExcludedFilesMessage(this.checkout),
       takeHookChangesNotice(this.checkout),
       await describeUnavailableSubmodules(this.checkout),
     );

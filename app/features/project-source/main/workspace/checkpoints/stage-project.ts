@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runWithPauses, splitIntoChunks } from '../../../../../../base/common/pausable-work';
+import { runWithoutBlocking, splitIntoChunks } from '../../../../../../base/common/pausable-work';
 import {
   isSensitiveEvenIfCommitted,
   isSensitiveProjectPath,
@@ -230,7 +230,7 @@ export async function stageProject(
     listTrackedButIgnored(staging),
   ]);
   const tracked = await filterExistingPaths(staging.project, trackedButIgnored ?? staleEntries);
-  const sensitivePaths = await runWithPauses(findExcludedPaths([...newPaths, ...tracked]));
+  const sensitivePaths = await runWithoutBlocking(findExcludedPaths([...newPaths, ...tracked]));
   const excluded = await removeCommittedFiles(staging, sensitivePaths);
 
   // Removes entries that are ignored now.
@@ -255,7 +255,7 @@ export async function stageProject(
   }
 
   // Removes sensitive files that have appeared since the files were listed.
-  const forbiddenEntries = await runWithPauses(findForbiddenEntries(changes));
+  const forbiddenEntries = await runWithoutBlocking(findForbiddenEntries(changes));
   const forbidden = await removeCommittedFiles(staging, forbiddenEntries);
   await unstage(
     staging,

@@ -1,5 +1,5 @@
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { listGitPaths } from '../worktrees/carry-changes';
@@ -187,7 +187,7 @@ async function findOwn(
   const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
-  return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
+  return runWithoutBlocking(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
 
 /** Returns the names of all uncommitted files, and whether each one is new. */
@@ -211,7 +211,7 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
   if (!isChatWorktree(worktree)) return new Map();
   const own = await findOwn(worktree, async (carried) => {
     const entries = await listGitPaths(worktree, '--no-optional-locks', ...STATUS);
-    const files = await runWithPauses(parseStatus(entries, carried));
+    const files = await runWithoutBlocking(parseStatus(entries, carried));
     // Reads the versions in the folder, not the staged ones, because a commit of all changes contains the former.
     const versions = await readUncommittedVersions(worktree, [...files.keys()]);
     const isNew = (name: string) => files.get(name) === true;
@@ -285,7 +285,7 @@ export async function createPushedFileCheck(worktree: string) {
   ]);
   const commits = await listCommits(worktree, ...refs, ...(first ? [`^${first}`] : []));
   const changes = await listCommitChanges(worktree, commits);
-  const [keys, newest] = await runWithPauses(indexChanges(changes));
+  const [keys, newest] = await runWithoutBlocking(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
     // If a newer version of a new file was pushed, a commit of the older version would conflict with it.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;

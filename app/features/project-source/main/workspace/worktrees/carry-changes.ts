@@ -4,11 +4,11 @@ import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
-  ensureSubmoduleCommit,
+  fetchSubmoduleCommitIfMissing,
   findGitFolder,
   findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
@@ -224,7 +224,7 @@ async function isOnlyOutdated(
 ): Promise<boolean> {
   const changes = await listGitPaths(folder, 'status', '--porcelain', '-z');
   if (changes.length > 0) return false;
-  const hasNewCommit = await ensureSubmoduleCommit(folder, entry.commit);
+  const hasNewCommit = await fetchSubmoduleCommitIfMissing(folder, entry.commit);
   if (hasNewCommit) {
     const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
     if (await succeeds(run('git', isAncestor, folder))) return true;
@@ -325,7 +325,7 @@ export async function listUncommittedFiles(checkout: string): Promise<Uncommitte
     listFilesOfUnfinishedOperation(checkout),
   ]);
   return {
-    ...(await runWithPauses(classifyUncommittedFiles(status, unfinished))),
+    ...(await runWithoutBlocking(classifyUncommittedFiles(status, unfinished))),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
 }

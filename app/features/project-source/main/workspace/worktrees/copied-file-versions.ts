@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { readFileStatusSync } from '../../../../../../base/node/file-status';
 import { joinGitPath } from '../checkpoints/checkpoint-git';
 import {
@@ -49,7 +49,7 @@ export async function readCopiedFileVersions(
   { commit, whenThere, gone }: PendingWorktreeFiles,
 ): Promise<FileVersions | null> {
   const readCurrentState = () =>
-    runWithPauses(readState(sourceCheckout, names, { commit, gone })).catch(() => null);
+    runWithoutBlocking(readState(sourceCheckout, names, { commit, gone })).catch(() => null);
   const state = await readCurrentState();
   if (!state) return null;
   const reading = readings.get(state) ?? {

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { getCheckoutRoot, saveStagedFiles } from '../../../../../../base/node/git';
+import { getCheckoutRoot, saveStagedFilesForRestaging } from '../../../../../../base/node/git';
 import { getMissingIdentityOptions } from '../../publishing/commit';
 import { BASELINE_KEY, VOSTREL_IDENTITY } from '../../starters/starter-baseline';
 import { getGitOutput, runCheckpointGit } from '../checkpoints/checkpoint-git';
@@ -19,7 +19,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const currentCommit = await git(['rev-parse', '--verify', '--quiet', 'HEAD']);
   if (currentCommit.code === 0) return;
 
-  const restoreStagedFiles = await saveStagedFiles(getCheckoutRoot(project), []);
+  const restoreStagedFiles = await saveStagedFilesForRestaging(getCheckoutRoot(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
   await stageProject(staging, null).finally(() => rm(workFolder, { recursive: true, force: true }));
