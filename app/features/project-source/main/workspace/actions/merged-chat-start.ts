@@ -7,7 +7,7 @@ import {
 } from '../../../../../../base/node/git';
 import type { AlreadyMergedWork } from '../../publishing/publication-drafts';
 import { wasEverMergedIntoBase } from '../merge-checks';
-import { readChatStartCommit } from './chat-records';
+import { readChatStartCommit } from '../own-work/chat-records';
 
 /** Finds the commits that a chat began with, if the base branch has the same changes in other commits. */
 export async function findMergedChatStart(
