@@ -14,6 +14,7 @@ import { findEvidenceOfPublishability } from '../../../../../base/node/project/f
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
+import { MAX_NAMES_IN_QUESTION } from '../../contract/git-actions';
 import type { PublishPlan } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
@@ -29,7 +30,8 @@ import {
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
-const MAX_NAMES = 8;
+/** The maximum number of changed files that are named if they stay on this computer. */
+const MAX_NAMED_LOCAL_FILES = 8;
 
 /** Returns the files of a folder, without those that git ignores. */
 function filesOfWorkspace(folder: string): ProjectFiles {
@@ -162,7 +164,7 @@ async function findTakenAlong(
   const alreadyMerged = ['--not', `refs/heads/${mainBranch}`, `--remotes=*/${mainBranch}`, '--'];
   const subjects = await runGitListCommand([...list, ...alreadyMerged], workspace);
   if (subjects.length === 0) return null;
-  return { branch, subjects: subjects.slice(0, MAX_NAMES), count: subjects.length };
+  return { branch, subjects: subjects.slice(0, MAX_NAMES_IN_QUESTION), count: subjects.length };
 }
 
 /**
@@ -219,7 +221,7 @@ function combineCommits(
     : { branch, subjects: userCommits, count: userCommits.length };
   const count = chatCommits.length + others.count;
   if (count === 0) return null;
-  const subjects = [...chatCommits, ...others.subjects].slice(0, MAX_NAMES);
+  const subjects = [...chatCommits, ...others.subjects].slice(0, MAX_NAMES_IN_QUESTION);
   return { branch: others.branch, subjects, count };
 }
 
@@ -240,10 +242,12 @@ export async function readPublishPlan(
   ]);
   const changes =
     changedFiles && (await sortOwnFilesFirst(workspace, changedFiles, () => isSentElsewhere));
+  const areFilesSent = await isSentElsewhere;
+  const maxNames = areFilesSent ? MAX_NAMES_IN_QUESTION : MAX_NAMED_LOCAL_FILES;
   return {
     isApp,
-    changes: changes && { names: changes.slice(0, MAX_NAMES), count: changes.length },
-    isSent: await isSentElsewhere,
+    changes: changes && { names: changes.slice(0, maxNames), count: changes.length },
+    isSent: areFilesSent,
     ...mergeOutlook,
     takesAlong: combineCommits(sentCommits, mergeOutlook.takesAlong),
   };

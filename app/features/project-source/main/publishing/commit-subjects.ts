@@ -1,7 +1,10 @@
-/** The maximum number of commits that a sentence names. */
+/** The maximum number of commits or files that a notice names. */
 export const MAX_NAMED_COMMITS = 3;
 
-export function formatCommitSubjects(commits: readonly { subject: string }[]): string {
-  const quotedSubjects = commits.slice(0, MAX_NAMED_COMMITS).map(({ subject }) => `“${subject}”`);
-  return `${quotedSubjects.join(', ')}${commits.length > MAX_NAMED_COMMITS ? ' and more' : ''}`;
+export function formatCommitSubjects(
+  commits: readonly { subject: string }[],
+  maximum = MAX_NAMED_COMMITS,
+): string {
+  const quotedSubjects = commits.slice(0, maximum).map(({ subject }) => `“${subject}”`);
+  return `${quotedSubjects.join(', ')}${commits.length > maximum ? ' and more' : ''}`;
 }

@@ -4,6 +4,7 @@ import { readGitHubOrigin } from '../../../../../../base/node/github-repository-
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import {
   describeOwnFiles,
+  MAX_NAMES_IN_QUESTION,
   type OwnFilesAnswer,
   type OwnFilesQuestion,
 } from '../../../contract/git-actions';
@@ -71,10 +72,10 @@ export async function findFilesToAskAbout(checkout: string, isSent: IsSent, stag
   return new Map(Array.from(asked, ([name, file]) => [decodeGitPath(name), file]));
 }
 
-function formatNames(allNames: readonly string[]): string {
+function formatNames(allNames: readonly string[], maximum = MAX_NAMED_COMMITS): string {
   const names = [...new Set(allNames)];
-  const otherCount = names.length - MAX_NAMED_COMMITS;
-  const shown = names.slice(0, MAX_NAMED_COMMITS).map(decodeGitPath).join(', ');
+  const otherCount = names.length - maximum;
+  const shown = names.slice(0, maximum).map(decodeGitPath).join(', ');
   return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
 }
 
@@ -166,8 +167,11 @@ export const approveCommits = (...commitIds: string[]) => {
 const namedCommits = new Set<string>();
 
 /** Returns a commit's subject. If a chat has created the commit, also names the user's own files in it. */
-const describeCommit = ({ subject, files }: UserCommit): string =>
-  files ? `${subject} (with your ${formatNames(files.map(({ name }) => name))})` : subject;
+function describeCommit({ subject, files }: UserCommit): string {
+  if (!files) return subject;
+  const names = files.map(({ name }) => name);
+  return `${subject} (with your ${formatNames(names, MAX_NAMES_IN_QUESTION)})`;
+}
 
 /** Finds the user's own commits that need the user's consent to be pushed, and whether the user was already asked. */
 export async function findCommitsToAskAbout(checkout: string, isSent: IsSent, isPush = false) {
@@ -226,7 +230,7 @@ export async function checkUserCommitsBeforePush(
   const { repository } = await readGitHubOrigin(checkout);
   const origin = repository || !(await hasExternalRemote(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
-  const subjectsAndOutcome = `${formatCommitSubjects(commits)}. Nothing was pushed.`;
+  const subjectsAndOutcome = `${formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION)}. Nothing was pushed.`;
   if (commits.every(({ files }) => files)) {
     return createIpcFailure(
       `This chat's branch contains uncommitted files from your project folder: ${subjectsAndOutcome} To keep them here, have the agent commit its work again without them.`,
