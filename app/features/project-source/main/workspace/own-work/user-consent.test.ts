@@ -137,7 +137,7 @@ it('before a push, the user sees the names of all their files, even if many comm
     await inChat('add', path);
     await inChat('commit', '-qm', 'Work');
   }
-  const refusal = await checkUserCommitsBeforePush(chat, { isSent: hasOtherHost });
+  const refusal = await checkUserCommitsBeforePush(chat, { isSent: hasExternalRemote });
   const isHidden = (name: string) => !refusal?.error.includes(name);
   expect([...OWN, ...copies].filter(isHidden)).toEqual([]);
 });
