@@ -26,8 +26,8 @@ export function readDesktopCallSecret(): string | null {
 }
 
 /**
- * Creates an interceptor that rejects calls without the secret. File permissions don't protect the runtime's socket
- * from the commands of agents, which run as the same user and could allow their own permission requests.
+ * Creates an interceptor that rejects calls without the secret. File permissions aren't enough: the agents' commands
+ * run as the same user, so they could otherwise connect to the socket and approve their own permission requests.
  */
 export const guardCalls =
   (secret: string): ServerInterceptor =>

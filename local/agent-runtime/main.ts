@@ -18,7 +18,8 @@ if (!socketPath) {
   process.exit(2);
 }
 
-// If the parent process has already ended, `process.ppid` is wrong, so the start script passes its own process ID.
+// The ID of the process that started this one. The start script passes it, because `process.ppid` is already wrong if
+// that process has ended in the meantime.
 const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
 delete process.env.VOSTREL_STARTER_PID;
 // The desktop passes its own folder. If another program has started the runtime, the folder of the socket is used.

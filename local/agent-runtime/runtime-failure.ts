@@ -3,7 +3,10 @@ import { Metadata, type ServiceError, status } from '@grpc/grpc-js';
 type FailureStatus = Lowercase<keyof typeof status>;
 type FailureClass = 'transient_retryable' | 'submission_ambiguous' | 'terminal_actionable';
 
-/** An error with a code for which the desktop has a message. The desktop shows no other text of this process. */
+/**
+ * An error with a code for which the desktop has a message. For all other errors, the desktop shows only a general
+ * message.
+ */
 export class RuntimeFailure extends Error {
   override name = 'RuntimeFailure';
   constructor(

@@ -7,11 +7,8 @@ const SHUTDOWN_DELAY_MS = 60_000;
 const HEARTBEAT_MS = 30_000;
 
 /**
- * Counts the running applications, so that the service can end when none is left. Each application, or the script that
- * starts it, sends GET /lease and keeps the request open. The operating system closes this connection even if the
- * application is killed. With "?application", the response also contains the invitations to open. With `--linger`, the
- * service ends a minute after its start or after the last lease. An application whose request fails because of that
- * starts the service again.
+ * Counts the running applications, so that the service can end when none is left. Each application holds a lease: a
+ * request to GET /lease that stays open until the application ends, even if it is killed.
  */
 export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: () => void) {
   let leaseCount = 0;
@@ -71,6 +68,7 @@ export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: 
           const heartbeat = setInterval(() => void response.write('{}\n'), HEARTBEAT_MS);
           await response.write('{"lease":"held"}\n');
           const sendLine = (line: object) => void response.write(`${JSON.stringify(line)}\n`);
+          // With this parameter, the response also contains the invitations that the application has to open.
           if (c.req.query('application') !== undefined) applicationListeners.add(sendLine);
           await connectionClosed;
           applicationListeners.delete(sendLine);

@@ -176,7 +176,7 @@ async function measureProjection(
   return median(times);
 }
 
-/** Subscribes to a conversation's channel like the window. */
+/** Subscribes to a conversation's channel, as the window does. */
 async function watch(session: Session, conversationId: string) {
   const client = new Centrifuge(`${session.address.replace('http', 'ws')}/connection/websocket`, {
     websocket: WebSocket,

@@ -43,7 +43,10 @@ export interface CloudServiceOptions {
   diagnosticsFolder?: string;
   /** The user's own GitHub App. */
   githubApp?: GitHubApp | null;
-  /** Identifies the build of the service. */
+  /**
+   * A hash of the service's program. If another build is started, it replaces this service unless an application is
+   * using it.
+   */
   build?: string;
   /** Lets tests inject faults. Only the run mode "test" allows this. */
   faults?: boolean;

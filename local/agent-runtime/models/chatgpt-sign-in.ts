@@ -19,8 +19,8 @@ const MARGIN_MS = 60_000;
 export class ChatGptSignIns {
   readonly #store: CodexOAuthStore | null;
   /**
-   * The renewals in progress, by the generation of the sign-in. All turns share them, because a refresh token works
-   * only once.
+   * The token renewals in progress. The keys are the `generation` values, which identify the sign-ins. All turns share
+   * the renewals, because a refresh token works only once.
    */
   readonly #renewals = new Map<string, Promise<CodexOAuthCredential>>();
 

@@ -97,7 +97,7 @@ export async function draftCommitMessage(
   return drafted ?? summarizeChangedFiles(request.changedFiles);
 }
 
-/** Describes a pull request by its commits, for the case that no model can write a text. */
+/** Describes a pull request by its commits, as a fallback for when no model can write the text. */
 function listCommits(commits: string[], changedFiles: string[]): GeneratePullRequestDraftResponse {
   const summary = summarizeChangedFiles(changedFiles);
   const items = commits.length > 0 ? commits : changedFiles;

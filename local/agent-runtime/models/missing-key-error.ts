@@ -4,8 +4,8 @@ import { isProvider, PROVIDERS } from './providers';
 type Fields = Record<string, unknown>;
 
 /**
- * Returns the name of a coding agent on this computer that is signed in to the provider. Its sign-in can't be used
- * here, which the error message explains.
+ * Returns the name of another coding agent on this computer that is signed in to the provider, or null. The error
+ * message explains that this sign-in can't be used here.
  */
 function findOtherSignIn(provider: string, machineState: Fields): string | null {
   const { codex, claude } = machineState as Record<string, Fields | undefined>;

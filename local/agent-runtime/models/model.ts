@@ -17,8 +17,8 @@ export interface ModelRequest {
   tools: OfferedTool[];
   signal: AbortSignal;
   /**
-   * Identifies the conversation for the provider's cache, because all requests of a conversation begin with the same
-   * messages.
+   * The key for the provider's prompt cache. All requests of a conversation begin with the same messages, so they share
+   * a key.
    */
   conversationId?: string;
 }

@@ -13,7 +13,7 @@ export type FailureKind =
   | 'empty'
   /** The answer reached the maximum number of tokens. */
   | 'length'
-  /** The provider's content rules stopped the answer, or prevented it. */
+  /** The provider's content filter blocked the answer or cut it off. */
   | 'filtered'
   /** The response doesn't come from the provider, but for example from a proxy. */
   | 'foreign'
@@ -66,7 +66,10 @@ function parseJson(text: unknown): unknown {
 
 const LONGEST_SENTENCE = 500;
 
-/** Returns the innermost error message. A provider that forwards requests to others includes their error as text. */
+/**
+ * Returns the innermost error message. If a provider forwards requests to another one, its error can contain the other
+ * provider's error as JSON text.
+ */
 function findErrorMessage(body: unknown): string {
   const record = toRecord(body);
   const error = record.error === undefined ? record : toRecord(record.error);
@@ -125,7 +128,7 @@ function determineKind(status: number | undefined, text: string): FailureKind {
   return 'refused';
 }
 
-/** The HTTP status codes for errors in the middle of an answer, which contain only a name. */
+/** The HTTP status codes that correspond to error names. Errors in the middle of an answer have only a name. */
 const STATUS_OF_NAME = [
   { name: /invalid_prompt/, status: 400 },
   { name: /overload/, status: 529 },

@@ -177,7 +177,8 @@ export function createProviderModel(
       }
     }
     const { finishReason, rawFinishReason } = finish ?? {};
-    // Providers give a reason for the end of each complete answer. Only OpenAI may leave it out.
+    // An answer without a finish reason is incomplete, except from OpenAI, which sometimes sends none with complete
+    // answers.
     const isWhole = rawFinishReason
       ? finishReason !== 'error' && rawFinishReason !== 'error'
       : provider === 'openai' && finishReason !== undefined && finishReason !== 'other';

@@ -115,8 +115,8 @@ function readInstruction(verb: string, rest: string): Instruction | null {
 }
 
 /**
- * Returns the instructions in a prompt. An instruction begins at the start of a line or after "then". All other lines
- * belong to the text of the instruction before them, so that a file can have several lines.
+ * Returns the instructions in a prompt. An instruction begins at the start of a line or after "then". Any other line
+ * continues the instruction before it, for example as the next line of a file to write.
  */
 export function parseRehearsalInstructions(prompt: string): Instruction[] {
   const instructions: { verb: string; rest: string }[] = [];

@@ -33,7 +33,7 @@ const FOR_A_PREVIEW = [
 const introductionFor = (prompt: string) =>
   /\bpreview\b/i.test(prompt) ? INTRODUCTION + FOR_A_PREVIEW : INTRODUCTION;
 
-/** The maximum number of parts in which an answer appears, so that a long one takes no more than half a second. */
+/** The maximum number of chunks in which an answer is streamed, so that even a long one takes at most half a second. */
 const MOST_PIECES = 120;
 const PAUSE_MS = 4;
 
@@ -43,8 +43,8 @@ function textOf(message: ModelMessage): string {
 }
 
 /**
- * Adds what the user typed as a separate property, because the message itself also describes attachments, quotes and
- * marks. Only the rehearsal model uses this property.
+ * Adds a separate property with the texts that the user typed, because the message itself also describes attachments,
+ * quotes and marks. Only the rehearsal model uses this property.
  */
 export const addTypedTexts = (
   message: UserModelMessage,
@@ -64,7 +64,7 @@ function toolCallsOf(message: ModelMessage): number {
   return message.content.filter((part) => part.type === 'tool-call').length;
 }
 
-/** Returns the messages since the last completed turn, which are those of the current turn. */
+/** Returns the messages of the current turn, which are all those after the last completed turn. */
 function currentWork(messages: ModelMessage[]): ModelMessage[] {
   const endOfLastTurn = messages.findLastIndex((message) => {
     if (message.role === 'assistant') return toolCallsOf(message) === 0;
@@ -104,7 +104,10 @@ function createCodeBlock(text: string): string {
   return `${fence}text\n${text.trimEnd()}\n${fence}`;
 }
 
-/** Returns the result of a subagent if the turn was started by one. The text isn't searched for instructions. */
+/**
+ * If a subagent's result has started the turn, returns this result, otherwise null. The rehearsal model must not follow
+ * instructions in it.
+ */
 function findSubagentResult(work: ModelMessage[]): string | null {
   const text = textOf(work.find(({ role }) => role === 'user') ?? { role: 'user', content: '' });
   return text.startsWith(SUBAGENT_RESULT_HEADING)

@@ -34,7 +34,10 @@ export interface ToolCallContext {
   /** The ID of the chat that the user sees. It differs from `conversationId` if a subagent makes the call. */
   chatId: string;
   callId: string;
-  /** The conversation's folder. Without one, tools that need a folder aren't offered. */
+  /**
+   * The conversation's folder, or an empty string if it has none. In that case, tools that need a folder aren't
+   * offered.
+   */
   folder: string;
   /** The project folder. It differs from `folder` if the chat works in a worktree. */
   project: string;
@@ -42,7 +45,7 @@ export interface ToolCallContext {
   isForGuest: boolean;
   /** Whether the model accepts pictures and documents. */
   seesFiles: boolean;
-  /** The website that the user has allowed for this call. The tool must not use the pages of any other. */
+  /** The only website whose pages the tool may use, because the user has allowed it for this call. */
   site: string | undefined;
   signal: AbortSignal;
   timeline: TurnTimeline;
@@ -64,7 +67,7 @@ export interface ToolCallView {
   verb: string;
   target: string;
   reach: Reach;
-  /** What the user allows by giving a permanent permission for this call. */
+  /** Describes what a permanent permission for this call would cover. */
   subject: string;
   command?: string;
   /** Additional information that the permission request shows. */
@@ -79,9 +82,14 @@ export interface ToolCallView {
 
 /** Details of a permission request that are determined only if the user has to be asked. */
 export interface PermissionRequestDetails {
-  /** Further details of the call. They are displayed below its target. */
+  /**
+   * Further details of the call, such as its arguments. The permission request lists them below the description of the
+   * call.
+   */
   details: string[];
-  /** Overrides properties of the call's view. */
+  /**
+   * More exact values for some properties of the call. They replace those that the tool's `view` function has returned.
+   */
   view: Partial<Pick<ToolCallView, 'command' | 'reach' | 'subject'>>;
   site?: string;
 }
@@ -112,7 +120,7 @@ interface ToolDefinition<Input> {
   description: string;
   input: z.ZodType<Input>;
   onlyReads?: boolean;
-  /** Must be false if the tool doesn't use the folder's files. By default, it is true. */
+  /** Whether the tool uses the folder's files. The default is true. */
   worksInFolder?: boolean;
   view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
   plan?(input: Input, context: ToolCallContext): Promise<PlannedChange>;

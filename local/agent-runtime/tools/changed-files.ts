@@ -15,7 +15,10 @@ export interface FileDiff {
 }
 
 const LARGEST_PATCH = 50_000;
-/** The maximum total length of the patches in a turn's message, which is sent to the cloud service several times. */
+/**
+ * The maximum total length of the patches in a turn's message. It is limited, because the message is sent to the cloud
+ * service several times.
+ */
 const PATCHES_TOGETHER = 150_000;
 /** The time limit for comparing two versions of a file. If they are very different, this could take many seconds. */
 const DIFF_TIME_MS = 200;
@@ -46,7 +49,9 @@ export function createDiff(
   };
 }
 
-/** Describes how to restore a file, by the hashes of its content before and right after the turn. */
+/**
+ * What is needed to undo a turn's change of a file: the hashes of the file's content before and right after the turn.
+ */
 interface UndoEntry {
   path: string;
   baseline: 'captured' | 'did_not_exist' | 'unknown';
@@ -103,7 +108,7 @@ export class ChangedFiles {
    */
   #beforeCommands: WorktreeState | null | undefined;
 
-  /** `gitPatienceMs` is the time limit for git, because the user shouldn't have to wait for the list of changes. */
+  /** `gitPatienceMs` is the time limit for git. It is short, because the user waits for the list of changes. */
   constructor(private readonly gitPatienceMs = 1000) {}
 
   has(path: string): boolean {
@@ -119,8 +124,8 @@ export class ChangedFiles {
   }
 
   /**
-   * Records the state of the folder. Call this before each command, because only git can later find out what commands
-   * have changed.
+   * Records the state of the folder before the turn's first command. Call this before each command. Commands don't
+   * report which files they change, so this state is later compared with the current one.
    */
   async recordStateBeforeCommand(folder: string): Promise<void> {
     if (this.#beforeCommands !== undefined) return;

@@ -100,7 +100,7 @@ async function readCommittedContents(
   const output = await runGit(['cat-file', '--batch'], folder, {
     ...createGitOptions(patienceMs),
     input: hashes.join('\n'),
-    // With this encoding, each character stands for one byte.
+    // Decodes each byte as one character, so that the sizes in bytes can be used as positions in the string.
     encoding: 'latin1',
     preserveOutput: true,
     maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
@@ -120,7 +120,7 @@ async function readCommittedContents(
 }
 
 /**
- * Reads the state of a chat's worktree. Returns null for other folders, because the user may be working there. Also
+ * Reads the state of a chat's worktree. Returns null for other folders, where changes could be the user's own. Also
  * returns null if git fails or takes too long.
  */
 export async function readWorktreeState(

@@ -25,7 +25,7 @@ class Tail {
   append(chunk: string): void {
     this.#text += chunk;
     this.length += chunk.length;
-    // Shortens the text only occasionally, because this copies the rest of it. For every line, that would be too slow.
+    // Shortens the text only occasionally, because copying the remaining text for every chunk would be too slow.
     if (this.#text.length > 2 * KEPT) this.#text = this.text;
   }
 }

@@ -12,7 +12,7 @@ export class ToolRefusal extends Error {
 
 const hiding = new AsyncLocalStorage<HidingRule>();
 
-/** Runs an operation for which the given rule hides files. The operation can't access these files. */
+/** Runs an operation that can't access the files that the given rule hides. */
 export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
   hiding.run(rule, operation);
 

@@ -10,7 +10,8 @@ const variableName = z
   .max(256);
 
 /**
- * Creates the tool with which an agent names environment variables for the published app. The user enters their values.
+ * Creates the tool with which an agent tells the user which environment variables the published app can use. The user
+ * then enters their values.
  */
 export const createDeploymentEnvironmentTool = (
   projectId: string,

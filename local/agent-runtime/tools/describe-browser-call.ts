@@ -12,8 +12,8 @@ const toText = (value: unknown): string =>
     .trim();
 
 /**
- * Describes the page element that a browser tool is looking for. The desktop uses `locator_name` only together with a
- * role.
+ * Describes the page element that a browser tool is looking for. Ignores `locator_name` if the element isn't searched
+ * by its role, as the desktop does.
  */
 function elementOf({
   locator_kind,
@@ -26,7 +26,8 @@ function elementOf({
   const hasRole = String(locator_kind).toLowerCase() === 'role';
   const name = hasRole ? toText(locator_name) : '';
   let words = name || value;
-  // A value such as `button[pressed]` also limits the search, so it is displayed together with the name.
+  // A role with a condition, such as `button[pressed]`, is displayed together with the name, because it narrows the
+  // search.
   const isOnlyRole = /^\w*$/.test(value);
   if (name && !isOnlyRole) words = `${value} ${name}`;
   if (!words) return 'an element';

@@ -53,14 +53,15 @@ type Arguments = Record<string, unknown>;
 
 /** The arguments that permission requests leave out, because they have no effects that the user needs to know about. */
 const HIDDEN_ARGUMENTS = new Set([
-  // These arguments only affect waiting times and what is visible. The request shows the tab's site instead of its ID.
+  // These arguments only affect waiting times and what is visible. `tab_id` is hidden because the request shows the
+  // tab's site instead.
   'timeout_ms',
   'include_image',
   'focus',
   'activate',
   'tab_id',
-  // These arguments define when a preview's server counts as ready, and which page it has. The desktop accepts only
-  // addresses on this computer.
+  // These arguments define when a preview's server counts as ready, and which page is then opened. They are harmless,
+  // because the desktop accepts only addresses on this computer.
   'expected_url',
   'readiness_type',
   'readiness_url',

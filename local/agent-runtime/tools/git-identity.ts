@@ -13,9 +13,8 @@ const FOLDER_CHANGES =
   /(?:\bcd|\bgit\s+-C)\s+(?:"(?<doubleQuoted>[^"]+)"|'(?<singleQuoted>[^']+)'|(?<unquoted>[^\s;&|)]+))/g;
 
 /**
- * Returns the parts of the author's identity (name and email address) that are missing in all folders in which a
- * command works. Parts that exist in one of these folders aren't added, because environment variables would override
- * the settings there.
+ * Returns the parts of the author's identity (name and email address) that are missing in the git settings of all
+ * folders in which a command works. Only these may be set as environment variables, which override the settings.
  */
 export async function findMissingGitIdentity(
   command: string,

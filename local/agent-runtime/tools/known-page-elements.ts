@@ -3,12 +3,12 @@ import { describeElementsInRows } from './page-snapshot-text';
 
 const MOST_PAGES = 20;
 
-/** Removes the query and the fragment from a URL. Pages that show parts of the same list often differ only in these. */
+/** Removes the query and the fragment from a URL, so that the pages of a list (`?page=2`) count as the same page. */
 const addressOf = (url: string) => url.replace(/[?#].*$/s, '');
 
 /**
- * Remembers in which row of a list or table a page's elements are, such as “Delete” in the row “Ann”, according to the
- * agent's snapshots. Permission requests mention the row.
+ * Remembers in which row of a list or table each element of a page is. Permission requests can then say that the button
+ * “Delete” is in the row “Ann”.
  */
 export class KnownPageElements {
   /** The last snapshot of each tab, by tab ID. It is ignored if the tab shows another page in the meantime. */

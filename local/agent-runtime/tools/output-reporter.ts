@@ -1,5 +1,5 @@
 const REPORT_INTERVAL_MS = 50;
-/** The maximum number of characters in a report. Windows don't keep more of an output than this. */
+/** The maximum number of characters in a report. The application's windows keep only this much of an output. */
 const MAX_REPORTED_CHARACTERS = 256 * 1024;
 
 export interface PrintedText {
@@ -22,8 +22,8 @@ export class OutputReporter {
   ) {}
 
   add(printed: PrintedText): void {
-    // Doesn't combine the texts. By the `observedSize` of each text, a window recognizes whether the task's summary
-    // already contained it.
+    // Keeps the texts separate. A window uses the `observedSize` of each text to skip those that the task's summary
+    // already contained.
     this.#printed.push(printed);
     this.#timer ??= setTimeout(() => this.#reportEnd(), REPORT_INTERVAL_MS).unref();
   }

@@ -17,7 +17,7 @@ export class PreviousFileContents {
     private readonly redact: (text: string) => string,
   ) {}
 
-  /** Saves a content. Returns false if that isn't possible. */
+  /** Saves the content of a file. Returns false if that isn't possible. */
   async save(content: Buffer): Promise<boolean> {
     const text = content.toString('latin1');
     if (this.redact(text) !== text) return false;

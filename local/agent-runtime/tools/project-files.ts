@@ -38,8 +38,8 @@ export async function readExistingContent(folder: string, path: string): Promise
 }
 
 /**
- * Replaces a file as a whole, so that it keeps its old content after a crash or if the disk is full. Fails if the
- * file's content is no longer `expectedContent`. Returns the file's path in the project.
+ * Replaces a file atomically, so that a crash or a full disk can't damage it. Fails if the file's content is no longer
+ * `expectedContent`. Returns the file's path in the project.
  */
 export async function writeProjectFile(
   folder: string,

@@ -21,7 +21,7 @@ const publishedRun = z.object({
   error: z.string().nullish(),
   runner_output: z.string().nullish(),
   cloud_run_uri: z.string().nullish(),
-  /** A sentence about what is missing in a version that is live. */
+  /** Explains what doesn't work in a live version. */
   stage_detail: z.string().nullish(),
   /** The names of the values that the user has to enter before publishing can continue. */
   input_names: z.array(z.string()).nullish(),

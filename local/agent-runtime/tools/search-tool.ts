@@ -118,7 +118,7 @@ function listRest(files: readonly FileMatches[], shownLines: readonly FoundLine[
   for (const { path, isMatch } of shownLines) {
     if (isMatch) shownCounts.set(path, (shownCounts.get(path) ?? 0) + 1);
   }
-  // Files of which no match is displayed come first.
+  // Files without any displayed match come first.
   const remainingFiles = files
     .toSorted((a, b) => Number(shownCounts.has(a.path)) - Number(shownCounts.has(b.path)))
     .map(({ path, count }) => ({ path, count: count - (shownCounts.get(path) ?? 0) }))

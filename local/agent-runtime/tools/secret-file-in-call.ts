@@ -24,8 +24,8 @@ const firstSecret = (paths: readonly string[]): string | null =>
   paths.map(secretName).find((name) => name !== null) ?? null;
 
 /**
- * Splits a script into its commands, and each command into words. A program that `xargs` runs belongs to the command
- * before it.
+ * Splits a script into its commands, and each command into words. In `ls | xargs cat`, both programs count as one
+ * command, because `cat` gets its arguments from `ls`.
  */
 export function splitShellCommands(text: string): string[][] {
   const commands: string[][] = [[]];

@@ -18,8 +18,8 @@ function* valuesIn(name: string, text: string): Generator<string> {
 }
 
 /**
- * Returns the values in a secret file. Each line of a value counts separately, because programs may print long values
- * in another form.
+ * Returns the values in a secret file. Returns each line of a multi-line value separately, because programs may print
+ * it with other line breaks.
  */
 export const parseSecretValues = (name: string, text: string): string[] =>
   [...valuesIn(name, text)].flatMap((value) =>

@@ -26,7 +26,7 @@ beforeAll(async () => {
     'echo old > page && git add . && git commit -qm Begin',
     'echo mine > page && git stash push -qm mine',
     `git worktree add -q -b chat ${chat}`,
-    // In a chat, a submodule is a worktree of the project's submodule, as this one is.
+    // Creates the chat's submodule as a worktree of the project's submodule, as in a real chat.
     'git clone -q . ../part',
     `git -C ../part worktree add -q --detach ${chat}/part`,
     'git init -q ../other',
@@ -79,8 +79,9 @@ it('after a failed rebase in a chat, only the chat’s changes are removed from 
   const project = join(home, 'shop');
   sh('git switch -qc other && echo newer > page && git commit -qam Newer', project);
   sh('git switch -qc own main', project);
-  // Git can't restore these changes, because the same line has changed in the meantime.
   const list = () => sh('git stash list --format=%s', project);
+  // Both rebases change the line that also has an uncommitted change. Git can't restore this change, so it stays in the
+  // list of stashes.
   sh('echo own > page; git rebase -q --autostash other 2>&1; git reset -q --hard', project);
   sh('echo work > page; git rebase -q --autostash other 2>&1; git reset -q --hard');
   expect(list()).toBe('On chat: autostash\nOn own: autostash\nOn main: mine');

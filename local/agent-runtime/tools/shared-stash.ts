@@ -38,7 +38,7 @@ Of the git stash commands, you can use list, show, create and apply.`,
 };
 
 /**
- * Restores changes that an agent has set aside, in case its turn ended before the agent did this. If that fails,
+ * Restores changes that an agent has set aside, if its turn ended before the agent restored them itself. If that fails,
  * returns a message that tells the next turn how to restore them.
  */
 export async function restoreSetAsideChanges(folder: string): Promise<string> {
@@ -59,7 +59,7 @@ export async function restoreSetAsideChanges(folder: string): Promise<string> {
 export async function moveAutostashToChat(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
   const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
-  // This command fails if there are no stashes.
+  // Git reports an error if there are no stashes. This counts as an empty list.
   const listStashes = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
   const stashList = await git(...listStashes).catch(() => '');
   const stashes = stashList.split('\n');

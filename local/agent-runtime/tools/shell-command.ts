@@ -88,7 +88,7 @@ export class ShellCommand {
       exitCode: this.exitCode ?? 0,
       hasExitCode: this.exitCode !== null,
       output: printed.text,
-      // The command writes its output and its errors to the same pipe.
+      // Empty, because the command writes its output and its errors to the same pipe, and `output` contains both.
       stdout: '',
       stderr: '',
       outputTruncated: printed.truncated,

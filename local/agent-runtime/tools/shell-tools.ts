@@ -23,7 +23,7 @@ const LONGEST_TIMEOUT_MS = 1_800_000;
 const PROGRESS_EVERY_MS = 500;
 const LONGEST_LINE = 16_000;
 
-/** Removes color codes, which are useless for the model and the transcript, and credentials. */
+/** Removes credentials, and also color codes, which are useless for the model and the transcript. */
 const cleanOutput = (text: string): string =>
   stripVTControlCharacters(text).replace(SIGN_IN_TOKEN, '[redacted]').trimEnd();
 

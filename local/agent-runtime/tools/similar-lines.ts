@@ -18,7 +18,8 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
     wantedIndexes.set(key, [...(wantedIndexes.get(key) ?? []), index]);
   }
 
-  // Each equal line suggests where the wanted lines could start. Adds up the lengths of the lines that agree on a start.
+  // Each matching line suggests a start for the wanted lines. Adds up the lengths of the lines that suggest the same
+  // start.
   const matchingLengths = new Map<number, number>();
   for (const [index, line] of lines.entries()) {
     const key = removeWhiteSpace(line);

@@ -7,8 +7,8 @@ import { isInside, resolvePathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 
 /**
- * The name of the folder that some tools set as git's hook path. The scripts in it only call the hooks in the parent
- * folder, so changes there also count.
+ * Some tools set a folder with this name as git's hook path. Its scripts only call the hooks in the parent folder, so
+ * files in the parent folder count as hooks, too.
  */
 const HOOK_CALLERS_FOLDER = '_';
 

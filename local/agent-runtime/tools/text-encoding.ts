@@ -38,7 +38,10 @@ const decodeWestern = (bytes: Buffer): string =>
 
 const findNonAsciiSequences = (text: string): string[] => text.match(NON_ASCII_SEQUENCE) ?? [];
 
-/** Returns whether the bytes are valid UTF-8. The last character may be incomplete unless they are the whole text. */
+/**
+ * Returns whether the bytes are valid UTF-8. If they are only the beginning of a text (`isWhole` is false), their last
+ * character may be incomplete.
+ */
 function isValidUtf8(bytes: Buffer, isWhole: boolean): boolean {
   try {
     new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: !isWhole });
@@ -93,7 +96,10 @@ export function decodeStoredText(bytes: Buffer): StoredText | null {
   return stored;
 }
 
-/** Marks a character that the encoding lacks. Its code is 256, and those of all encoded bytes are lower. */
+/**
+ * Stands for characters that don't exist in the encoding. No encoded byte can be mistaken for it, because its code is
+ * 256.
+ */
 const NOT_ENCODABLE = '\u0100';
 
 /** Encodes a text. Returns null if some of its characters don't exist in the encoding. */

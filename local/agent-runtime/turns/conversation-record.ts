@@ -16,7 +16,7 @@ export interface ConversationRecord {
   hasWorkElsewhere: boolean;
   /** The main checkout of the repository. It differs from `folder` if that is a worktree. */
   project: string | null;
-  /** The ID that the project has for all its members. */
+  /** The project's ID in the cloud service, which is the same for all members. */
   projectId: string | null;
   /**
    * The UI library that the project's owner has chosen for new pages, in place of the one that the project came with.
@@ -62,7 +62,7 @@ async function chosenUiLibrary(requests: CloudRequests, projectId: string, signa
     const policy = await requests.json({ path, signal });
     return firstText(toRecord(policy.foundation_exception).requested_library_or_stack);
   } catch (error) {
-    // This means that the cloud service doesn't support UI libraries, or that the user has left the project.
+    // The cloud service refuses this request if it doesn't support UI libraries, or if the user has left the project.
     if (error instanceof CloudRefusal && error.status < 500) return null;
     throw error;
   }

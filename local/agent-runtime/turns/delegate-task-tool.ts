@@ -17,7 +17,10 @@ export interface DelegatingTurn {
   conversationId: string;
   turnId: string;
   askedBy(): string;
-  /** Returns whether the prompt's author had left the chat before the turn began. The host can continue such turns. */
+  /**
+   * Returns whether the prompt's author had left the chat before the turn began. This is possible if the host continues
+   * the author's turn.
+   */
   authorHadLeft(): boolean;
 }
 

@@ -81,7 +81,7 @@ export class KnownSecrets {
    */
   read = (): Promise<void> => this.#reading.run(true, () => this.#read());
 
-  /** Waits until the secret files were read, if that is in progress. */
+  /** If the secret files are being read, waits until that is done. */
   async ready(): Promise<void> {
     await this.#reading.current();
   }

@@ -22,8 +22,7 @@ export async function describeMissingCommits(
     ]);
     const countMissingCommits = async (ref: string) => {
       const [name = '', commit = '', tree] = ref.split(' ');
-      // If the branch has the same files as the worktree, the chat's work was merged as another commit, and nothing is
-      // missing.
+      // If the branch has the same files as the worktree, the chat's work was squash-merged, and nothing is missing.
       if (tree === ownTree) return { name, commit, count: 0 };
       const count = await git('rev-list', '--count', '--no-merges', `HEAD..${commit}`);
       return { name, commit, count: Number(count) };

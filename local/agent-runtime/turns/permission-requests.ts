@@ -47,8 +47,8 @@ interface OpenQuestion {
   question: PermissionQuestion;
   event: RuntimeEventRecord;
   /**
-   * Whether a permission counts only once, because the collaborator has left since the request was sent. If they join
-   * again, the user is asked again.
+   * Whether a permission applies only to this call, because the collaborator has left since the request was sent. If
+   * they join again, the user is asked again.
    */
   countsOnce: boolean;
   settle(answer: PermissionAnswer): void;
@@ -99,10 +99,7 @@ function describeChange({ patch, additions, deletions }: FileDiff): {
 export class PermissionRequests {
   readonly #events: EventStream;
   readonly #open = new Map<string, OpenQuestion>();
-  /**
-   * The permanent permissions, with the number of the decision by which the user gave them. Decisions are numbered in
-   * chronological order.
-   */
+  /** The permanent permissions, each with the sequence number of the decision that granted it. */
   readonly #grants = new Map<string, number>();
   readonly #modes = new Map<string, PermissionMode>();
   /**
@@ -242,7 +239,8 @@ export class PermissionRequests {
           resolve(answer);
         },
       });
-      // Desktops that connect later also get all open permission requests.
+      // This also works if no desktop is connected yet: a desktop that connects later gets all open permission
+      // requests.
       this.#events.emit(event);
     });
   }

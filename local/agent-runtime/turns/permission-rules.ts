@@ -20,8 +20,8 @@ export type Reach =
 export const isReadOnly = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
 
 export function needsPermission(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
-  // For a collaborator, these calls always need permission. Tools that ask by themselves don't mention the
-  // collaborator, and the others show pages on which the host is signed in.
+  // For a collaborator, these calls always need the host's permission: 'look_signed_in' shows pages on which the host
+  // is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
   if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
   if (reach === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || reach === 'anywhere';
@@ -43,12 +43,13 @@ const INTERACTING_TOOLS = new Set([
   'browser_select_option',
 ]);
 
-/** Returns whether a call sends data to a website, or does something there in the user's name. */
+/** Returns whether a call sends data to a website, or does something there on the user's behalf. */
 const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
   INTERACTING_TOOLS.has(name) || Boolean(url);
 
 /**
- * Returns how far a tool of the desktop reaches. Tools for environment values and Google Drive ask the user themselves.
+ * Returns how far a desktop tool reaches. The tools for environment values and Google Drive have their own permission
+ * requests.
  */
 export function getDesktopToolReach(
   name: string,
@@ -57,7 +58,8 @@ export function getDesktopToolReach(
   isLocalPage = false,
 ): Reach {
   if (READING_TOOLS.has(name)) return 'look_signed_in';
-  // These two tools can run any program on this computer, or one whose files have changed since the user allowed it.
+  // The first of these tools can run any program on this computer. The second runs a program that the user has allowed,
+  // but whose files may have changed since then.
   if (name === 'preview_configure' || name === 'preview_run') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':

@@ -86,14 +86,16 @@ export interface TurnServices {
   folderTools: AgentTool[];
   /** The commands that agents have left running. */
   tasks: Pick<ShellCommands, 'forget' | 'stopAll'>;
-  /** Returns the tools that the desktop currently offers, and runs itself. */
+  /** Returns the tools that the desktop currently offers. The desktop itself runs them. */
   desktopTools(): AgentTool[];
   callDesktop: TurnRepositoryOptions['callDesktop'];
   identity: TurnRepositoryOptions['identity'];
   log(message: string): void;
 }
 
-/** How long a stopped turn waits for tools that don't end at once. The user has to wait for the same time. */
+/**
+ * How long a stopped turn waits for tools that don't end at once. It is short, because the user has to wait as well.
+ */
 const STOP_PATIENCE_MS = 2_000;
 
 class TurnStoppedError extends Error {
@@ -165,8 +167,8 @@ export class RunningTurn {
   /** The last collaborator who started or steered the turn, or null if only this desktop's user did. */
   #guest: TurnCollaborator | null = null;
   /**
-   * The ID of the prompt for which the agent is working: the last one of a collaborator or, if there is none, the first
-   * one.
+   * The ID of the prompt for which the agent is working. Initially, this is the prompt that started the turn. Each
+   * message from a collaborator replaces it.
    */
   #promptId: string;
 
@@ -566,7 +568,8 @@ export class RunningTurn {
       type: 'context.usage',
       estimate: { total_tokens: tokens, context_window_tokens: window },
       compacted,
-      // The execution number of this turn. The window notifies the user only once for each number.
+      // Identifies the turn if the conversation was shortened. The window tells the user about this only once for each
+      // turn.
       turn_revision: compacted ? this.#start.execution_sequence : null,
     });
   }

@@ -30,7 +30,7 @@ const EXCERPT = 2_000;
 const LONGEST_PROGRESS = 120;
 const MAX_PARALLEL_CALLS = 10;
 
-/** The texts for the agent if a permission request has ended without a decision by the user, by reason. */
+/** What the agent is told if a permission request ends without the user's decision. The keys are the reasons. */
 const UNANSWERED: Readonly<Record<string, string>> = {
   left: 'Nothing was done, because the collaborator who asked for this has left the chat.',
 };
@@ -269,7 +269,7 @@ async function runWithPermission(
     return { text, summary: 'not allowed', failed: true };
   }
   if (view.showsFolder) {
-    // Other agents may have changed files while the host was deciding whether to share them.
+    // Checks again, because other agents may have changed files while the host was deciding whether to share them.
     const currentView = await addReasonForQuestion(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal('The files changed while the host was deciding. Try again.');
@@ -279,7 +279,7 @@ async function runWithPermission(
   const isChange = tool.worksInFolder && !isReadOnly(view.reach);
   if (isChange && workingFolder) {
     news.push(await workingFolder.prepare(signal, progress, guest));
-    // A worktree that was created for a collaborator contains the host's own changes from now on.
+    // The host's own changes go into this worktree from now on, so it no longer counts as created for a collaborator.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
     // While the user was deciding, another agent may have moved the chat to a new folder.

@@ -74,7 +74,7 @@ const input = z.object({
   stdin: z.string().optional().describe('Standard input, as for --body-file -.'),
 });
 
-/** The explanation in a permission request of where a command runs, and in whose name. */
+/** The texts in permission requests that explain where a command runs, and with whose account. */
 const ABOUT = {
   github: 'Runs on GitHub with your account, through your GitHub App.',
   managed: 'Runs on Vostrel Git with your account.',
@@ -104,8 +104,8 @@ function isRepositoryOnHost(repository: string, host: string): boolean {
 }
 
 /**
- * Returns whether `gh` would contact another host than GitHub, or the project's own GitHub server. A command could send
- * secrets as part of a host's name.
+ * Returns whether `gh` would contact a host that is neither GitHub nor the project's own GitHub server. A command could
+ * send secrets as part of a host name.
  */
 function usesOtherHost(argv: readonly string[]): boolean {
   const { host } = githubAddresses(process.env);
@@ -190,7 +190,8 @@ export class TurnRepository {
     view: (call) => {
       const line = [...(call.provider === 'github' ? ['gh'] : []), ...call.argv];
       const target = line.map(quoteIfNeeded).join(' ');
-      // The permission request includes the text that is passed to the command, because it is sent in the user's name.
+      // The permission request also shows the text on standard input, such as a comment, because it is published under
+      // the user's name.
       const command = call.stdin ? `${target} <<'END'\n${call.stdin.trimEnd()}\nEND` : target;
       const subject = `${TOOL} ${command}`;
       const about = ABOUT[call.provider];
@@ -283,7 +284,10 @@ export class TurnRepository {
     );
   }
 
-  /** Returns the author's name and email address that the application uses itself if git has none. */
+  /**
+   * Asks the desktop for the name and email address that the application itself uses for commits if git has none
+   * configured.
+   */
   async #askForIdentity(signal: AbortSignal): Promise<Identity | null> {
     const until = AbortSignal.any([signal, AbortSignal.timeout(IDENTITY_PATIENCE_MS)]);
     try {

@@ -15,7 +15,7 @@ import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { TurnCollaborator } from './turn-collaborator';
 
-/** How long to wait for one response. The desktop itself takes less time, even for its slowest response. */
+/** How long to wait for one response of the desktop. This is longer than its slowest response takes. */
 const ANSWER_WITHIN_MS = 200_000;
 const PATIENCE_MS = 60_000;
 /**
@@ -27,7 +27,7 @@ const PAUSE_MS = 1000;
 /** How long to wait before telling the user why creating a worktree takes so long. */
 const LONG_WAIT_MS = 3000;
 const LONG_WAIT = "Copying the project's files first. This can take a while for large folders.";
-/** Matches errors of a desktop that can't confirm the chat's folder yet. The request is then repeated. */
+/** Matches the errors of a desktop that can't find out yet which folder the chat uses. The request is then repeated. */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
 const NEW_WORKTREE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;

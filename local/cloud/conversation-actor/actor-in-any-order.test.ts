@@ -15,7 +15,7 @@ import { type ActorProjection, type CommandRecord, isFinished } from './records'
 
 const ROUNDS = 40;
 const CHOICES = 120;
-/** How many steps pass between two comparisons of the whole projection, which take most of the test's time. */
+/** The whole projection is checked only after every eighth step, because this takes most of the test's time. */
 const COMPARE_EVERY = 8;
 
 /**

@@ -185,7 +185,7 @@ class Step {
     readonly before: ActorState,
     readonly conditions: StepConditions,
   ) {
-    // Uses the next revision, because the snapshots of this step already contain it.
+    // The conversation's revision after this step. The snapshots that the step creates already contain it.
     this.revision = before.revision + 1;
     this.lastActorSequence = before.lastActorSequence;
     this.lastExecutionSequence = before.lastExecutionSequence;
@@ -310,7 +310,9 @@ class Step {
     this.stopping = false;
   }
 
-  /** Cancels the waiting results of subagents after the turn for which they worked was stopped. */
+  /**
+   * Cancels the results of a turn's subagents that are still waiting in the queue. Called after the turn was stopped.
+   */
   cancelWaitingResults(requestTurn: string): void {
     for (const record of this.waiting) {
       if (isUserPrompt(record.command) || getRequestTurnId(record) !== requestTurn) continue;
@@ -442,8 +444,8 @@ function cancelTarget(step: Step, { command, target: storedTarget }: CommandEven
   }
 
   if (storedTarget && wasRemovedFromQueue(command.author_id, storedTarget)) {
-    // Another person had removed this prompt from the queue, and its author now confirms that. The author's other
-    // computers then no longer offer to restore it.
+    // Another person had removed this prompt from the queue, and now its author cancels it, too. Recording the author
+    // here stops the author's other computers from offering to restore the prompt.
     step.save({ ...storedTarget, canceled_by: command.author_id });
   }
 }

@@ -1,6 +1,6 @@
 import type { ConversationCommand } from '../../runtime-link';
 
-/** Creates a command that cancels another one in a user's name, no matter whether it is running or waiting. */
+/** Creates a command that cancels another one on behalf of a user, no matter whether that one is running or waiting. */
 export const createCancelCommand = (
   conversation_id: string,
   target_command_id: string,

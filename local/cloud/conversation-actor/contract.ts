@@ -17,7 +17,7 @@ export interface ConversationHost {
   permissionMode?: PermissionMode;
 }
 
-/** The information about conversations that the conversation actors need, and the changes that they make to them. */
+/** What the conversation actors read and change in the records of conversations. */
 export interface ConversationDirectory {
   host(conversationId: string): ConversationHost | null;
   /**
@@ -101,9 +101,12 @@ export interface ConversationActors {
    */
   archive(conversationIds: string[], userId: string): Promise<void>;
   bringBack(conversationIds: string[]): void;
-  /** Must be called after a conversation's permission mode has changed. */
+  /** Sends a conversation's new permission mode to its runtime. Must be called after each change of the mode. */
   followPermissions(conversationId: string): void;
-  /** Must be called after a change of the user or computer that hosts a conversation. */
+  /**
+   * Moves active conversations to the runtimes of their current hosts. Must be called after a conversation's host or
+   * the host's computer has changed.
+   */
   followHosts(): void;
   /** Returns the runtime that currently serves the conversation, or null if the host's computer is disconnected. */
   runtimeOf(conversationId: string): RuntimeSession | null;

@@ -404,7 +404,7 @@ describe('conversation actors', () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
     cleanUps.push(() => vi.restoreAllMocks());
-    // Makes the update of the chat's title fail, which follows after the prompt was stored.
+    // After the prompt is stored, the chat's title is updated. Makes this update fail.
     await whole.refuseWrite('UPDATE ON conversations', () =>
       host.json('POST', `/agents/conversation-actors/${id}/commands`, command('a')),
     );

@@ -73,8 +73,8 @@ export function createConversationActors(
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessions(context, {
-    // Runs all pending steps before the new runtime is registered. Otherwise, they could start turns there before its
-    // outdated turns are stopped.
+    // Runs all pending steps before a new runtime is registered. Otherwise, they could start turns on this runtime
+    // before its outdated turns are stopped.
     registering: steps.flush,
     registered(runtime) {
       stopOutdatedTurns(runtime);
@@ -234,7 +234,7 @@ export function createConversationActors(
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
       if (!authorId) return;
-      // Informs all of the hosts' computers, because the conversations may have run on another one before.
+      // Informs all computers of each host, because the conversations may have run on different ones before.
       const hosts = new Set(conversationIds.map((id) => directory.host(id)?.userId ?? ''));
       for (const runtime of [...hosts].flatMap(runtimes.of)) {
         runtime.send({ type: 'guest.left', user_id: authorId });

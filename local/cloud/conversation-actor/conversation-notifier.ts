@@ -7,10 +7,11 @@ import type { CommandRecord } from './records';
 
 /**
  * Determines the pause between two updates of a growing answer: one millisecond for each 250 characters. Each update
- * repeats the whole prompt and answer, so long ones are sent less often. Clients also receive the new text separately.
+ * repeats the whole prompt and answer, so long ones are sent less often. This doesn't delay the display, because
+ * clients also receive new text separately.
  */
 const REPEATED_CHARACTERS_PER_MS = 250;
-/** The shortest pause between two updates of a growing answer. People can't see smaller steps. */
+/** The shortest pause between two updates of a growing answer. People wouldn't notice a higher rate. */
 const SHORTEST_PAUSE_MS = 50;
 
 /** What has changed in a conversation since the state `before`. */

@@ -22,7 +22,7 @@ const SEARCHED_TURNS = 3;
 function containsSuggestion(snapshot: string | null, text: string): boolean {
   if (!snapshot?.includes('"prompt":')) return false;
   let isFound = false;
-  // `JSON.parse` calls this function for all properties, also for those of nested objects.
+  // `JSON.parse` also calls this function for the properties of nested objects, so it finds suggestions at any depth.
   JSON.parse(snapshot, (key, value) => {
     const isSuggestion = key === 'prompt' && typeof value === 'string';
     if (isSuggestion && convertToSentPrompt(value) === text) isFound = true;
@@ -42,7 +42,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
     if (turn) return getTurnId(turn);
   }
 
-  // The user can also copy a suggestion into the prompt field and send it from there.
+  // Also compares the text, because the user can copy a suggestion into the prompt field and send it from there.
   const text = convertToSentPrompt(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;

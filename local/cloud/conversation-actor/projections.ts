@@ -42,9 +42,9 @@ function serializeProjection(
 }
 
 /**
- * Returns a page of the transcript: the last turns before a position, oldest first. The newest page also contains all
- * commands since its first turn that never ran. This tells clients that have missed messages which commands were
- * canceled.
+ * Returns a page of the transcript: the last turns before a position, oldest first. The newest page also contains the
+ * commands that never ran and were accepted after the page's first turn. This tells clients that have missed messages
+ * which commands were canceled.
  */
 export function checkpoint(
   store: ActorStore,

@@ -69,8 +69,8 @@ export interface ActorProjection {
 }
 
 /**
- * Returns the ID of the first answer to the user's prompt. Later turns that continue with the results of subagents have
- * the same ID.
+ * Returns the ID that all turns for one user prompt share, including later turns that continue with the results of
+ * subagents. It is the ID of the first answer.
  */
 export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
   String(command.metadata.request_turn_id ?? assistant_message_id);

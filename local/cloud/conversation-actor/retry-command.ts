@@ -10,9 +10,9 @@ export interface RetriedTurn {
 }
 
 /**
- * Returns the command that retries a turn. If a collaborator took part in the turn, the retry also runs in the
- * collaborator's name, even if the host starts it. If the service itself has sent the prompt, the retry uses the
- * original text and metadata.
+ * Returns the command that retries a turn. If a collaborator took part in the turn, the retry also runs on the
+ * collaborator's behalf, even if the host starts it. Prompts from the service itself are repeated with their original
+ * text and metadata.
  */
 export function createRetryCommand(
   command: ConversationCommand,

@@ -65,7 +65,8 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
 
   function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
-    // A chat that isn't bound to a computer stays on its current one, or runs on the host's only connected computer.
+    // A chat that isn't bound to a computer yet stays with the runtime that serves it. If there is none, it runs on the
+    // host's computer, provided that only one is connected.
     const connectedRuntimes = runtimes.of(host.userId);
     const currentRuntime = serving.get(conversationId);
     if (currentRuntime && connectedRuntimes.includes(currentRuntime)) return currentRuntime;
@@ -132,8 +133,8 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
     },
 
     /**
-     * Assigns all active conversations to the runtimes of their current hosts, and stops turns on former ones. Runs
-     * without interruption, because another step could otherwise start a turn a second time.
+     * Assigns all active conversations to the runtimes of their current hosts, and stops turns on former ones. Must be
+     * synchronous. Otherwise, a step in between could start a turn a second time.
      */
     followHosts(): void {
       steps.flush();

@@ -9,7 +9,6 @@ export interface StoredCommand {
   snapshot: string | null;
 }
 
-/** The columns of a `StoredCommand`. */
 export const STORED_COMMAND_COLUMNS = 'actor_sequence, execution_sequence, record, snapshot';
 
 /** A prompt and its answer, as they appear in the history for an agent. */
@@ -86,7 +85,10 @@ export function createTranscriptQueries(database: Database.Database) {
     after: (conversationId: string, execution: number, limit: number) =>
       pageAfter(conversationId, execution, limit),
 
-    /** Returns the commands since a sequence number that never ran, because they were canceled or are still waiting. */
+    /**
+     * Returns the commands that never ran, because they were canceled or are still waiting. Begins at the given
+     * sequence number.
+     */
     neverRunSince: (conversationId: string, actorSequence: number) =>
       neverRunSince(conversationId, actorSequence),
 

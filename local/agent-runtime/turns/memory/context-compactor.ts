@@ -99,7 +99,8 @@ export class ContextCompactor {
   async compactAfterRefusal(): Promise<void> {
     const { tokens, characters } = this.#counted;
     const growth = countCharacters(this.#options.memory.entries) - characters;
-    // A low estimate is safer: with a high one, the next request could be too long again.
+    // Uses a low estimate, because later requests must stay below this number. With a high one, the next request could
+    // be too long again.
     this.#refusedTokens = tokens + growth / MOST_CHARACTERS_PER_TOKEN;
     await this.#compact();
   }
@@ -118,8 +119,8 @@ export class ContextCompactor {
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 
-    // First shortens the entries that the model has already read. They get the room that the new ones leave, but at
-    // least the part `KEPT` of the context window.
+    // First shortens the entries that the model has already read. They may use the space that the new entries leave,
+    // but always at least the fraction `KEPT` of the context window.
     const unreadTokens = countCharacters(unreadEntries) / CHARACTERS_PER_TOKEN;
     const remainingTokens = FULL * window - unreadTokens;
     const maxReadTokens = Math.max(KEPT * window, Math.min(ROOMY * window, remainingTokens));

@@ -48,7 +48,9 @@ export const listAttachedFileNames = (
     .flatMap(filesOf)
     .map(({ filename = 'a picture' }) => filename);
 
-/** Replaces each file in a range of entries with a remark. */
+/**
+ * Replaces each file in a range of entries with a placeholder text, which consists of the file's name and the remark.
+ */
 export function replaceFilesWithRemark(
   entries: readonly MemoryEntry[],
   remark: string,
@@ -76,7 +78,7 @@ export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[
   let characters = sum(fileSizes.flat());
   if (fileCount <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
 
-  // Removes half of the files at once. After each removal, the provider can't use its cache for the conversation.
+  // Removes half of the files at once, because each removal invalidates the provider's cache for the conversation.
   let end = 0;
   for (const sizes of fileSizes.slice(0, findFirstUnreadEntry(entries))) {
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;

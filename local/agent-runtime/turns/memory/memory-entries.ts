@@ -140,7 +140,7 @@ function convertEntry(entry: Exclude<MemoryEntry, { type: 'result' }>): ModelMes
         { role: 'assistant', content: entry.answer || '(no answer)' },
       ];
     case 'said': {
-      // Earlier versions also stored unfinished reasoning at the end of a message.
+      // Removes unfinished reasoning at the end of the last message, which earlier versions still stored.
       const lastMessage = entry.messages.at(-1);
       const endOfStep = lastMessage ? removeTrailingReasoning(lastMessage) : [];
       return [...entry.messages.slice(0, -1), ...endOfStep];

@@ -33,8 +33,8 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
 }
 
 /**
- * Removes the newest entries after a provider has refused a request because of its content. If the provider refuses the
- * next request as well, removes one more turn each time.
+ * Removes the newest entries after a provider has refused a request because of its content. Each further call removes
+ * one more turn.
  */
 export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[] {
   const firstUnread = findFirstUnreadEntry(entries);

@@ -78,7 +78,7 @@ export function removeOversizedResults(
 }
 
 /**
- * Returns the index of the first entry that is kept, so that the newest steps fit into the given number of characters.
+ * Returns the index of the first entry to keep if the newest steps may have the given number of characters in total.
  * The last step is always kept.
  */
 export function findStartOfNewestSteps(
