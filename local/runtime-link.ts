@@ -6,9 +6,8 @@
 export const RUNTIME_LINK_PATH = '/agents/runtime-link';
 
 /**
- * The header that contains the `origin_runtime_id` when the runtime sends a prompt from its own desktop to the
- * conversation actor. If another desktop hosts the conversation, the cloud service responds with 409 and the code
- * "conversation_actor_host_mismatch".
+ * The header with the `origin_runtime_id` of the runtime that sends a prompt. If another desktop hosts the
+ * conversation, the cloud service responds with 409 and the code "conversation_actor_host_mismatch".
  */
 export const ORIGIN_RUNTIME_HEADER = 'X-Vostrel-Origin-Runtime-Id';
 
@@ -61,8 +60,8 @@ export interface TurnReport {
   error: TurnError | null;
   metadata: Record<string, unknown>;
   /**
-   * The IDs of the steering messages that the agent has read so far. They repeat "turn.steered" messages, which may
-   * have been lost with the connection. Otherwise, the cloud service would run these steering messages again.
+   * The IDs of all steering messages that the agent has read so far, in case a "turn.steered" message was lost with the
+   * connection. The cloud service would run unreported steering messages again.
    */
   steering_command_ids?: string[];
 }
@@ -185,7 +184,8 @@ export type ServiceToRuntime =
       permission_mode: PermissionMode;
     }
   /**
-   * A collaborator has left. The runtime ends this person's permanent permissions, because they may be invited again.
+   * A collaborator has left. The runtime revokes this person's permanent permissions, so that they don't apply after a
+   * new invitation.
    */
   | { type: 'guest.left'; user_id: string }
   /** The report with this revision is stored, so the runtime no longer needs it. */

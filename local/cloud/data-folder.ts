@@ -77,8 +77,8 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
   try {
     const key = await readKey(folder);
     const path = join(folder, 'cloud.db');
-    // If no port is stored yet, an interrupted first start may have left an empty database. Later, an empty database
-    // means that its data was lost.
+    // If a port is already stored, an empty database means that data was lost. Without a stored port, an interrupted
+    // first start may have left it.
     if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
     const database = openDatabase(path);
     return {

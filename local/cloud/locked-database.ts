@@ -5,8 +5,8 @@ import { ForcedSingleFlight } from '../../base/common/single-flight';
 import { CloudError } from './service-module';
 
 /**
- * How long a write waits if another program has locked the database. This is short, because it blocks the whole
- * service. Longer waits happen before a request is processed.
+ * How long a write waits if another program has locked the database. It is short, because it blocks the whole service.
+ * `delayWritesWhileLocked` handles longer locks.
  */
 const WRITE_WAITS_MS = 25;
 const PAUSE_MS = 75;
@@ -41,7 +41,7 @@ export async function retryWhileLocked<Result>(write: () => Result): Promise<Res
   }
 }
 
-/** Delays requests that may write while another program has locked the database. */
+/** While another program has locked the database, delays all requests that may write. */
 export function delayWritesWhileLocked(
   database: Database.Database,
   maxWaitMs = REQUEST_WAITS_MS,

@@ -37,8 +37,8 @@ without the user's GitHub App, is replaced only if no application is using it.`;
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;
 /**
- * How long a new service tries to get its port. The port is kept open after a crash, so this also applies to a service
- * that replaces a crashed one.
+ * How long a new service waits for its port if another process still uses it. After a crash, for example, the port is
+ * kept open for a while.
  */
 const PORT_RELEASE_MS = 4000;
 

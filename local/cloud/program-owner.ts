@@ -48,8 +48,8 @@ async function waitForPeerOwner(
     if (socket.destroyed || performance.now() > deadline) return null;
     if (owner === 'away') return owner;
 
-    // Bun accepts a connection only when the first data arrives, or after a second. Until then, the expected program
-    // only has to listen on the port.
+    // Bun accepts a connection only when the first data arrives, or after a second. Until then, it is enough that the
+    // expected program listens on the port.
     const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
     if (isExpectedProgram) return 'self';
   }

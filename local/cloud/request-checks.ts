@@ -20,7 +20,7 @@ export interface RequestSource {
 
 export interface AllowedSources {
   port: number;
-  /** The origins of pages that may call the service from another origin. */
+  /** The origins of pages, besides the service's own, that may send requests to it. */
   pageOrigins: string[];
 }
 

@@ -39,7 +39,7 @@ const startCollector = (onListed = () => {}) =>
       return answer();
     },
     now: () => {
-      // The collector first reads the time after it has listed the log files.
+      // Called when the collector reads the time, which it does only after listing the log files.
       onListed();
       // Makes all files count as completely written.
       return Date.now() + 60_000;

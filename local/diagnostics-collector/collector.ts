@@ -36,7 +36,7 @@ const REFUSED_FOR_GOOD = [400, 413, 415, 422];
 function truncate(text: string, maxBytes: number): string {
   if (Buffer.byteLength(text) <= maxBytes) return text;
   const decoded = new TextDecoder().decode(Buffer.from(text).subarray(0, maxBytes));
-  // Removes the sign for a character that was cut in half.
+  // Removes the replacement character at the end, which stands for a character that was cut in half.
   return decoded.replace(/\uFFFD$/, '');
 }
 

@@ -10,7 +10,7 @@ const NAMED = `[\\w-]{0,80}${SECRET_NAME}[\\w-]{0,80}`;
  * values in the form in which programs print them.
  */
 const PATTERNS: readonly (readonly [RegExp, string])[] = [
-  // Access tokens that contain their owner's identity.
+  // JSON Web Tokens (JWTs), which also contain their owner's identity.
   [/\beyJ[\w-]+\.[\w-]+(?:\.[\w-]*)?/g, REDACTED],
   // Keys of the message server.
   [/\bS[AUOCNX][A-Z2-7]{54,}\b/g, REDACTED],

@@ -22,8 +22,8 @@ const createdWorktreeSchema = z.object({
 });
 
 /**
- * Records on which computer and in which checkout each chat works. Both can be seen in the requests that the
- * application sends anyway.
+ * Records on which computer and in which checkout each chat works. Learns this from requests that the application sends
+ * for other purposes, so no additional ones are needed.
  */
 export function registerChatCheckoutRecording(
   app: Hono<CloudEnvironment>,
@@ -31,7 +31,7 @@ export function registerChatCheckoutRecording(
   { conversationOf }: RequestedConversationFinder,
   { change }: ConversationEditor,
 ): void {
-  // If a chat has no checkout yet, binds it to the computer that sends its first prompt.
+  // Binds a chat that has no computer yet to the one from which its first prompt is sent.
   app.use('/agents/conversation-actors/:id/commands', async (c, next) => {
     const runtimeId = c.req.header(ORIGIN_RUNTIME_HEADER);
     if (runtimeId) {
@@ -56,7 +56,7 @@ export function registerChatCheckoutRecording(
     if (operation_name !== CREATE_WORKTREE_OPERATION) return;
     const { data } = createdWorktreeSchema.safeParse(await c.res.clone().json());
     const row = conversations.conversation(chatBefore.id);
-    // If the chat was moved to another computer during the request, the new worktree doesn't exist there.
+    // Records the worktree only if the chat is still on the computer where the worktree was created.
     const hasStayed =
       row?.host_id === chatBefore.host_id && row.host_device_id === chatBefore.host_device_id;
     if (!data || !hasStayed) return;

@@ -49,7 +49,7 @@ export function createChatInvitations(services: SharingServices) {
       return account !== null;
     },
 
-    /** Removes a person from a chat, and also the invitation. Otherwise, this person could join again with the link. */
+    /** Removes a person from a chat and revokes the invitation, so that this person can't join again with the link. */
     exclude(row: ConversationRow, address: string): void {
       const accountId = accounts.byEmail(address)?.id;
       const collaborators = conversations.collaborators(row.id);

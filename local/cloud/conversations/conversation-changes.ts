@@ -7,8 +7,8 @@ export interface ConversationServices extends RecordServices {
   records: ConversationRecordBuilder;
   access: AccessNotifier;
   /**
-   * Deletes everything else that is stored for a conversation. Must be called in a transaction. Returns a function that
-   * deletes what isn't in the database, such as files.
+   * Deletes the data that other modules store for a conversation. Must be called in a transaction. Returns a function
+   * that deletes what isn't in the database, such as files.
    */
   forget(conversationId: string): () => void;
   /**
@@ -41,7 +41,7 @@ export function createConversationEditor(services: ConversationServices) {
     const changed = conversations.update(row.id, changes) ?? row;
     announceUpdate(changed, row);
     if (row.permission_mode !== changed.permission_mode) actors.followPermissions(row.id);
-    // Lets the actors start the prompts that were waiting while the chat was archived.
+    // When a chat is unarchived, its actors must start the prompts that were waiting.
     const isBack = row.status === 'archived' && changed.status === 'active';
     if (isBack) actors.bringBack(withAgents(changed));
     return changed;
@@ -116,13 +116,13 @@ export function createConversationEditor(services: ConversationServices) {
       }
     },
 
-    /** Archives a chat and stops its agents. If that fails, the chat is restored from the archive. */
+    /** Archives a chat and stops its agents. If they can't be stopped, the chat is unarchived again. */
     async archive(
       row: ConversationRow,
       userId: string,
       changes: Partial<ConversationRow>,
     ): Promise<ConversationRow> {
-      // Archives the chat before it stops the running turn. Otherwise, the next waiting prompt would start.
+      // Archives the chat before stopping the running turn. Otherwise, the next waiting prompt would start.
       const archived = change(row, { ...changes, status: 'archived' });
       try {
         await actors.archive(withAgents(row), userId);
@@ -133,7 +133,9 @@ export function createConversationEditor(services: ConversationServices) {
       return archived;
     },
 
-    /** Gives a chat without a title one from its first prompt or, if that has no text, from the first attached file. */
+    /**
+     * Sets the title of an untitled chat from its first prompt or, if that has no text, from the first attached file.
+     */
     nameAfterPrompt(conversationId: string) {
       const row = conversations.conversation(conversationId);
       if (!row || row.title !== null) return;

@@ -5,15 +5,18 @@ import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /**
- * Returns the information about conversations that their actors need, such as the computer and the checkout in which
- * each one runs.
+ * Creates the directory in which the actors look up information about their conversations, such as the computer and the
+ * checkout in which each one runs.
  */
 export function createConversationDirectory(
   conversations: ConversationStore,
   projects: ProjectStore,
   records: ConversationRecordBuilder,
 ): Omit<ConversationDirectory, 'bringBack'> {
-  /** Returns the conversation whose computer and checkout are used. For a subagent, this is the parent conversation. */
+  /**
+   * Returns the conversation that determines on which computer and in which checkout an agent works. For a subagent,
+   * this is the parent conversation.
+   */
   function placeOf(id: string): ConversationRow | null {
     const row = conversations.conversation(id);
     return row && conversations.root(row);

@@ -16,7 +16,7 @@ export const IS_VISIBLE = `CASE WHEN c.project_id IS NULL
     WHERE conversation_id = coalesce(c.parent_id, c.id) AND account_id = ?1)
   ELSE EXISTS (SELECT 1 FROM project_members WHERE project_id = c.project_id AND account_id = ?1) END`;
 
-/** The SQL condition that a chat has received a prompt. Some chats were created, but never used. */
+/** The SQL condition that a chat has received a prompt. Excludes chats that were created but never used. */
 const HAS_PROMPT =
   'EXISTS (SELECT 1 FROM conversation_actors WHERE conversation_id = c.id AND last_prompt IS NOT NULL)';
 
@@ -49,7 +49,7 @@ export interface SectionPosition {
   id: string;
 }
 
-/** Lists the conversations that a user can see, sorted and divided into pages. */
+/** Creates the queries for the sorted, paginated lists of the conversations that a user can see. */
 export function createConversationListQueries(database: Database.Database) {
   const { one, all } = createStatements(database);
   const section = (kind: SectionKind) => ({

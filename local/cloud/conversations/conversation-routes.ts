@@ -26,8 +26,8 @@ const createBody = z.object({
 });
 
 /**
- * Creates a conversation's ID from its creator and the request's key. A client that repeats the request then gets the
- * same conversation instead of a second one.
+ * Derives a conversation's ID from its creator and the request's idempotency key, so that a repeated request returns
+ * the same conversation.
  */
 const idOfRequest = (userId: string, key: string) =>
   `conv_${createHash('sha256').update(`${userId}\n${key}`).digest('hex').slice(0, 24)}`;
@@ -67,8 +67,8 @@ const listQuery = z.object({
 });
 
 /**
- * Returns the length of a value as JSON. Like the desktop application, it counts six characters for each one outside
- * ASCII.
+ * Returns the length of a value as JSON in which all characters outside ASCII are escaped (`\u00e4`). The desktop
+ * application measures the length in the same way.
  */
 const escapedLength = (value: unknown) =>
   JSON.stringify(value).replace(/[^\0-\x7f]/g, '\\u0000').length;

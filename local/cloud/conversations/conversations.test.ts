@@ -197,7 +197,8 @@ describe('a conversation', () => {
     const merged = await (await patch({ git: { branch: 'next' }, pull_request: null })).json();
     expect(merged).toMatchObject({ id, metadata: { git: { branch: 'next' } } });
     expect((merged as { metadata: object }).metadata).toEqual({ git: { branch: 'next' } });
-    // Each "ä" counts as six characters, as in the desktop application.
+    // Each “ä” counts as six characters (`\u00e4`), so the first text is just below the size limit, and the second is
+    // above it.
     expect((await patch({ worktrees: 'ä'.repeat(2700) })).status).toBe(200);
     expect((await patch({ worktrees: 'ä'.repeat(2800) })).status).toBe(422);
   });
@@ -320,11 +321,11 @@ describe('a chat on another person’s computer', () => {
     });
     expect(moved).toMatchObject({ host_runtime: { device_id: 'desk' } });
     expect(moved.metadata).toEqual({});
-    // The computer "desk" was used last, but is disconnected.
+    // The new chat is bound to another computer, because “desk”, which was used last, is disconnected.
     expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
       host_runtime: { device_id: 'studio' },
     });
-    // A collaborator may leave before sending a prompt. Nobody else sees such empty chats.
+    // A chat without a title or prompt is listed only for the collaborator who created it.
     const listedFor = async (caller: TestCaller) => {
       const query = `/chat/conversations?project_id=${project_id}`;
       return (await caller.json<{ total: number }>('GET', query)).total;
@@ -333,7 +334,7 @@ describe('a chat on another person’s computer', () => {
     const { id: asked } = await guest.json<Chat>('POST', '/chat/conversations', { project_id });
     await say(guest, asked, 'first', 'Good day');
     expect(await listedFor(host)).toBe(1);
-    // The collaborator's permissions also end on computers of the host on which no chat is running.
+    // The host's computers that aren't running a chat are also told that the collaborator has left.
     const idle = await connectRuntime(service, host, 'runtime-of-attic');
     await guest.json('DELETE', `/projects/${project_id}/membership`);
     for (const told of [runtime, idle]) {
@@ -351,7 +352,7 @@ describe('a person who is removed from a chat', () => {
     await host.json('POST', `${base}/invite-allowlist`, {
       emails: ['collaborator@vostrel.localhost'],
     });
-    // Binds the chat to a computer that is disconnected.
+    // Registers a disconnected computer. The chat is bound to it by the first prompt, so all prompts have to wait.
     await host.json('PUT', '/projects/devices/away', { origin_runtime_id: 'runtime-away' });
     const command = { command_id: 'own', kind: 'send', content: 'Begin' };
     await host.json(

@@ -27,7 +27,7 @@ const emailRecord = (row: EmailRow) => ({
   resend_available_at: row.resend_available_at,
 });
 
-/** The user who requests invitations, and a key that stays the same if the request is repeated. */
+/** The user who sends the invitations, and the idempotency key of the request. */
 export interface InvitationRequest {
   userId: string;
   key: string | undefined;

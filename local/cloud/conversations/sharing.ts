@@ -163,8 +163,8 @@ export function createChatSharingModule(services: SharingServices): CloudService
       app.get('/chat/invite/:token/preview', (c) => {
         const row = findInvitedChat(c.req.param('token'));
         const host = accounts.byId(row.host_id);
-        // Shows neither the title nor the host's email address to people who weren't invited or were removed. They may
-        // have the link, too.
+        // Hides the title and the host's email address from people who have the link, but weren't invited or were
+        // removed.
         const isInvited = mayJoin(c.get('caller').userId, row);
         return c.json({
           title: (isInvited && row.title) || 'Shared conversation',

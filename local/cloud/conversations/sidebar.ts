@@ -4,7 +4,7 @@ import type { SectionKind, SectionPosition } from './conversation-lists';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationStore } from './conversation-store';
 
-/** The ID under which the window lists chats without a project. */
+/** The ID that the application uses for the group of chats without a project. */
 const NO_PROJECT = 'none';
 const PINNED_GROUP = 'pinned';
 

@@ -20,8 +20,8 @@ export interface Delegation extends NewDelegation {
   state: CommandState;
   author_id: string;
   /**
-   * 1 if the author had already left the chat when the subagent was started. This happens if the host has continued
-   * that person's turn.
+   * 1 if the prompt's author had already left the chat when the subagent was started. This is possible if the host has
+   * continued the author's turn.
    */
   author_had_left: 1 | null;
   task: string;

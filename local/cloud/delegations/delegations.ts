@@ -25,7 +25,10 @@ const PREVIEW_LENGTH = 200;
 const newDelegation = z.object({
   id: z.string().min(1).max(200),
   request_turn_id: z.string(),
-  /** The ID of the prompt for which the subagent works. This can also be a message that has steered the turn. */
+  /**
+   * The ID of the prompt for which the subagent works. This can also be a message that the user sent while the turn was
+   * running.
+   */
   asked_by_command_id: z.string(),
   /** Whether the prompt's author had already left the chat, and the host has continued the turn. */
   author_had_left: z.boolean().default(false),

@@ -91,7 +91,7 @@ it('a live app keeps running with a placeholder value, but the next deployment a
     'live',
   );
   const placeholder = 'GREETING_KEY=your-key-here\n';
-  // Simulates a version that an older service has published with the placeholder.
+  // Simulates an app that an older release of the service has published with the placeholder.
   writeFileSync(join(service.dataFolder, 'deployments', id, '.env.example'), placeholder);
   await service.restart();
   expect((await requestLikeBrowser(String(cloud_run_uri))).text).toBe('your-key-here  2');
@@ -192,11 +192,11 @@ it('new values apply after a successful deployment, and one of two simultaneous 
     unverified_candidate_version: null,
   });
 
-  // The values and the app's data are kept while the app is offline, until the project is deleted.
+  // The environment variables and the app's data are kept while the app is offline, until the project is deleted.
   const { modules } = await inventory(shop.id);
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
   expect((await inventory(shop.id)).modules).toEqual(modules);
-  // A leaked key can be replaced while the app is offline, without publishing it.
+  // A leaked key can be replaced while the app is offline, without publishing the app again.
   const kept = await save(shop.id, 3, { GREETING_KEY: 'new' });
   expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);
   expect((await save(shop.id, 3, { GREETING_KEY: 'late' })).status).toBe(409);
@@ -308,7 +308,8 @@ it('project members see the address of an app, but only the owner can publish or
   const asking = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, asking);
 
-  // A user can register any folder on this computer as a checkout of the project.
+  // A member registers the folder of another project as a checkout of this one, and tries to publish a commit from
+  // there.
   const other = await open('Another project');
   const foreign = other.commit({ 'index.html': 'Foreign' });
   const checkout = { ...createCheckoutFacts('laptop', 'other'), local_path: other.folder };

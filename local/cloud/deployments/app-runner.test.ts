@@ -66,7 +66,7 @@ it('keeps the five most recently visited apps running, and others only while the
 
   const { answered, finish } = await visit('f');
   expect(news()).toEqual(['start f']);
-  // The program of “f” keeps running, so the one that was visited the longest time ago is ended.
+  // “f” was visited last, so it is one of the five apps that keep running. The least recently visited one is ended.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end e']);
   finish();

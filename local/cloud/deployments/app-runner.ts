@@ -201,8 +201,8 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       const deployment = store.deployedAt(label);
       const successor = deployment && successors.get(deployment.id);
       if (!successor) return deployment;
-      // If the former version was stopped, it may fail to start again, because the new one already uses its port or
-      // database.
+      // Doesn't use the former version if it was stopped. It may fail to start again, because the new version already
+      // uses its port or database.
       const isUp = !successor.hasFormerEnded && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
       if (isUp && !successor.hasFormerEnded) return deployment;

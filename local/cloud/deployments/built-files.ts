@@ -14,7 +14,8 @@ interface BuiltFile {
    */
   digest?: string;
   /**
-   * Set if the build didn't write the file: it existed before, as in a submodule, or the app created it at its start.
+   * Set if the file came from elsewhere than the build: from a submodule, for example, or from the app itself when it
+   * started.
    */
   isBrought?: true;
 }
@@ -37,7 +38,7 @@ export const CACHE_FOLDERS: readonly string[] = [
   '.cache',
   '.parcel-cache',
 ];
-/** Recorded instead of the modification time if the app had already changed the file. */
+/** Takes the place of the modification time for files that the app had changed before they were recorded. */
 const CHANGED_BY_APP = 0;
 /** Matches the paths of code that builds usually create. */
 const BUILT_CODE =
@@ -85,8 +86,8 @@ async function writeRecord(folder: string, built: BuiltFiles): Promise<void> {
 }
 
 /**
- * Records the files that a build has created. Called only once, right after the build: later, the app writes files,
- * too, and copying the version changes their times.
+ * Records the files that a build has created. Must be called right after the build, because the app later writes files
+ * of its own, and copying the version changes the files' times.
  */
 export async function recordBuiltFiles(
   folder: string,
@@ -109,8 +110,8 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
 }
 
 /**
- * Adds files to the record that an app created at its first start, but that aren't data of its visitors: built code,
- * because some apps are built only then, and files with the same content as in the former version.
+ * Also records files that an app has created at its first start, if they aren't visitors' data: built code, and files
+ * with the same content as in the former version.
  */
 export async function recordFilesOfFirstStart(
   folder: string,

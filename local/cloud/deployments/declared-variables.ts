@@ -7,8 +7,8 @@ export interface DeclaredVariable {
   name: string;
   isRequired: boolean;
   /**
-   * The value that applies if the user enters none. For a required variable, this is only a placeholder, with which no
-   * new version goes live.
+   * The default value. For a required variable, it is only a placeholder that the user must replace before a new
+   * version can go live.
    */
   fallback: string | null;
 }

@@ -11,7 +11,7 @@ it.each([
   ["process.env.BASE_URL ?? 'http://localhost:3000'", {}, 'BASE_URL'],
   ['process.env["SITE_URL"] || "http://localhost:3000/"', {}, 'SITE_URL'],
   ["process.env.BASE_URL ?? 'http://localhost:3000'", { BASE_URL: 'http://links.localhost' }, null],
-  // The address of another server, such as a database or a model.
+  // This is the address of another server that the app uses, not of the app itself, so there is nothing to advise.
   ["process.env.MODEL_URL ?? 'http://localhost:11434'", {}, null],
 ])(
   'for the code %s and the variables %o, advises to set this variable: %s',

@@ -31,7 +31,7 @@ function findMissingProgram(message: string, log: string): string | null {
   return [...log.matchAll(PROGRAM_NOT_FOUND)].at(-1)?.[1] ?? null;
 }
 
-/** Advises the user to install a newer Node.js, unless the live version works although it would need the same one. */
+/** Advises the user to install a newer Node.js, unless the live version has the same requirement and works anyway. */
 async function adviseOnNodeVersion({ folder, log, live }: FailedVersion): Promise<string | null> {
   const advice = await adviseOnNewerNode(folder, log);
   if (!advice || !live) return advice;

@@ -102,7 +102,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
-      // The deployment waits for values from the user, or was deleted. Its files aren't needed until it is repeated.
+      // Deletes the files. The deployment waits for values from the user and will then begin again, or it was deleted.
       await removeVersion(run.id);
       signal.throwIfAborted();
       return;
@@ -238,8 +238,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
   const runningOf = (id: string) => [...underWay.values()].find((running) => running.id === id);
 
   /**
-   * Cancels the deployments of deleted projects, and deletes versions that are neither live nor in progress, as after a
-   * crash.
+   * Cancels the deployments of deleted projects, and deletes versions that are neither live nor in progress, which a
+   * crash may have left.
    */
   async function tidy(): Promise<void> {
     store.forgetAddresses();

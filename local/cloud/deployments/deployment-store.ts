@@ -11,7 +11,9 @@ export interface Deployment {
   project_id: string;
   /** The user who published the version. */
   account_id: string;
-  /** “vostrel” if the commit is in Vostrel Git, “github” if it is in the user's project folder. */
+  /**
+   * “vostrel” if the commit is in Vostrel Git, “github” if it is in the user's project folder, whatever its remote is.
+   */
   source_provider: 'vostrel' | 'github';
   commit_sha: string;
   /** Remains “live” when the version is replaced or taken offline. */

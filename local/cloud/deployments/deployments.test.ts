@@ -117,7 +117,7 @@ it('serves the pages of a project without a server, but no files outside of thei
     ['/style.css', 200, 'h1 { color: red }'],
     ['/guide/', 200, 'Guide'],
     ['/guide', 301, ''],
-    // An address that only the page's own script knows.
+    // A client-side route, for which the server has no file.
     ['/products/7', 200, '<h1>Hello</h1>'],
     ['/missing.png', 404, 'Not found.\n'],
     ['/.env', 404, 'Not found.\n'],
@@ -143,7 +143,7 @@ it('refuses to publish a project with a server as static pages, but keeps live p
   const page = await open('both');
   const server = "app = Flask(__name__)\n@app.get('/api/guests')\ndef guests(): ...";
   const first = await page.until(await page.publish(page.commit({ 'index.html': 'Hi' })), 'live');
-  // Simulates a version that an older service has published.
+  // Adds a server to the live version, as if an older release of the service had published it as static pages.
   writeFileSync(join(service.dataFolder, 'deployments', first.id, 'main.py'), server);
   await service.restart();
   const both = page.commit({ 'index.html': 'Hi', 'main.py': server });
@@ -166,10 +166,10 @@ it('serves the pages that the build has created instead of running the start scr
   const write = (file: string) => `mkdir -p $(dirname ${file}) && mv next ${file}`;
   const build = write('dist/shop/browser/index.html');
   expect(await seen({ next: 'New' }, { build, start: 'ng serve' })).toBe('New');
-  // The copied page has an old modification time.
+  // The copied page must count as built, although it has an old modification time.
   const copy = 'mkdir _site && cp -p index.html _site && touch -d 2001-01-01 _site/index.html';
   expect(await seen(old, { build: copy })).toBe('Source');
-  // Replaces the version by a copy, whose files were written in any order.
+  // Replaces the version with a copy, in which the files' times no longer show what the build has created.
   const [version = ''] = (await site.list()).filter(({ deployed }) => deployed).map(({ id }) => id);
   const folder = join(service.dataFolder, 'deployments', version);
   await service.restart();
@@ -235,7 +235,7 @@ it("does not publish the host's files if another user registers the host's folde
   }
   await name(other.folder);
   await other.until(await other.publish(other.commit({ 'index.html': 'Mine' })), 'live');
-  // The other user's project doesn't keep the host from publishing.
+  // The host can still publish the commit, although the other user has registered the host's folder.
   await shop.until(await shop.publish(commit), 'live');
 });
 
@@ -280,7 +280,8 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
-  // An interrupted deployment is repeated only once.
+  // After a restart, the interrupted build is repeated once, which creates this file again. After another restart, the
+  // deployment fails.
   rmSync(note);
   await service.restart();
   while (!existsSync(note)) await wait(20);
@@ -295,7 +296,7 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   await host.json('POST', `/deployments/${third.id}/cancel`);
   expect(await slow.until(third, 'cancelled')).toMatchObject({ failure_stage: 'building' });
 
-  // A canceled deployment also ends if the service ends before the build does.
+  // A deployment stays canceled even if the service is restarted before the build has stopped.
   const fourth = await slow.publish(commit);
   await slow.until(fourth, 'building');
   await host.json('POST', `/deployments/${fourth.id}/cancel`);
@@ -324,7 +325,7 @@ it('a published app cannot send requests to the cloud service in the name of its
     headers: { Origin: origin, Authorization: `Bearer ${host.token}` },
   });
   expect(asked.status).toBe(403);
-  // The service doesn't respond at the app's address either.
+  // The service's own endpoints, such as `/health`, can't be reached at the app's address.
   expect((await requestLikeBrowser(`${origin}/health`, { Accept: '*/*' })).status).toBe(404);
 
   await host.json('DELETE', `/projects/${app.id}`);

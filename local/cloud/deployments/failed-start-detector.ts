@@ -5,7 +5,7 @@ interface StartingApp {
   pid: number | undefined;
   /** The port on which the app should listen. */
   port: number;
-  /** How long an app must seem to have failed before it counts as failed. Until then, it may still be starting. */
+  /** How long to wait before an app that seems to have failed is given up, because it may still be starting. */
   patienceMs: number;
 }
 
@@ -69,7 +69,7 @@ export class FailedStartDetector {
     this.lostSince = null;
 
     if (!(await this.idleTime.isIdleFor(patienceMs))) return null;
-    // Programs such as `tsx watch` keep running after the server has ended.
+    // If the port was taken, the server has ended, although a program such as `tsx watch` keeps running.
     return this.takenPort ? this.endDescription : IS_IDLE;
   }
 

@@ -11,10 +11,16 @@ import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
 
 export const EMPTY_PAGE = 'The first page is empty.';
-/** Some apps are slow at first, and a page in an endless loop never replies to the browser. */
+/**
+ * The time limit for checking the first page, because a page in an endless loop never finishes. It is long, because
+ * some apps are slow at first.
+ */
 const FIRST_PAGE_MS = 60_000;
 
-/** Public sites with libraries that many pages need. They don't store any data of apps. */
+/**
+ * Public CDNs with libraries that many pages need. The check may access them, because they don't store any data of
+ * apps.
+ */
 const LIBRARY_SITES =
   'EXCLUDE cdn.jsdelivr.net, EXCLUDE unpkg.com, EXCLUDE esm.sh, EXCLUDE cdn.tailwindcss.com';
 const SWITCHES = [
@@ -32,7 +38,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   const address = new URL(`http://${host}/`);
   const door = createServer();
   const ignoreRequests = () => void door.removeAllListeners('request');
-  // Refuses websockets. Some servers would open one even if its request was forwarded as an ordinary one.
+  // Refuses WebSockets. Some servers would open a WebSocket even if the upgrade was forwarded as an ordinary request.
   door.on('upgrade', (_request, socket) => socket.destroy());
   await once(door.listen(0, LOOPBACK_ADDRESS), 'listening');
   const { port } = door.address() as { port: number };
@@ -41,7 +47,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
   );
   const opening = launching.then(openTab);
-  // If there is no browser, the check finds only errors and redirects.
+  // Ignores a missing browser. The check then finds only errors and redirects.
   opening.catch(() => {});
 
   return {

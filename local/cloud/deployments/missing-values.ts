@@ -6,7 +6,10 @@ const IS_MISSING =
   /missing|required|undefined|not (?:set|found|defined|provided|specified)|neither .* provided|must (?:be|have|provide)|invalid|empty/i;
 const FRAME = /^\s*at |^npm |^\s*\^/;
 const VARIABLE = /\b[A-Z][A-Z\d]*(?:_[A-Z\d]+)+\b/g;
-/** Matches errors of packages that need a value, but can't know the name of the app's variable for it. */
+/**
+ * Matches errors about a missing secret or URL. They may not mention the environment variable, because packages don't
+ * know which one the app uses.
+ */
 const NEEDS_VALUE = /key|secret|token|credential|password|ur[il]\b/i;
 const SECRET_OR_URL_NAME = /(?:KEY|SECRET|TOKEN|CREDENTIALS|PASSWORD|UR[IL])$/;
 const READ = String.raw`(process|import\.meta)\.env(\.|\[.)[A-Z][A-Z0-9_]+`;

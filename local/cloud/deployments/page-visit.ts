@@ -20,7 +20,7 @@ const CLICK_BUTTONS = `
   for (const form of document.forms) form.noValidate = true;
   for (const button of document.querySelectorAll('button, [type=submit]')) button.click();`;
 
-/** Opens the only tab of a new browser. This takes longer than loading most pages. */
+/** Opens the only tab of a new browser. Call this early, because it takes longer than loading most pages. */
 export async function openTab({ connection }: BrowserProcess): Promise<ProtocolSession> {
   await connection.send('Browser.setDownloadBehavior', { behavior: 'deny' });
   const { targetId } = await connection.send('Target.createTarget', { url: '' });
@@ -79,7 +79,10 @@ export async function visitPage(tab: ProtocolSession, address: URL, ignoreReques
     tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
-  /** Returns whether the page is empty. Always returns false after a blocked request, which may be the reason. */
+  /**
+   * Returns whether the page is empty. Returns false after a blocked request, because the page may be empty only for
+   * that reason.
+   */
   const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
   const { errorText } = await tab.send('Page.navigate', { url: address.href });
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);

@@ -26,11 +26,14 @@ const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
 /** An imported file. Unlike other addresses, imports may leave out a file's extension. */
 const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
-/** The short form of the folder “src” that many projects use in imports. */
+/** Matches the alias for the folder “src” that many projects use in imports. */
 const SOURCE_ALIAS = /^[@~]\//;
 /** A file name in a server's source, except in HTML that it writes (`src="…"`). */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
-/** In bytes. Longer files aren't searched, such as films, which can have the same extension as programs (`.ts`). */
+/**
+ * The maximum size in bytes of the files that are searched. Excludes videos, which can have the same extension as
+ * TypeScript files (`.ts`).
+ */
 const LONGEST_SOURCE = 256 * 1024;
 const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
@@ -130,7 +133,7 @@ export function createPrivateFileCheck(root: string, builtFiles: BuiltFiles, sta
   }
   let namesInPages: ReturnType<typeof findNamesInPages> | undefined;
 
-  /** Returns whether visitors may not read a file. The target of a symbolic link doesn't matter. */
+  /** Returns whether visitors may not read a file. A symbolic link is judged by its own path, not by its target. */
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
     if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path))

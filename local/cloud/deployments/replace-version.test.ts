@@ -89,7 +89,8 @@ it('ends the live version first if the new one needs its port or database, and r
     expect(await stop(), name).toEqual(['200 first', '200 second']);
   }
 
-  // A version that was stopped can't start again while the new one is starting.
+  // Once the former version was stopped, it can't start again, because the new one already uses its database. Visitors
+  // have to wait for the new version.
   const resting = await open('Resting');
   const early = await resting.publish(resting.commit(withDatabase('first')));
   const address = String((await resting.until(early, 'live')).cloud_run_uri);

@@ -18,7 +18,7 @@ interface NewVersion {
 /** How long to wait for other servers of the app, which may start later than the one with its pages. */
 const OTHER_SERVERS_MS = 5000;
 const CHECK_INTERVAL_MS = 200;
-/** How long a version may take to start after the former one has ended, because visitors have to wait. */
+/** The time limit for starting a version after the former one has ended. It is short, because visitors have to wait. */
 const MAX_INTERRUPTION_MS = 2 * 60_000;
 const TOO_SLOW =
   'The new version did not respond within 2 minutes. The previous version is online again.';
@@ -70,8 +70,8 @@ export async function replaceVersion(
     const formerSite = await appRunner.running(formerVersion.id);
     const formerPorts = (await formerSite?.otherPorts()) ?? [];
     const hasConflict = () => formerSite !== null && conflict.mayBeCausedByPorts(formerPorts);
-    // Waits for the ports of all servers, because some servers don't report that their port is taken.
     const isOver = () => signal.aborted || hasConflict();
+    // Waits for the ports of all servers, because some servers don't report that their port is taken.
     const hasAllServers = !newSite || (await waitForPorts(newSite, formerPorts.length, isOver));
 
     const canRunTogether = hasAllServers && !hasConflict();

@@ -30,7 +30,7 @@ class OwnAgent extends Agent {
 /** Closes idle connections before the apps do. Some apps do so after a few seconds. */
 const agent = new OwnAgent({ keepAlive: true, timeout: 2000 });
 
-/** Removes the headers that apply only to the connection between two programs. */
+/** Removes the hop-by-hop headers, which apply only to a single connection. */
 function removeConnectionHeaders(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
   const { connection, 'keep-alive': _, ...rest } = headers;
   return rest;
@@ -119,7 +119,8 @@ export function forwardRequest(
       else reject(error);
     });
     response.once('close', () => {
-      // Closes the connection to the app unless the response is complete. Otherwise, the next request can use it.
+      // Closes the connection to the app if the response is incomplete. After a complete response, the connection is
+      // reused.
       if (!response.writableFinished) forwarded.destroy();
       resolve();
     });

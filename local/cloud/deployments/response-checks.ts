@@ -7,7 +7,10 @@ import { buffer } from 'node:stream/consumers';
 import type { PrivateFileCheck } from './private-files';
 import { HIDDEN_PATH, hasPrivateName, listFiles, normalizeFileName } from './private-files';
 
-/** Returns the part of a response that had to be read, or null if the response reveals a private file. */
+/**
+ * Checks an app's response. Returns the part that was read for the check, or null if the response reveals a private
+ * file.
+ */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
 /** In bytes. A response that begins with this much of a private file is withheld. */
@@ -27,7 +30,10 @@ function decode(url: string): string {
 
 /** Finds responses in which an app sends its private files, because many servers send any file in their folder. */
 export function createResponseChecks(root: string, { isPrivate, serverParts }: PrivateFileCheck) {
-  /** Returns the beginnings of the private files that an address may mean. An empty text matches every response. */
+  /**
+   * Returns the beginnings of the private files to which an address may lead. Contains an empty string if every
+   * response must be withheld.
+   */
   async function findPrivateStarts(address: string, requestedAt: number) {
     if (NEVER_PUBLIC.test(address)) return [''];
     const privateStarts = new Set<string>();
@@ -39,7 +45,8 @@ export function createResponseChecks(root: string, { isPrivate, serverParts }: P
       if (!address.includes(name)) continue;
       if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
       const starts = (await isPrivate(path)) ? privateStarts : publicStarts;
-      // Some servers compile source code for browsers. The result can't be compared with the file.
+      // Some servers compile source code for browsers, so the response can't be compared with the file. In this case,
+      // an empty string is added, which matches every response.
       const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
       if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
       const file = join(root, path);

@@ -40,7 +40,7 @@ export class RunLog {
     for (const [stream, line] of this.#incompleteLines) if (line !== '') this.append('\n', stream);
   }
 
-  /** Adds a message with the current time, for apps that run for days. */
+  /** Adds a message with the current time, because the log of a live app can cover several days. */
   note(text: string): void {
     this.endLine();
     this.append(`[${new Date().toLocaleString()}] ${text}\n`);

@@ -15,7 +15,7 @@ import {
 } from './built-files';
 
 const SKIPPED_FOLDERS = [...PACKAGE_FOLDERS, ...CACHE_FOLDERS];
-/** Files that contain the ID of a process. They are useless after their version has ended. */
+/** PID files, which are useless after their version has ended. */
 const PROCESS_FILE = /\.pid$/;
 /** Journals of databases. They exist while a database is open, or after a crash. */
 const JOURNAL = /-(?:wal|shm|journal)$|\.wal$/;

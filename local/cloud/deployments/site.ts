@@ -39,11 +39,14 @@ interface SiteStart {
   signal: AbortSignal;
   onOutput: OnOutput;
   lostAfterMs?: number;
-  /** Set for a version that was already live. Its pages are served even if they couldn't be published any more. */
+  /**
+   * Set for a version that was already live. Its pages are served even if a new version with the same files would be
+   * refused.
+   */
   wasLive?: true;
 }
 
-/** An app may install packages before it responds for the first time. */
+/** The time limit for an app's first response. It is long, because the app may install packages first. */
 const START_MS = 10 * 60_000;
 const PATIENCE_MS = 60_000;
 const CHECK_INTERVAL_MS = 50;

@@ -54,7 +54,7 @@ async function findFile(pagesFolder: string, path: string, wantsPage: boolean) {
   return firstPage && { file: firstPage, status: 200 };
 }
 
-/** Parses the header with which media players request a part of a file. */
+/** Parses the `Range` header, with which media players request a part of a file. */
 function parseRange(header: string | undefined, size: number) {
   const { from, to } = /^bytes=(?<from>\d*)-(?<to>\d*)$/.exec(header ?? '')?.groups ?? {};
   if (!from && !to) return null;

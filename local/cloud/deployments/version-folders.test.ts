@@ -8,7 +8,8 @@ const { service, host, open, close } = await startPublishingService();
 afterAll(close);
 
 /**
- * Returns the files of an app that stores its visitors' data beside its code. Its start script builds it and its pages.
+ * Returns the files of an app that stores its visitors' data beside its code. The start script builds both the server
+ * and the pages.
  */
 const guestBook = (version: string) => ({
   'package.json': JSON.stringify({

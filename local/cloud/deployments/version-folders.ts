@@ -25,7 +25,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
   const idIn = (name: string) => name.slice(DATE_LENGTH + 1);
 
   /**
-   * Moves the files that an app has stored out of the version's folder. If this is interrupted, the next call
+   * Moves an app's stored files from the version's folder to a separate one. If this is interrupted, the next call
    * continues.
    */
   async function moveSavedFiles(run: Deployment): Promise<void> {
@@ -59,7 +59,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
       const isThere = () => pathExists(folderOf(id));
       if (!(await isThere())) return;
       await deleteVersion(id).catch(async (error) => {
-        // It is no error if the folder is gone. A former service that was still ending may have deleted it.
+        // A missing folder is no error: the previous process of the service may have deleted it while shutting down.
         if (await isThere()) console.error('[deployments] a version could not be removed', error);
       });
     },

@@ -34,7 +34,7 @@ interface GitHostServices extends Omit<HostedProjectServices, 'context' | 'repos
 const tokenBody = z.object({ project_id: z.string(), scope: z.enum(['read', 'write']) });
 const pullRequestBody = z.looseObject({ project_id: z.string(), action: z.string() });
 
-/** The git host of projects that have no other one. It stores their history and backups. */
+/** Creates Vostrel Git, the git host of projects that have no other one. It stores their history and backups. */
 export function createGitHostModule({
   dataFolder,
   ...services

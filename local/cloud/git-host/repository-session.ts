@@ -68,7 +68,7 @@ export function createRepositorySessions(services: RepositorySessionServices) {
       const expires_in = Math.floor((Date.parse(expires_at) - context.now()) / 1000);
       return { username: 'x-access-token', password, expires_at, expires_in };
     }
-    // Returns the current name only if the repository was renamed, because the checkout may still use the former one.
+    // Keeps the name that the checkout uses, unless the repository was renamed.
     const fullName = isSameRepositoryName(now, name) ? name : now;
     return {
       repository_context: {

@@ -61,7 +61,7 @@ const unavailable = (reason: unknown) => {
 const reasonOf = (error: unknown) =>
   error instanceof Error ? ((error.cause as { code?: string })?.code ?? error.name) : 'unknown';
 
-/** Creates the client for GitHub's API. It sends requests for the GitHub App and in the name of its users. */
+/** Creates the client for GitHub's API. It sends requests as the GitHub App and on behalf of its users. */
 export function createGitHubClient({ clientId, loginUrl, apiUrl }: GitHubApp, now: () => number) {
   async function send(url: string, options: RequestInit): Promise<Response> {
     const signal = AbortSignal.timeout(TIMEOUT_MS);

@@ -18,11 +18,14 @@ interface ConnectionRow {
 }
 
 /**
- * Clients are told that a token expires this much earlier than it really does. The service can then renew the token
- * before it expires. This makes the old token invalid immediately.
+ * Clients are told that a token expires this much earlier than it really does. During the remaining time, the service
+ * renews the token, which immediately invalidates the old one.
  */
 const EXPIRY_MARGIN_MS = 10 * 60_000;
-/** How long a client may use a token after receiving it. During this time, the token is renewed only if necessary. */
+/**
+ * How long a client is assumed to use a token after receiving it. During this time, the token is renewed only if it is
+ * about to expire.
+ */
 const IN_USE_MS = 2 * 60_000;
 /** The shortest validity that clients are told, because they refuse a token that expires within a minute. */
 const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
@@ -115,7 +118,8 @@ export function createGitHubConnections(
     },
 
     /**
-     * Returns an account's token, which is valid for a while. Throws an error if the user has to connect GitHub first.
+     * Returns an account's token, and renews it first if it is about to expire. Throws an error if the user has to
+     * connect GitHub first.
      */
     async credential(accountId: string) {
       const connection = read(accountId);

@@ -2,8 +2,8 @@ import type { Msg, NatsConnection } from 'nats';
 import { z } from 'zod';
 
 /**
- * The message that the server sends when a client has connected or disconnected. A desktop's client has the name of the
- * subject on which it receives requests.
+ * The notice that the server sends when a client connects or disconnects. A desktop's `name_tag` is the subject on
+ * which it receives requests.
  */
 const clientNotice = z.object({ client: z.object({ id: z.number(), name_tag: z.string() }) });
 

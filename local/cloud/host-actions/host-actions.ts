@@ -61,8 +61,7 @@ interface HostActionServices {
 }
 
 /**
- * Matches operations that need the git host with the project's pull requests. The service adds its address to these
- * requests.
+ * Matches operations on pull requests. The service tells the desktop which git host has the project's pull requests.
  */
 const ABOUT_PULL_REQUESTS = /^(repository\.pr\.|github\.pr\.|git\.action$)/;
 

@@ -2,7 +2,7 @@ import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectStore } from '../projects/project-store';
 
-/** The git host with a project's pull requests, in the format in which it is added to requests to a desktop. */
+/** Tells a desktop which git host has the project's pull requests. The service adds this to its requests about them. */
 export type ProjectSource =
   | { sourceStorageProvider: 'vostrel'; managedRemoteUrl: string }
   | { sourceStorageProvider: 'github'; authorizedRepository: string };

@@ -30,8 +30,8 @@ const machineSchema = z.looseObject({
 export type MachineState = z.output<typeof machineSchema>;
 
 /**
- * The model providers for which the user has credentials on this computer. The desktop application sends them as
- * headers with each request. They never contain a key, and pages can't set them.
+ * Which model providers the user has credentials for on this computer. The desktop application sends this with each
+ * request, in headers that web pages can't set. The credentials themselves are never sent.
  */
 export interface DesktopCredentials {
   providers: z.output<typeof providerStates>;

@@ -49,7 +49,8 @@ export function isModelAccessible(model: CatalogModel, credentials: DesktopCrede
 
 function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   const ids = credentials.providers[model.provider]?.available_model_ids;
-  // Without an API key, the model also counts as available. The window then explains that the key is missing.
+  // If the API key is missing, the model still counts as available, and the application explains that the key is
+  // missing.
   const available = isModelAccessible(model, credentials) || includesModel(ids, model);
   return {
     model_selection: { provider: model.provider, model_id: model.id },
@@ -103,7 +104,8 @@ function codingSource(credentials: DesktopCredentials): string {
 }
 
 /**
- * Returns whether the user can start chatting. A coding agent's sign-in that was found on this computer isn't enough.
+ * Returns whether the user can start chatting. This requires an API key or a connected ChatGPT subscription. The
+ * sign-in of another coding agent on this computer can't be used.
  */
 export function getCredentialReadiness(credentials: DesktopCredentials) {
   const subscription = credentials.machine.codex.subscription_connected === true;

@@ -98,7 +98,7 @@ export function createCheckoutStore(database: Database.Database, now: () => numb
         now(),
       ) as Checkout;
     },
-    /** Updates the path of a checkout after its folder was moved. The chats in this checkout stay there. */
+    /** Updates the path of a checkout after its folder was moved. Its chats remain linked to it. */
     moveCheckout: run('UPDATE checkouts SET realpath_key = ? WHERE id = ?'),
     checkout: one<Checkout>(`SELECT ${CHECKOUT} FROM checkouts WHERE id = ?`),
     checkoutAt: one<Checkout>(

@@ -79,7 +79,7 @@ export function registerMembershipRoutes(
       throw createInvitationNotFoundError();
     }
     const account = accounts.byEmail(invitation?.email ?? '');
-    // Makes the window fetch its invitations again. The account's access hasn't changed.
+    // This message only makes the account's clients reload their invitations. The account's access hasn't changed.
     if (account) access.project(account.id, id, 'granted');
     return c.body(null, 204);
   });

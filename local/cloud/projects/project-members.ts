@@ -16,7 +16,7 @@ export function createProjectMemberManager({ accounts, projects, access, chats }
     }
   }
 
-  /** An email address without an account in this service can't receive an invitation. */
+  /** The service sends no emails, so only people with an account in it can see an invitation. */
   const emailStatus = (invitation: ProjectInvitationRow) =>
     accounts.byEmail(invitation.email) ? 'sent' : 'failed';
 

@@ -50,7 +50,7 @@ export function createRealtimeServer(
         channels.close();
         for (const connection of connections) connection.close('shutdown');
         server.close();
-        // Closes connections by force if clients don't confirm the end in time.
+        // Terminates connections whose clients don't complete the closing handshake in time.
         const forceTimer = setTimeout(() => {
           for (const client of server.clients) client.terminate();
         }, 500);

@@ -30,7 +30,7 @@ export interface Message {
 
 const quoted = (trigram: string) => `"${trigram.replaceAll('"', '""')}"`;
 
-/** Returns the forms in which the search index may store a letter. The index ignores case. */
+/** Returns the lowercase forms under which the search index may contain a letter, such as “σ” for “ς”. */
 const casesOf = (letter: string) =>
   new Set(
     [letter.toLowerCase(), letter.toUpperCase().toLowerCase()].map((text) => [...text][0] ?? ''),
@@ -44,8 +44,8 @@ export function createCandidateMessageFinder(database: Database.Database) {
   const { all } = createStatements(database);
   const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;
-  // Running turns aren't in the index yet. The plus sign prevents SQLite from reading the whole table in order to sort
-  // them.
+  // Running turns aren't in the index yet. The plus sign in `+m.rowid` keeps SQLite from scanning the whole table in
+  // the order of its rows.
   const readRunningTurns = all<Message>(
     `SELECT ${columns} FROM conversation_commands m
      WHERE state IN ('pending', 'processing') AND execution_sequence IS NOT NULL ORDER BY +m.rowid DESC`,

@@ -3,7 +3,7 @@ import { getCookie, setCookie } from 'hono/cookie';
 
 const NAME = 'vostrel_refresh';
 
-/** Web pages in a browser keep their refresh token in a cookie that scripts can't read. */
+/** Reads the refresh token of a web page from its HttpOnly cookie. */
 export const readRefreshCookie = (c: Context) => getCookie(c, NAME);
 
 export function writeRefreshCookie(c: Context, token: string): void {

@@ -14,7 +14,7 @@ it('sessions can be renewed while the disk is full', async () => {
     tokensExpiredBefore: () => 0,
   });
   const { refresh_token } = await sessions.start(id);
-  // Prevents the database from growing, as on a full disk.
+  // Simulates a full disk: the database can't grow any more.
   database.pragma('max_page_count = 1');
 
   let renewed = await sessions.refresh(refresh_token);

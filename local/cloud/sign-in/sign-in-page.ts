@@ -17,7 +17,10 @@ export interface Login {
   provider: LoginProvider;
   /** The account to which the user wants to add a login method. Null for a normal sign-in. */
   linkTo: string | null;
-  /** The values that the desktop application has sent, or null if the user signs in to a web page. */
+  /**
+   * The values with which the desktop application later proves that it has started this sign-in. Null if the user signs
+   * in to a web page.
+   */
   desktop: DesktopKeys | null;
   returnTo: URL;
 }
@@ -70,7 +73,7 @@ export function registerSignInPage(
   });
 
   app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
-    // Browsers send the origin of the page with the form. Refuses forms on other pages than the service's own.
+    // Prevents CSRF: accepts the form only if it was sent from the service's own page.
     if (c.req.header('Origin') !== new URL(c.req.url).origin) {
       throw new CloudError(
         403,

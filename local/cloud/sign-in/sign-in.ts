@@ -63,7 +63,9 @@ export interface SignInOptions {
   keyFile: string;
   /** The origins of web pages that may sign in with a cookie. */
   browserOrigins: string[];
-  /** Whether users can sign in without a click by naming a profile. */
+  /**
+   * Whether a request can sign in to any profile by its name, without the sign-in page. For development and tests only.
+   */
   developmentLogin: boolean;
   onSignedOut(sessionId: string): void;
 }

@@ -6,8 +6,8 @@ import { createExpiringStore } from './expiring-store';
 const TICKET_MS = 2 * 60 * 1000;
 
 /**
- * The values that the desktop application has sent at the start of a sign-in. They ensure that only this application
- * can redeem the ticket.
+ * The values that the desktop application sends when it starts a sign-in. Only this application can then redeem the
+ * ticket with which the browser returns the finished sign-in.
  */
 export interface DesktopKeys {
   clientSessionId: string;

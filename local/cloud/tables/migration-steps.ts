@@ -11,8 +11,8 @@ import { TASKS } from './tasks';
  */
 export const MIGRATION_STEPS: string[] = [
   FIRST_TABLES,
-  // A person who has answered an invitation may no longer be a member, and must see only the project's name from that
-  // time.
+  // After answering an invitation, a person may not be a member, and must then see only the name that the project had
+  // at that time.
   `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;
    UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)
      WHERE status <> 'pending';`,
@@ -51,7 +51,8 @@ export const MIGRATION_STEPS: string[] = [
   'ALTER TABLE deployments ADD COLUMN declared_names TEXT',
   // Speeds up the search for a cancellation that has arrived before its command.
   'CREATE INDEX conversation_commands_unpublished ON conversation_commands (conversation_id) WHERE published = 0',
-  // Removes the rehearsal model from chats that have it only because no AI was connected when they were created.
+  // Removes the built-in rehearsal model, which needs no AI provider, from chats that got it only because no provider
+  // was connected.
   `UPDATE conversations SET model_selection = NULL
      WHERE model_selection ->> 'model_id' = 'vostrel_rehearsal';
    UPDATE account_preferences SET preferences = json_remove(preferences, '$.default_model_selection')

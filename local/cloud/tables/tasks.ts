@@ -1,6 +1,6 @@
 /**
- * The tasks of projects, and the pull requests that are linked to them. `moved_for` is the last state of a pull request
- * that has moved its task. It prevents the same state from moving the task again.
+ * The tasks of projects, and the pull requests that are linked to them. `moved_for` is the pull request's state that
+ * last moved the task, so that the same state doesn't move it again.
  */
 export const TASKS = `
   CREATE TABLE tasks (

@@ -26,7 +26,6 @@ export type TaskTexts = Pick<Task, 'title' | 'description' | 'acceptance_criteri
 
 export interface LinkedPullRequest {
   task_id: string;
-  /** "vostrel" for pull requests in Vostrel Git. */
   provider: 'github' | 'vostrel';
   repository: string;
   number: number;

@@ -57,7 +57,7 @@ export function createPullRequestComments(
       return notifyMembers(store.changeComment(comment_id, body), projectId, number);
     },
 
-    /** Returns the first comments in the format that the window shows. */
+    /** Returns the oldest comments, up to a limit, in the format that the application displays. */
     shown(projectId: string, number: number) {
       const comments = store.comments(projectId, number, MAX_SHOWN_COMMENTS + 1, 0);
       return {

@@ -55,8 +55,8 @@ export function createPullRequestMerger({
   }
 
   /**
-   * Returns the last commit of the branch that was already merged into the same base, or null. After a squash merge,
-   * only later commits have to be merged.
+   * Returns the last commit of the head branch that an earlier pull request has already merged into the same base, or
+   * null. After a squash merge, only later commits have to be merged.
    */
   function findMergedHead({ pullRequest, references }: CurrentPullRequest): string | null {
     const { project_id, head, base } = pullRequest;

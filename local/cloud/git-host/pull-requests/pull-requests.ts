@@ -111,7 +111,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
         return merger.policy(caller, currentPullRequest);
       case 'merge':
         await merger.merge(caller, currentPullRequest, wanted.expected_head).catch((error) => {
-          // Converts the error to a response with status 409, whose message clients show to the user.
+          // Reports a full disk with status 409, because clients show the message of such responses to the user.
           throw isDiskFullError(error) ? createDiskFullError() : error;
         });
         return details(await reader.read(projectId, number));

@@ -7,7 +7,7 @@ import type { Comment, PullRequest } from './pull-request-store';
 export const getHostedRepositoryName = (projectId: string) =>
   getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');
 
-/** Returns an account's login name. Its format shows clients that the account belongs to a person. */
+/** Returns an account's login name, in a format that clients don't mistake for a bot's. */
 export const getLoginName = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
 
 export const getNameAndEmail = (accounts: AccountStore, accountId: string) =>
