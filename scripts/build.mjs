@@ -84,7 +84,7 @@ const zodInEnglish = {
   },
 };
 
-/** Reduces the code that is read at each start. Names are kept, so that stack traces remain readable. */
+/** Minifies the code, because it is read at each start. Names are kept, so that stack traces remain readable. */
 const MINIFY_OPTIONS = { minifyWhitespace: true, minifySyntax: true };
 
 /**
@@ -134,7 +134,7 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
 async function asCommonJs({ path, text }) {
   const esbuild = await import('esbuild');
   const { code, map } = await esbuild.transform(text, {
-    // Uses the extension .mjs, so that packages are imported in the same way as by Node.js.
+    // With the extension .mjs, the bundler imports CommonJS packages in the same way as Node.js does.
     sourcefile: 'part.mjs',
     format: 'cjs',
     platform: 'node',
@@ -346,7 +346,8 @@ const targets = {
     await bundleNode(
       onlyExisting({ 'main/program-launcher': 'base/node/program-launcher-process.ts' }),
     );
-    // Bundles two programs that git runs to sign in. Git also runs the second one in the user's own terminal.
+    // Bundles two credential helpers for git. The second one gets a `#!` line, because git starts it directly, even in
+    // the user's own terminal.
     await bundleNode(
       onlyExisting({
         'vostrel-sidecar-runtime/credential-helper':
@@ -396,8 +397,8 @@ const targets = {
     await symlink(target, link);
   },
   /**
-   * Copies the installed `gh` into the application, and saves its hash. The application runs `gh` only if the hash
-   * matches, because it gives credentials to it.
+   * Copies the installed `gh` into the application, and saves its hash. The application gives credentials to `gh`, so
+   * it runs `gh` only if the hash matches.
    */
   async gh() {
     const bin = join(outputFolder, 'bin');
@@ -433,7 +434,7 @@ const targets = {
         'local/diagnostics-collector': 'local/diagnostics-collector/main.ts',
       }),
     );
-    // Adds a header, because the application starts this file directly instead of passing it to Node.js.
+    // Adds a `#!` line, because the application starts this file directly instead of passing it to Node.js.
     await bundleNode(onlyExisting({ 'local/agent-runtime': 'local/agent-runtime/main.ts' }), {
       head: createProgramHeader(),
     });
@@ -447,8 +448,8 @@ const targets = {
     const temporaryFolder = `${windowFolder}.${process.pid}`;
     try {
       const options = ['--outDir', temporaryFolder, '--emptyOutDir', '--logLevel', 'warn'];
-      // Sets this variable even in tests, which use another value. The window would otherwise contain slow development
-      // versions of its libraries.
+      // Sets `NODE_ENV` to "production" even in tests. Otherwise, the window would contain slow development versions of
+      // its libraries.
       await run(tool('vite'), ['build', '--config', 'app/renderer/vite.config.ts', ...options], {
         NODE_ENV: 'production',
       });

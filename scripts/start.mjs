@@ -100,7 +100,8 @@ async function connectCloudService() {
   const websocketAddress = address.replace('http', 'ws');
   env.VOSTREL_API_URL = address;
   env.VOSTREL_CLOUD_KEY_FILE = keyFile;
-  // Uses another host name for uploads, at the same port.
+  // Uses "localhost" for uploads, because the application intercepts all requests to 127.0.0.1, which would make large
+  // uploads slow.
   env.VOSTREL_OBJECT_STORAGE_ORIGIN = address.replace('127.0.0.1', 'localhost');
   env.VOSTREL_CLOUD_LEASE_URL = `${address}/lease?application`;
   env.VOSTREL_WS_URL = websocketAddress;

@@ -46,7 +46,7 @@ async function start(program: string, command = BY_NODE) {
   await writeFile(
     join(folder, 'main', 'main.cjs'),
     `
-    // No other application runs that could take the link.
+    // Simulates that the application isn't running yet, so that the start script can't pass the link to it.
     if (process.env.VOSTREL_HAND_OVER_ONLY) process.exit(Number(process.env.VOSTREL_RESTART_EXIT_CODE));
     const tell = (line) => process.send({ line });
     ${program}`,

@@ -21,11 +21,14 @@ export type CollaboratorAction =
   | 'read_secret'
   /** Stage and commit. */
   | 'record'
-  /** Revert, delete, switch branches, push. */
+  /** Revert files, switch branches, fetch, pull and push. */
   | 'change_checkout'
-  /** Find out in which folder the chat works. Creates a worktree if the chat has none yet. */
+  /** Get the folder in which the chat works. This creates a worktree if the chat has none yet. */
   | 'find_place'
-  /** Request a worktree for the chat: the one that it has, or else a new one. */
+  /**
+   * Prepare a worktree for a collaborator's chat. Unlike `find_place`, this isn't allowed if the chat works in the
+   * project folder.
+   */
   | 'make_place'
   /** Choose the worktree in which the chat works. */
   | 'choose_place'
@@ -77,7 +80,7 @@ export function classifyFileRead(path: string, isIgnoredByGit = false): 'read' |
   return isSecret ? 'read_secret' : 'read';
 }
 
-/** The warning that the host sees before a change to what git ignores. */
+/** The warning that the host sees before a change to git's ignore rules. */
 export const IGNORE_CHANGE_WARNING =
   'This changes which files git ignores. Collaborators can read all files that git does not ignore.';
 
@@ -90,8 +93,8 @@ export const isHiddenFromCollaborator = (
   getCollaboratorPermission(classifyFileRead(path, isIgnoredByGit), folderKind) !== 'allow';
 
 /**
- * Returns the permission mode for a step of an agent. Collaborators always have to ask the host first, whatever mode is
- * chosen.
+ * Returns the permission mode for an agent's work: the chosen mode, or always "ask_first" if the work is for a
+ * collaborator.
  */
 export const getPermissionMode = <Mode extends string>(
   isCollaborator: boolean,

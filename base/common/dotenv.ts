@@ -20,7 +20,7 @@ const QUOTED_TEXT: Record<string, RegExp> = {
 
 /**
  * Returns the quoted text at the beginning of a value, or null if there is none or if anything but a comment follows
- * it. The quoted text may continue on the lines from `nextLineIndex`, as private keys do.
+ * it. The text may span several lines, as private keys do. `nextLineIndex` is the index of the line after `valueStart`.
  */
 function findQuotedText(
   valueStart: string,
@@ -36,7 +36,7 @@ function findQuotedText(
     const line = lines[index];
     if (line === undefined) return null;
     text += `\n${line}`;
-    // Only a line with a quote can complete the text.
+    // Runs the pattern again only if the line may contain the closing quote.
     if (line.includes(quote)) quotedText = pattern.exec(text)?.[0];
   }
   const rest = text.slice(quotedText.length);
@@ -119,7 +119,7 @@ export function mergeDotenv(text: string, values: ReadonlyMap<string, string>): 
     if (assignment) {
       const { head, first, last } = assignment;
       lines[first] = head + newValue;
-      // Removes the further lines of a value that spanned several lines.
+      // Removes the remaining lines of the old value if it spanned several lines.
       lines.fill(null, first + 1, last + 1);
     } else {
       lines.push(`${name}=${newValue}`);

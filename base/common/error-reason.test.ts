@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { findErrorReason } from './error-reason';
 
-/** Real output of failed builds, with shortened stack traces. The line above each one contains the expected result. */
+/**
+ * Real output of failed builds, with shortened stack traces. Each output is preceded by a line with the expected
+ * result.
+ */
 const failedBuilds = readFileSync(join(import.meta.dirname, 'failed-builds.txt'), 'utf8')
   .split(/^=== /m)
   .slice(1)

@@ -3,7 +3,10 @@
  * …". Doesn't match sentences that only contain the word "error", because they rarely give a reason.
  */
 const MARKED_ERROR = /errors?(?:[ [][\w [\]]*)?(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
-/** Matches the beginning of an item in a bundler's list of errors. Only a general sentence stands above such a list. */
+/**
+ * Matches the beginning of an item in a bundler's list of errors. The line above the list is only a summary, so the
+ * first item is reported instead.
+ */
 const LIST_ITEM = /^(?:├─▶\s*)?×\s+(?:x\s+)?/;
 const BEGINS_WITH_NAME = /^\w*error\b/i;
 /** Matches the cause of an error, which Node.js prints below the error. */
@@ -20,8 +23,8 @@ const LOCATION =
   /^(?!.*(?:node_modules|node:))(?:[╭┌,][─-]+\[ *|file: |at (?:.*\()?)(?:file:\/\/)?([^\s():]+\.\w+(?::\d+)*)/;
 const STACK_CALL = /^at /;
 /**
- * Matches lines without a message of their own: commands that a package manager runs, marked lines of code, and names
- * of plugins.
+ * Matches lines without a message of their own: commands that a package manager prints, lines of source code that are
+ * marked with ">", and names of plugins.
  */
 const WITHOUT_MESSAGE = /^(?:[>$] |\[plugin [^\]]+\]$)/;
 /** Matches lines that are continued on the next one. */
@@ -38,8 +41,8 @@ const MAX_LINE_LENGTH = 4 * MAX_LENGTH;
 const hasOnlyMarks = (line = '') => /[\^~]/.test(line) && !/\w/.test(line);
 
 /**
- * If an error has ended Node.js, returns only the lines about it. They begin with a location in the code and end with
- * the version of Node.js.
+ * Removes everything before the last crash report of Node.js, if there is one. Such a report begins with a location in
+ * the source code and ends with the version of Node.js.
  */
 function getCrashLines(lines: string[]): string[] {
   const end = lines.findLastIndex((line) => /^Node\.js v\d/.test(line));
@@ -108,8 +111,8 @@ function findFirstMarked(lines: readonly string[]): number {
 }
 
 /**
- * Returns the index of the first line next to a file name or a stack trace, which is probably an error even without a
- * mark.
+ * Returns the index of the first line below a file name or above a stack trace. Such a line is probably an error, even
+ * if it isn't labeled as one.
  */
 const findFirstWithLocation = (lines: readonly string[]): number =>
   lines.findIndex(

@@ -4,8 +4,8 @@
  */
 const DISK_FULL = /\bENOSPC\b(?!: System limit)|no space left/i;
 /**
- * Matches errors that git reports if it can't write to a file that it has created. Not all of them say that the disk is
- * full.
+ * Matches git's errors for a failed write to a file that it has created. The cause is usually a full disk, even if the
+ * message doesn't say so.
  */
 const GIT_WRITE_ERROR =
   /out of diskspace|unable to write file|couldn't write '|failed to write new configuration/i;

@@ -9,7 +9,7 @@ export function runWithoutPauses<Result>(work: PausableWork<Result>): Result {
 
 const PIECE_LENGTH = 5000;
 
-/** Divides a long list into shorter ones. */
+/** Splits a list into chunks, so that work on a long list can pause after each of them. */
 export function* splitIntoChunks<Item>(items: readonly Item[]): Generator<readonly Item[]> {
   if (items.length <= PIECE_LENGTH) yield items;
   else {
@@ -34,7 +34,7 @@ export function* splitLazily(text: string, separator: string): Generator<string>
 /** How long the work may block other tasks before it pauses. All work that is in progress shares this time. */
 const MAX_BLOCKING_MS = 8;
 let runningCount = 0;
-/** The time at which the current work has to pause, or 0 right after a pause. */
+/** The time at which the current work has to pause. It is 0 after each pause, and is set again when work continues. */
 let pauseAt = 0;
 const resetPause = () => {
   pauseAt = 0;

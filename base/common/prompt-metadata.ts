@@ -1,6 +1,6 @@
 /**
- * The properties that are sent with a prompt besides its text. The names on the left are used on the way to the agent
- * runtime, and those on the right by the cloud service, which stores them with the command.
+ * The properties that are sent with a prompt besides its text. Maps their names in requests to the agent runtime to the
+ * names that the cloud service uses.
  */
 const STORED_NAMES = {
   modelSelection: 'model_selection',

@@ -33,7 +33,10 @@ const NAMED_CREDENTIALS = [
   new RegExp(`(\\b\\w*${SECRET_NAME}\\w{0,200}\\s*=\\s*)[A-Za-z0-9][^\\s"'#]{11,}`, 'gi'),
 ];
 
-/** Replaces all credentials in a message with "[redacted]". Messages of services and programs may quote their input. */
+/**
+ * Replaces all credentials in a message with "[redacted]", because messages of services and programs may quote their
+ * input.
+ */
 export function redactSecrets(text: string): string {
   const withoutCredentials = CREDENTIALS.reduce(
     (result, pattern) => result.replace(pattern, REDACTED),

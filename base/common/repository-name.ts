@@ -17,8 +17,8 @@ export interface RepositoryName {
 }
 
 /**
- * Splits the full name of a repository. Returns null if the name is invalid, because it becomes part of commands and
- * paths.
+ * Splits the full name of a repository into owner and name, or returns null if it is invalid. The check is strict,
+ * because both become part of commands and paths.
  */
 export function normalizeSharedProjectRepositoryFullName(value: unknown): RepositoryName | null {
   if (typeof value !== 'string') return null;

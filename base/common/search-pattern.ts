@@ -35,8 +35,8 @@ export function unicodeFormsOf(phrase: string): Set<string> {
   ]);
 }
 
-/** Matches a character that combines with the letter before it, such as an accent. */
-const PART = '[\\u0300-\\u036f\\u1160-\\u11ff\\u3099\\u309a\\uff9e\\uff9f]';
+/** Matches a combining character, such as an accent. */
+const COMBINING_CHARACTER = '[\\u0300-\\u036f\\u1160-\\u11ff\\u3099\\u309a\\uff9e\\uff9f]';
 
 const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
 const letterPattern = (letter: string) =>
@@ -47,7 +47,7 @@ const letterPattern = (letter: string) =>
  * characters that may stand between its letters.
  */
 export const createPhrasePattern = (phrase: string, between = ''): string =>
-  `${[...normalizeCharacters(phrase)].map(letterPattern).join(between)}(?!${PART})`;
+  `${[...normalizeCharacters(phrase)].map(letterPattern).join(between)}(?!${COMBINING_CHARACTER})`;
 
 export const createSearchPattern = (phrase: string): RegExp =>
   new RegExp(createPhrasePattern(phrase), 'giu');

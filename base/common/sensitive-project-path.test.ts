@@ -5,7 +5,6 @@ import {
   soundsLikeSecret,
 } from './sensitive-project-path';
 
-// Whether the file counts as secret before its first commit, after it, and for collaborators.
 it.each([
   ['.env', true, true, true],
   ['config/.env.production', true, true, true],

@@ -9,6 +9,6 @@ const LONE_SURROGATE = /\p{Surrogate}/gu;
 export const simplifyLinkTargets = (markdown: string): string =>
   markdown.replace(/\]\(<([^<>\n]*)>\)/g, ']($1)');
 
-/** Returns a text in the form that it has after it was put into the prompt field and sent. */
+/** Returns the text that would be sent if this text were entered in the prompt field. */
 export const convertToSentPrompt = (text: string): string =>
   simplifyLinkTargets(text.replaceAll(LITERAL_MARK, '').replace(LONE_SURROGATE, '\ufffd')).trim();

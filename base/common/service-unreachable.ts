@@ -1,3 +1,3 @@
-/** The message for the user that replaces technical ones such as "fetch failed". */
+/** Shown to users instead of technical messages such as "fetch failed". */
 export const SERVICE_UNREACHABLE =
   'The cloud service cannot be reached. Check your connection and try again.';

@@ -47,7 +47,7 @@ export const SETTING = {
   analyticsDebug: 'VOSTREL_ANALYTICS_DEBUG',
   supportWidgetEnabled: 'VOSTREL_SUPPORT_WIDGET_ENABLED',
   supportWidgetId: 'VOSTREL_SUPPORT_WIDGET_ID',
-  /** The part of the URL of the widget's script before the widget's ID. */
+  /** The URL of the support widget's script, without the widget's ID at the end. */
   supportWidgetScriptUrl: 'VOSTREL_SUPPORT_WIDGET_SCRIPT_URL',
   webFontStylesOrigin: 'VOSTREL_WEB_FONT_STYLES_ORIGIN',
   webFontFilesOrigin: 'VOSTREL_WEB_FONT_FILES_ORIGIN',
@@ -58,7 +58,7 @@ export const SETTING = {
   checkoutHost: 'VOSTREL_CHECKOUT_HOST',
   billingPortalHost: 'VOSTREL_BILLING_PORTAL_HOST',
   githubApiUrl: 'VOSTREL_GITHUB_API_URL',
-  /** The URL at which GitHub signs in devices, if it isn't on the usual host. */
+  /** The base URL for GitHub's device flow, if it isn't on the usual host. */
   githubLoginUrl: 'VOSTREL_GITHUB_LOGIN_URL',
   /** The client ID of the user's own GitHub App. Without it, the local cloud service can't connect to a GitHub App. */
   githubAppClientId: 'VOSTREL_GITHUB_APP_CLIENT_ID',
@@ -66,12 +66,12 @@ export const SETTING = {
   /** The part of a clone URL before the repository's full name, if it isn't the usual host. */
   githubCloneUrl: 'VOSTREL_GITHUB_CLONE_URL',
 
-  /** The beginning of the URLs from which the agents' programs are downloaded. */
+  /** The base URL for downloads of the agents' programs. */
   providerRuntimeDownloads: 'VOSTREL_PROVIDER_RUNTIME_DOWNLOADS',
 
-  /** The IDs by which sign-in services recognize this application. If an ID is missing, that sign-in isn't offered. */
+  /** The OAuth client IDs of this application. If an ID is missing, that sign-in isn't offered. */
   codexOAuthClientId: 'VOSTREL_CODEX_OAUTH_CLIENT_ID',
-  /** The port that is registered for a custom client ID, or 0 for any free port. */
+  /** The port of the redirect URI that is registered for a custom client ID, or 0 for any free port. */
   codexOAuthPort: 'VOSTREL_CODEX_OAUTH_PORT',
   googleDriveClientId: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_ID',
   googleDriveClientSecret: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET',

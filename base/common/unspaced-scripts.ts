@@ -19,12 +19,12 @@ export const UNSPACED = `[${LETTERS}${PUNCTUATION}]`;
  */
 export const MARKED_UNSPACED = `[!*~[]{1,4}${UNSPACED}`;
 
-/** Matches a letter or digit of any other language. Neighboring ones belong to the same word. */
+/** Matches a letter or digit that isn't Chinese, Japanese or Korean. */
 export const WORD_LETTER = `(?:(?![${LETTERS}])[\\p{L}\\p{N}])`;
 
 /**
- * Matches a Chinese, Japanese or Korean letter that ends the URL before it. This is the case directly after a Latin
- * letter, a digit or the domain, but not after a slash, as in `/wiki/中国`. Markdown marks in between make no difference.
+ * Matches a Chinese, Japanese or Korean letter at which a URL ends: one directly after a Latin letter, a digit or the
+ * domain, even with markdown marks in between. A letter after a slash, as in `/wiki/中国`, is part of the URL.
  */
 const LETTER_AFTER_URL = `[${LETTERS}](?<=(?:[\\p{Script=Latin}\\d][*~]*|(?:://|www\\.)[^\\s/]*/).)`;
 const URL_END = `(?:[${PUNCTUATION}]|${LETTER_AFTER_URL})`;

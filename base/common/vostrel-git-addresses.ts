@@ -8,8 +8,8 @@ export const isProjectId = (value: unknown): value is string =>
   typeof value === 'string' && PROJECT_ID.test(value);
 
 /**
- * Returns the path of a project's repository on the host. It begins with two digits of the project's ID, so that no
- * folder contains too many repositories.
+ * Returns the path of a project's repository on the git server. It begins with two digits of the project's ID, so that
+ * no folder contains too many repositories.
  */
 export const getVostrelGitRepositoryPath = (projectId: string): string =>
   `${projectId.slice('proj_'.length, 'proj_'.length + 2)}/${projectId}.git`;
@@ -17,7 +17,9 @@ export const getVostrelGitRepositoryPath = (projectId: string): string =>
 export const forgeRemoteUrl = (pushBaseUrl: string, projectId: string): string =>
   `${pushBaseUrl.replace(/\/$/, '')}/${getVostrelGitRepositoryPath(projectId)}`;
 
-/** Parses an address. Returns null if it is invalid, or contains more than a location, such as a password. */
+/**
+ * Parses an address. Returns null if it is invalid, or if it contains a user name, a password, a query or a fragment.
+ */
 function parseLocation(address: string): URL | null {
   if (!URL.canParse(address)) return null;
   const url = new URL(address);

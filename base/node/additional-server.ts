@@ -5,7 +5,7 @@ import { createServer, type Server, type ServerOpts } from 'node:net';
  * server has stopped listening, these connections are closed.
  */
 export function createAdditionalServer(server: Server): Server {
-  // Copies the socket options of the given server, so that connections are closed in the same way, for example.
+  // Copies the socket options of the given server, so that both servers treat connections in the same way.
   const { allowHalfOpen, pauseOnConnect, noDelay } = server as Server & ServerOpts;
   return createServer({ allowHalfOpen, pauseOnConnect, noDelay }, (socket) => {
     if (server.listening) server.emit('connection', socket);

@@ -21,8 +21,8 @@ async function flush(path: string): Promise<void> {
 }
 
 /**
- * Writes a folder's list of files to the disk, so that renames survive a power cut. Does nothing on Windows, which
- * can't do this for folders.
+ * Flushes a folder to the disk (fsync), so that renames in it survive a power cut. Does nothing on Windows, which
+ * doesn't support this for folders.
  */
 export const flushFolder = (folder: string): Promise<void> =>
   process.platform === 'win32' ? Promise.resolve() : flush(folder);
@@ -78,8 +78,8 @@ export async function writeFileAtomically(
 }
 
 /**
- * Does the same as `writeFileAtomically`, but blocks the process until the file is on the disk. Only for the few
- * small files that have to exist before the next step.
+ * Does the same as `writeFileAtomically`, but blocks the process until the file is on the disk. Use this only for small
+ * files that must be on the disk before the process continues.
  */
 export function writeFileAtomicallySync(
   path: string,

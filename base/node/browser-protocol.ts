@@ -50,7 +50,7 @@ export class ProtocolConnection {
     fromBrowser.on('data', (chunk: Buffer) => this.receive(chunk));
     fromBrowser.on('close', () => this.close());
     fromBrowser.on('error', () => this.close());
-    // Closes the connection, because writing fails only after the browser has ended.
+    // Closes the connection after a failed write, because that means that the browser has ended.
     toBrowser.on('error', () => this.close());
   }
 

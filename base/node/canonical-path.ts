@@ -66,7 +66,8 @@ export function canonicalFolder(path: string): string {
 }
 
 /**
- * Returns whether two paths lead to the same folder, however they are written. Two missing paths count as the same.
+ * Returns whether two paths lead to the same folder, however they are written. Also returns true if neither path is
+ * given.
  */
 export const isSameFolder = (firstPath?: string | null, secondPath?: string | null): boolean =>
   firstPath && secondPath
@@ -82,7 +83,8 @@ export function canonicalRuntimePath(
   const candidate = realPath ?? absolutePath;
   if ((options.platform ?? process.platform) !== 'darwin') return candidate;
 
-  // Uses the system's spelling of the home folder, because other code compares these paths with it.
+  // If the path is in the home folder, uses the system's capitalization for that part, so that other code can compare
+  // the path with the home folder.
   const home = normalize(resolve(options.homedir ?? systemHomeFolder()));
   const lowerCasePath = candidate.toLowerCase();
   if (lowerCasePath === home.toLowerCase()) return home;

@@ -14,7 +14,8 @@ export const sameFileIdentity = (first: FileIdentity, second: FileIdentity): boo
 
 /**
  * Returns whether a path is inside the root folder. Compares only the paths, so both have to be real paths without
- * symbolic links. A name that begins with two dots counts as outside.
+ * symbolic links. A file such as "..notes" in the root folder counts as outside, because the check only looks for ".."
+ * at the beginning of the relative path.
  */
 export function isPathInsideRoot(root: string, target: string): boolean {
   const relativePath = relative(root, target);

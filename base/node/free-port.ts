@@ -2,16 +2,16 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 
 /**
- * The first port that may be chosen. The range ends below the ports that operating systems assign automatically, and
- * below those that a local cloud service uses again after a restart.
+ * The first port of the range to choose from. The whole range lies below the ports that operating systems assign
+ * automatically, and below those that local cloud services use.
  */
 const FIRST_PORT = 11_000;
 const PORT_COUNT = 10_000;
 let lastOffset = Math.floor(Math.random() * PORT_COUNT);
 
 /**
- * Finds a free port for a program that has to know its port before it starts. Operating systems don't assign ports of
- * this range, so that no other program gets the port by chance in the meantime.
+ * Finds a free port for a program that has to know its port before it starts. Another program is unlikely to take the
+ * port in the meantime, because it is outside the range from which operating systems assign ports automatically.
  */
 export async function findFreePort(): Promise<number> {
   lastOffset = (lastOffset + 1) % PORT_COUNT;

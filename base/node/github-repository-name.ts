@@ -2,12 +2,11 @@ import { githubAddresses } from '../common/github-addresses';
 import { type GitRunOptions, type GitSetting, runGit } from './git';
 import { returnOnGitError } from './git/git-failures';
 
-/** The beginning of an address in SSH's short form, such as "git@github.com:" in "git@github.com:ada/shop.git". */
-const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
 /**
- * The default port of each protocol for GitHub repositories. It is empty for protocols whose default port `URL` leaves
- * out.
+ * Matches the part before the path in an scp-like address, such as "git@github.com:" in "git@github.com:ada/shop.git".
  */
+const SHORT_FORM = /^(?:[^@:/\s]+@)?([^@:/\s]+):(?!\/\/)\/*/;
+/** The default port of each protocol for GitHub repositories, or an empty string if the `URL` class omits it anyway. */
 const DEFAULT_PORTS: Record<string, string> = { 'https:': '', 'http:': '', 'ssh:': '22' };
 const OWNER_AND_NAME = /^\/+([\w.-]+\/[\w.-]+?)(?:\.git)?\/*$/;
 
@@ -18,9 +17,9 @@ export function parseRepositoryAddress(address: string): URL | null {
 }
 
 /**
- * Returns the owner and name of a GitHub repository, such as "ada/shop", spelled as in the address, or null if the
- * address doesn't lead to GitHub. If the user's git configuration defines abbreviations for addresses, git has to
- * resolve them first.
+ * Returns the owner and name of a GitHub repository as written in the address, such as "ada/shop", or null if the
+ * address doesn't lead to GitHub. If the user's git configuration rewrites URLs (`insteadOf`), let git resolve the
+ * address first.
  */
 export function parseGitHubRepositoryFullName(
   address: string,
@@ -55,15 +54,15 @@ export interface GitHubOrigin {
 
 /**
  * Returns the address of the remote "origin", or an empty string if there is no such remote. `askGit` runs git to
- * resolve the address. This is slower, and only necessary if the user's settings define abbreviations for addresses.
+ * resolve the address. This is slower, and only necessary if the user has configured `insteadOf` rules.
  */
 export async function findOriginAddress(
   settings: readonly GitSetting[],
   askGit: () => Promise<string>,
 ): Promise<string> {
   const origin = settings.find(({ key }) => key === 'remote.origin.url')?.value ?? '';
-  const hasAbbreviations = settings.some(({ key }) => /^url\..*\.insteadof$/s.test(key));
-  return origin && hasAbbreviations ? askGit() : origin;
+  const hasRewriteRules = settings.some(({ key }) => /^url\..*\.insteadof$/s.test(key));
+  return origin && hasRewriteRules ? askGit() : origin;
 }
 
 export async function readGitHubOrigin(

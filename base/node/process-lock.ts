@@ -29,7 +29,8 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // Deletes an old guard folder, which a process has left behind that ended while it was changing the lock.
+    // Deletes the guard folder if it is old. It was then left behind by a process that ended while it was changing the
+    // lock.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }

@@ -50,7 +50,8 @@ export async function endProcessTree(
 ): Promise<boolean> {
   const knownProcesses = new Map<number, ProcessIdentity>();
   /**
-   * The processes without the mark. They aren't checked again, because a process gets its environment when it starts.
+   * The processes whose environment doesn't contain `environmentMark`. They aren't checked again, because a process's
+   * initial environment never changes.
    */
   const unrelated = new Set<string>();
   const findSurvivors = async () => {

@@ -7,11 +7,11 @@ export interface ProcessIdentity {
   group: number;
   /** The start time, which distinguishes the process from a later one with the same ID. */
   started: string;
-  /** The processor time that the process has used. On Linux, it includes child processes that have ended. */
+  /** The CPU time that the process has used. On Linux, it includes child processes that have ended. */
   processorMs: number;
 }
 
-/** The unit of processor times on Linux: a hundredth of a second on all common computers. */
+/** The length of a clock tick, the unit of CPU times on Linux. It is 10 ms on all common computers. */
 const TICK_MS = 10;
 
 /** Fields of a process's `stat` file on Linux, which the manual page `proc_pid_stat(5)` describes. */
@@ -42,8 +42,8 @@ export function readLinuxStat(pid: number | string): LinuxProcessStat {
 }
 
 /**
- * Reads a process synchronously: the system creates these files in memory, and waiting for them would take ten times
- * as long. Returns an empty list if the process has ended.
+ * Reads a process's `stat` file synchronously: the kernel creates it in memory, and an asynchronous read would take ten
+ * times as long. Returns an empty list if the process has ended.
  */
 function readLinuxProcess(pid: string): ProcessIdentity[] {
   try {

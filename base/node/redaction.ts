@@ -32,19 +32,18 @@ interface Rule {
 }
 
 /**
- * Rules are found by their first characters, because there can be thousands of them. This is the number of these
- * characters.
+ * The number of characters by which rules are indexed. An index is necessary because there can be thousands of rules.
  */
 const LOOKUP_LENGTH = 8;
 
-/** Returns the forms in which a secret may occur in a text, an address, a form or JSON. */
+/** Returns the variants in which a secret may occur in plain text, .env files, URLs, web form data and JSON. */
 function variantsOf(secret: string): string[] {
   const jsonForm = JSON.stringify(secret).slice(1, -1);
   let urlForm: string;
   try {
     urlForm = encodeURIComponent(secret);
   } catch {
-    // Leaves out the percent-encoded forms, because half of a surrogate pair can't be encoded.
+    // Leaves out the percent-encoded variants, because the secret contains a lone surrogate, which can't be encoded.
     return [secret, jsonForm];
   }
   const lowerCaseUrlForm = urlForm.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());

@@ -45,8 +45,8 @@ async function backUp(path: string): Promise<boolean> {
 }
 
 /**
- * Writes a private file that can't be restored if it is lost, such as one with a sign-in. Reads it back afterwards, and
- * restores the previous file if anything fails.
+ * Writes a private file that can't be recovered if it is lost, such as one with credentials. Reads it back afterwards,
+ * and restores the previous file if anything fails.
  */
 export async function writeVerifiedFile(
   path: string,

@@ -88,7 +88,7 @@ subscribe('net.server.socket', (message) => {
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Accepts the connection if the connection tables can't be read. Also ignores the error if the notice can't be
+    // Accepts the connection if the connection tables can't be read. Also ignores the error if `NOTICE` can't be
     // printed because the output is closed.
   }
 });

@@ -8,8 +8,8 @@ const SERVER_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/
 
 const onLinux = process.platform === 'linux';
 /**
- * Whether this is Ubuntu or a system based on it. Their Chromium package can't be used, because it is isolated from the
- * application.
+ * Whether this is Ubuntu or a system based on it. Their Chromium package can't be used, because it is a snap, which is
+ * isolated from the application's files.
  */
 const isUbuntu =
   existsSync('/etc/os-release') &&
@@ -34,8 +34,8 @@ const PROGRAMS = [
     ],
     setting: 'VOSTREL_CHROMIUM',
     packages: {
-      // Also installs the sandbox, without which Chromium doesn't start on systems where users may not create
-      // sandboxes.
+      // Also installs Chromium's setuid sandbox, which Chromium needs on systems that forbid unprivileged user
+      // namespaces.
       ...(!isUbuntu && { apt: ['chromium', 'chromium-sandbox'] }),
       dnf: 'chromium',
       pacman: 'chromium',
@@ -142,7 +142,7 @@ function isExecutable(path) {
   }
 }
 
-/** Returns the folders in PATH, followed by those that often contain servers and Homebrew. */
+/** Returns the folders in PATH, followed by others that often contain servers, such as Homebrew's folder. */
 const programFolders = () => [
   ...(process.env.PATH ?? '').split(delimiter).filter(isAbsolute),
   ...SERVER_FOLDERS,

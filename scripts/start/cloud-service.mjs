@@ -9,8 +9,9 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { getStateFolder, openLogFile } from './log-file.mjs';
 
 const USUAL_START_MS = 15_000;
-/** How long to wait before the first attempt to restart the service, and before each further one. */
+/** How long to wait before the first attempt to restart the service. */
 const FIRST_PAUSE_MS = 1000;
+/** How long to wait before each further attempt. */
 const PAUSE_MS = 3000;
 const ENDED_EARLY = 'The service stopped while it was starting.';
 
@@ -84,7 +85,8 @@ async function waitForAddress(service, state, signal) {
     });
   for (;;) {
     await Promise.race([ended, delay(30, undefined, { signal })]);
-    // Reads the log even after the end, because a service that finds another one writes its address and ends.
+    // Reads the log even after the service has ended: if another instance is already running, the new one writes that
+    // instance's address and exits.
     const line = /^\{"address":.*\}$/m.exec(state.newText())?.[0];
     if (line) return JSON.parse(line);
     if (hasEnded) return null;

@@ -81,8 +81,8 @@ export async function generateProtocolCode() {
   const currentStamp = await textOf(join(target, stampName));
   if (currentStamp === createStamp(await filesIn(target))) return;
 
-  // Generates the code in a temporary folder, then replaces changed files one by one, and writes the stamp last. So
-  // another build, or a program that reads the files, never finds an incomplete one.
+  // Generates the code in a temporary folder, then replaces changed files one by one, and finally writes the stamp
+  // file, which contains the hash of the sources. So other builds and programs never read an incomplete file.
   const buildFolder = join(root, 'dist');
   await mkdir(buildFolder, { recursive: true });
   const temporaryFolder = await mkdtemp(join(buildFolder, 'proto-'));

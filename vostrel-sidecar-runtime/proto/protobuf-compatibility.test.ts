@@ -73,7 +73,7 @@ function sampleValue(field: protobuf.Field): Sample {
   }
 }
 
-/** Creates a message in which every field is set. Of the fields that exclude each other, only `member` is set. */
+/** Creates a message in which every field is set. Of the fields that belong to a oneof, only `member` is set. */
 function sampleMessage(type: protobuf.Type, member?: string): Sample {
   const theirs: Record<string, unknown> = {};
   const json: Record<string, unknown> = {};

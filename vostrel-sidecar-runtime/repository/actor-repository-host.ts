@@ -169,7 +169,7 @@ export class ActorRepositoryHost extends RepositoryHost {
   ): Promise<void> {
     const owner = getRepositoryCommandKey(payload, request);
     for (const [key, invocation] of this.invocations) {
-      // Forgets a command only when it has ended, so that a repeated tool call still finds its result.
+      // Forgets a tool call only after it has ended. If the call is repeated before that, it gets the same result.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
     }
     await super.releaseCommand(payload, request);

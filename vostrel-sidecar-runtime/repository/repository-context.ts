@@ -11,9 +11,9 @@ export interface RepositoryContext {
   provider: string;
   /** The login name of the GitHub account that is used. */
   provider_login?: string;
-  /** The beginning of the URLs of pages on Vostrel Git. */
+  /** The base URL of Vostrel Git's web pages. */
   product_url_base?: string;
-  /** "host" if the user is the host of the project. */
+  /** The user's role in the project: "host" for its host, and any other value for collaborators. */
   role?: string;
 }
 

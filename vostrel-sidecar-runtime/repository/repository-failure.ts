@@ -43,8 +43,8 @@ export type CiObservation =
 
 export interface RepositoryFailureDetail {
   /**
-   * "unknown" if a write may have taken effect. The provider's state must be read before the write is repeated.
-   * Undefined if no write was started.
+   * Whether a failed write has changed nothing ("not_started") or may have taken effect ("unknown"). If it is unknown,
+   * read the current state before you repeat the write. Undefined if the operation failed before any write.
    */
   outcome?: 'not_started' | 'unknown';
   reason?: MergeBlock;

@@ -42,7 +42,9 @@ export interface RepositoryPayload extends RepositoryCommandIdentity {
 export interface RepositoryRequest {
   conversationId: string;
   signal?: AbortSignal;
-  /** The role of the user who has requested the operation, if this can be a collaborator. */
+  /**
+   * The role of the user who has requested the operation. Undefined for operations that collaborators can't request.
+   */
   actorRole?: HostActionActorRole;
 }
 

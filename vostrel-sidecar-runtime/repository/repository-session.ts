@@ -64,7 +64,10 @@ async function findRuntimeRoot(): Promise<string> {
   return executable.includes('/Contents/MacOS/') ? dirname(folder) : folder;
 }
 
-/** Gives access to the repository of one checkout. Checks again after a minute whether the access is still allowed. */
+/**
+ * Gives access to the repository of one checkout. When it is used more than a minute after the last check, checks again
+ * whether the access is still allowed.
+ */
 export class RepositorySession {
   /** The repository, as described by the cloud service. */
   private bound: RepositoryContext | null;
@@ -87,7 +90,7 @@ export class RepositorySession {
     return this.context;
   }
 
-  /** The git folder that the checkout shares with its worktrees. */
+  /** The git folder that all worktrees of the repository share. */
   get commonDirectory(): string {
     return this.commonFolder;
   }

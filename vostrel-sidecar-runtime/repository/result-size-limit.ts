@@ -22,8 +22,8 @@ export function boundedItems<Item>(
 }
 
 /**
- * Returns the longest beginning of the text for which `fits` returns true. If it does so for a text, it must do so for
- * all shorter ones.
+ * Returns the longest prefix of the text that `fits` accepts. If `fits` accepts a text, it must also accept every
+ * prefix of it.
  */
 export function findLongestPrefix(text: string, fits: (beginning: string) => boolean): string {
   if (fits(text)) return text;

@@ -6,8 +6,8 @@ import { writeFileAtomicallySync } from '../../base/node/atomic-file';
 import type { Logger, RuntimeApplication } from './executables';
 
 /**
- * Returns the folder for the settings and sign-in of the agents' Codex. By default, it isn't the user's own Codex
- * folder, but the user's sign-in is copied to it if it contains none.
+ * Returns the Codex folder that agents use. By default, it is separate from the user's own, but starts with a copy of
+ * the user's credentials.
  */
 export function resolveCodexHome(
   app: RuntimeApplication,

@@ -66,7 +66,7 @@ function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: s
     const linkedPackage = join(realPackages, basename(platformPackage));
     return [...new Set([platformPackage, linkedPackage])];
   } catch {
-    // The Codex package isn't installed.
+    // Returns only the usual folder, because `@openai/codex` doesn't exist, so it can't link to another one.
     return [platformPackage];
   }
 }

@@ -10,7 +10,7 @@ export interface HostActionErrorOptions {
   safeDetails?: string;
 }
 
-/** Returns the error response to a host action that wasn't carried out. */
+/** Returns the error response for an action on the host's computer that wasn't carried out. */
 export const hostActionErrorResponse = (
   { actionId, expectedRuntime }: Pick<HostActionRequest, 'actionId' | 'expectedRuntime'>,
   code: HostActionErrorCode,

@@ -13,8 +13,8 @@ export interface PromptSnapshot<Prompt> {
 export interface PermissionClaim<Prompt, Decision> {
   prompt: Prompt;
   /**
-   * Called with the user's decision. Only set for prompts that the desktop has created itself. Other decisions are sent
-   * to the runtime.
+   * Called with the user's decision. Set only for prompts that the desktop has created itself. Decisions on all other
+   * prompts are sent to the runtime.
    */
   settleLocally?: (decision: Decision) => void | Promise<void>;
 }

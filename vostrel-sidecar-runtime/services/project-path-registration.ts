@@ -13,7 +13,7 @@ interface Snapshot {
 }
 
 export interface ProjectPathLink {
-  /** Sends a list of folders to the runtime. Returns the number of the list that the runtime now uses. */
+  /** Sends a list of folders to the runtime. Returns the generation number of the list that the runtime now uses. */
   send(snapshot: Snapshot): Promise<number>;
   /**
    * Returns the current connection to the runtime, or null. If it has changed since a list was sent, the response must
@@ -31,8 +31,8 @@ const normalise = (paths: Iterable<string>) => [
 ];
 
 /**
- * Keeps the runtime's list of project folders up to date. Each change sends the whole list with a new number. Changes
- * that are made while a list is being sent are combined into the next one.
+ * Keeps the runtime's list of project folders up to date. Each change sends the whole list with a new generation
+ * number. Changes that are made while a list is being sent are combined into the next one.
  */
 export class ProjectPathRegistration {
   /**

@@ -1,6 +1,6 @@
 import { getRetryDelayMs } from '../../base/common/retry-delay';
 
-/** If a process was ready for at least this long, its next restart has no delay again. */
+/** If a process was ready for at least this long before it ended, the restart delay is reset. */
 const STABLE_MS = 30_000;
 
 /**

@@ -122,7 +122,7 @@ function classify(
   return isMarkedRetryable || isTemporary ? 'transient_retryable' : 'terminal_actionable';
 }
 
-/** Returns the code for an error without a known code of the runtime, based on the status of the call. */
+/** Returns an error code based on the gRPC status. Used for errors to which the runtime has given no known code. */
 function codeOfCallStatus(callStatus: number | undefined, isAmbiguous: boolean): string {
   if (isAmbiguous) return 'prompt_submission_ambiguous';
   if (callStatus === status.DEADLINE_EXCEEDED) return 'sidecar_command_timeout';

@@ -22,7 +22,8 @@ export interface SeedResult {
 }
 
 /**
- * Returns the path of the user's stack catalog. Earlier versions stored it in another folder, where it may still be.
+ * Returns the path of the user's stack catalog: a list of technology stacks that agents suggest for new projects.
+ * Earlier versions stored it in another folder, where it may still be.
  */
 export function stackCatalogPath({ userDataPath }: RuntimeApplication): string {
   const older = join(userDataPath, 'preferences', STACK_CATALOG_FILENAME);

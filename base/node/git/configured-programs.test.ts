@@ -164,7 +164,7 @@ it.each(PLACES)('findConfiguredPrograms also reads settings from %s', async (_pl
 });
 
 it.each([
-  // These settings contain common programs, which users may have configured themselves.
+  // These programs are common, but are reported too, because the command alone doesn't show what they do.
   ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
   ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
   ['filter.git-crypt.clean', '"git-crypt" clean'],

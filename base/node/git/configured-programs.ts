@@ -64,7 +64,8 @@ function assertText(path: string): void {
 const joinPaths = (folder: string, path: string) => (isAbsolute(path) ? path : `${folder}/${path}`);
 
 /**
- * Returns whether a file is part of the folder's content, so that a pull could create or change it and add programs.
+ * Returns whether a file is part of the folder's content. If it is, a pull could create or change it, and thereby add
+ * programs.
  */
 async function isPartOfFolder(folder: string, path: string): Promise<boolean> {
   const realFilePath = await realpath(path).catch(() => null);
@@ -142,7 +143,9 @@ async function listWorktreesOf(checkout: string): Promise<string[]> {
   return parseWorktrees(listing).map(({ path }) => path);
 }
 
-/** How many checkouts are read at the same time. A project has a worktree for each of its chats. */
+/**
+ * How many checkouts are read at the same time. A project can have many, because each chat may have its own worktree.
+ */
 const CHECKOUTS_AT_ONCE = 4;
 
 /**

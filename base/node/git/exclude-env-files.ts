@@ -11,7 +11,7 @@ const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$
 
 /**
  * Returns whether a file is an environment file that may contain secrets, judging by its name. Commits by Vostrel or by
- * agents never add such a file. Other files with secrets are for the user to commit or to ignore.
+ * agents never add such a file. The user decides whether to commit other files with secrets.
  */
 export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test(path);
 
@@ -22,8 +22,8 @@ const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
 
 /**
- * Filters the list: leaves out files that an unfinished merge or similar operation has brought into the checkout. Other
- * people already have these files, and a commit without them would delete them for everyone.
+ * Returns the staged files without those that an unfinished merge or similar operation has brought into the checkout.
+ * Other people already have these files, and a commit without them would delete them for everyone.
  */
 async function withoutAppliedFiles(
   root: string,
@@ -39,8 +39,8 @@ async function withoutAppliedFiles(
   return staged.filter((path) => !appliedPaths.has(path));
 }
 
-/** Finds all untracked files, and the staged environment files that are new. */
-async function findSecrets(root: string, run: GitRunOptions) {
+/** Lists all untracked files, and the new environment files that are staged. */
+async function listNewFiles(root: string, run: GitRunOptions) {
   const [untracked, added] = await Promise.all([
     listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
     secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
@@ -52,14 +52,14 @@ const foldersOf = (path: string) =>
   [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1));
 
 /**
- * Lists the environment files that commits leave out, so that the user can be asked about all other files. The list
- * also contains new folders with nothing else in them, because `git status` names such a folder instead of its files.
+ * Lists the new environment files, which commits leave out. The list also contains new folders with nothing else in
+ * them, because `git status` names such a folder instead of its files.
  */
 export async function listNewEnvFiles(
   folder: string,
   gitOptions: GitRunOptions = {},
 ): Promise<ReadonlySet<string>> {
-  const { untracked, staged } = await findSecrets(getCheckoutRoot(folder), gitOptions);
+  const { untracked, staged } = await listNewFiles(getCheckoutRoot(folder), gitOptions);
   const untrackedEnvFiles = untracked.filter(isPrivateEnvFile);
   const containsOnlyEnvFiles = (parentFolder: string) =>
     untracked.every((path) => !path.startsWith(parentFolder) || isPrivateEnvFile(path));
@@ -80,8 +80,8 @@ function addUnreported(root: string, secrets: readonly string[]): void {
 const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
 
 /**
- * Makes git ignore all environment files that a text names, such as an agent's command. This includes files that don't
- * exist yet.
+ * Makes git ignore all environment files that are named in a text, for example in an agent's command. This includes
+ * files that don't exist yet.
  */
 export async function ignoreEnvFilesNamedInText(folder: string, text: string): Promise<void> {
   const names = [...text.matchAll(NAMED_FILE)].map(([name]) => name);
@@ -98,15 +98,15 @@ export async function ignoreEnvFilesNamedInText(folder: string, text: string): P
 }
 
 /**
- * Keeps new environment files out of the next commit and the list of changes. If some were staged, they are unstaged.
- * Returns a function that stages them again, which has to be called after the commit.
+ * Keeps new environment files out of the next commit and the list of changes. If some are staged, unstages them. Call
+ * the returned function after the commit to stage them again.
  */
 export async function excludeNewEnvFiles(
   folder: string,
   gitOptions: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
   const root = getCheckoutRoot(folder);
-  const { untracked, staged } = await findSecrets(root, gitOptions);
+  const { untracked, staged } = await listNewFiles(root, gitOptions);
   const secrets = [...untracked.filter(isPrivateEnvFile), ...staged];
   if (secrets.length === 0) return async () => {};
   await addLocalIgnoreRules(root, secrets.map(createIgnoreRule), gitOptions);
@@ -120,8 +120,8 @@ export async function excludeNewEnvFiles(
 }
 
 /**
- * Runs an operation that commits, while new environment files are left out. Afterwards, it stages those again that the
- * user had staged.
+ * Runs `commit` so that the created commit contains no new environment files. If some are staged, unstages them before,
+ * and stages them again afterwards.
  */
 export async function commitWithoutNewEnvFiles<Result>(
   folder: string,

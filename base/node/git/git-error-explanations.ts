@@ -2,7 +2,10 @@ import { join } from 'node:path';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
-/** The beginnings of explanations that the user has to see wherever an error of git is shown. */
+/**
+ * The prefixes of explanations that must always be shown to the user. `isExplainedGitError` recognizes the explanations
+ * by them.
+ */
 const BEGINNINGS = {
   lacks: 'Git needs',
   refuses: 'Git refuses',

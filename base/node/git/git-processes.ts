@@ -17,7 +17,7 @@ export interface GitProcess {
   gitFolder?: string;
 }
 
-/** The unit in which the Linux kernel reports how long after the computer's start a process was started. */
+/** The length of a clock tick, the unit of process start times in `/proc`. */
 const TICK_MS = 10;
 /** The tolerance for the computer's uptime and for file times, which aren't exact. */
 const TOLERANCE_MS = 50;
@@ -25,9 +25,9 @@ const TOLERANCE_MS = 50;
 const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * The start time of the computer. This is the earliest value that was ever calculated, because later ones are wrong
- * after the clock has jumped forward, as in a virtual machine that was paused. Git processes would then seem newer than
- * their own lock files, which would be deleted.
+ * The start time of the computer, as the earliest value that was ever calculated. If the clock jumps forward, for
+ * example after a virtual machine was paused, newly calculated values are too high. Running git processes would then
+ * seem newer than their own lock files, and these files would be deleted as stale.
  */
 let bootedAt = calculateBootTime();
 

@@ -74,7 +74,7 @@ const OUTPUT_SETTINGS: readonly GitSetting[] = [
  */
 const NO_AUTO_STASH: GitSetting = { key: 'merge.autoStash', value: 'false' };
 
-/** The number by which the Linux kernel identifies the ext4 file system. */
+/** The magic number of the ext4 file system, as returned by `statfs`. */
 const EXT4 = 0xef53;
 
 /**
@@ -109,7 +109,7 @@ export const offlineGitEnvironment = (env: NodeJS.ProcessEnv = process.env): Nod
   GIT_ALLOW_PROTOCOL: '',
 });
 
-/** Turns off all hooks. A branch can contain hooks of its own. */
+/** Turns off all hooks, because a branch can contain hooks that run other people's code. */
 const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
 
 const hooksOff = new AsyncLocalStorage<true>();

@@ -13,7 +13,7 @@ export async function isIgnoredByGit(
   if (stderr.includes('not a git repo')) return false;
   const parent = dirname(path);
   if (stderr.includes('is in submodule') && parent !== '.') {
-    // Runs git again in the file's own folder, so that it uses the rules of the submodule.
+    // If the file is in a submodule, runs git again in the file's folder, so that the submodule's rules apply.
     return isIgnoredByGit(join(folder, parent), basename(path), gitPath);
   }
   // Git exits with code 1 if no rule matches the path.

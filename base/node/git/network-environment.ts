@@ -23,8 +23,8 @@ export function setNetworkEnvironmentProvider(provider: NetworkEnvironment): () 
 }
 
 /**
- * Returns the environment for a git command if the caller has specified none. It contains credentials only for commands
- * that connect to a remote.
+ * Returns the default environment for a git command. It contains credentials only for commands that connect to a
+ * remote.
  */
 export const getEnvironmentForGitCommand: NetworkEnvironment = async (args, cwd, gitPath) =>
   currentProvider && REMOTE_COMMANDS.includes(args[0] ?? '') && !args.includes('--get-url')

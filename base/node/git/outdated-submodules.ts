@@ -102,7 +102,7 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
 
 /**
  * Checks out the new commits of submodules after a merge, and returns whether there were any. Git leaves submodules at
- * their old commits, and the next commit of all changes would revert the project to these.
+ * their old commits, so the next `git commit -a` would undo the merge's changes to submodules.
  */
 export async function updateOutdatedSubmodules(
   root: string,

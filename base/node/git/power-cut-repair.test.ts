@@ -159,9 +159,9 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // Writes the times of the damaged files into the index, because they stay the same after a power cut. For other
-    // files, only the modification time is the same, because a program that changes a file can't restore the other
-    // time.
+    // Writes the current times of the damaged files into the index, because a power cut doesn't change them. For the
+    // other file, writes a different ctime: a program that changes a file can restore its modification time, but not
+    // its ctime.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {

@@ -23,10 +23,7 @@ const CHECK_RECORD_FILE = 'vostrel-whole';
  * starts twice within a few seconds.
  */
 const TOLERANCE_MS = 5000;
-/**
- * Matches the path of a git object in a file of its own. The names of objects have 40 digits, or 64 in a repository
- * that uses SHA-256.
- */
+/** Matches the path of a loose git object. Object IDs have 40 digits, or 64 in a repository that uses SHA-256. */
 const LOOSE_OBJECT = /[\\/][0-9a-f]{2}[\\/](?:[0-9a-f]{38}|[0-9a-f]{62})$/;
 const LARGE_OUTPUT = { maxBuffer: 64 * 1024 * 1024 };
 const COMMIT = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
@@ -127,9 +124,8 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
 }
 
 /**
- * Removes damaged remote-tracking branches, because every fetch and push would fail on them. The next fetch creates
- * them again. They get damaged because the user's own git doesn't wait for the disk. Only recently moved branches have
- * files of their own, so only these are checked.
+ * Removes remote-tracking branches that a power cut has damaged, because every fetch and push would fail on them. The
+ * next fetch creates them again. Checks only loose refs, because these include all recently updated branches.
  */
 async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
   const remotes = join(common, 'refs/remotes');
@@ -175,8 +171,8 @@ const INDEX_ENTRY =
 const timeOf = (seconds = '', rest = '') => BigInt(seconds + rest.padStart(9, '0'));
 
 /**
- * Returns whether a file contains a block of zeros, as after a power cut. Comparing the file with git's version
- * wouldn't be enough, because they may differ only in their line endings.
+ * Returns whether a file contains a block of zeros, as after a power cut. Comparing the file with the content that git
+ * has stored wouldn't be enough, because they may differ only in their line endings.
  */
 async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
   const zeros = Buffer.alloc(Math.min(size, 4096));
@@ -218,9 +214,9 @@ async function withDistrustedIndex<Result>(
 }
 
 /**
- * Finds files that a power cut has damaged: they are empty, too short or contain zeros, but have the same times as in
- * git's index. If another program had changed them, their times would be different. The files in `sameSize` still have
- * to be searched for zeros.
+ * Finds files that a power cut has damaged: they are empty or too short, but have the same times as in git's index. If
+ * another program had changed them, their times would be different. Also returns the files with the right size as
+ * `sameSize`, because the caller still has to search them for zeros.
  */
 function* findDamagedFiles(
   folder: string,
@@ -307,8 +303,8 @@ async function repairCheckout(
   const file = join(gitFolder, 'index');
   const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
   const restore = () => restoreDamagedFiles(folder, indexedAt);
-  // Only compares the content of files in a chat's worktree. In a large project folder that would take too long, and
-  // Vostrel makes sure that the files that it writes there are on the disk.
+  // In a chat's worktree, makes git compare the content of recently written files. In a large project folder, this
+  // would take too long, and it isn't needed, because Vostrel flushes the files that it writes there.
   const restoredCount = await (isChatWorktree(folder)
     ? withDistrustedIndex(file, Number(mtimeMs), startTimes, restore)
     : restore());

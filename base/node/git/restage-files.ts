@@ -21,8 +21,8 @@ interface StagedFilesNote {
 }
 
 /**
- * Matches the name of a note in the checkout's git folder. The name contains the ID of the process that will stage the
- * files again.
+ * Matches the name of a note: a file in the checkout's git folder that lists the files that a process has to stage
+ * again. The name contains the ID of that process.
  */
 const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
 /** The notes of operations that this process hasn't finished yet. */
@@ -44,9 +44,9 @@ async function stageMissing(
 }
 
 /**
- * Saves which files are staged before some of them are unstaged for a while. Without `paths`, saves all of them.
- * Returns a function that stages the missing files again. If this process is killed before that, `restageLeftoverFiles`
- * does it.
+ * Saves the staged versions of the files in `paths`, or of all files if `paths` is empty. Call this before you unstage
+ * files temporarily. The returned function stages the missing files again. If this process is killed before that,
+ * `restageLeftoverFiles` does it.
  */
 export async function saveStagedFiles(
   root: string,
@@ -105,7 +105,8 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
   const newCommits = head ? `${head}..HEAD` : 'HEAD';
   const flags = ['--first-parent', '-m', '--format=', '--name-only', '-z'];
   const listCommitted = [...gitDirOptions, 'log', ...flags, newCommits, '--'];
-  // The user may have deleted a committed file after the commit, so it must not be staged again.
+  // Finds the files that were committed after the note was written. Staging them again could bring back files that the
+  // user has deleted since then.
   const committedFiles = new Set(
     await listWithGit(listCommitted, gitFolder).catch(returnOnGitError([])),
   );

@@ -4,7 +4,7 @@ import { explainGitError } from './git-error-explanations';
 import { runGitProcess } from './run-git-process';
 
 export interface CommandResult {
-  /** Zero if the command succeeded, or 1 if it failed without an exit code. */
+  /** The command's exit code, or 1 if it failed without one. */
   code: number;
   stdout: string;
   stderr: string;

@@ -70,7 +70,7 @@ async function mergeInWorktree(
     const listConflicts = ['diff', '--name-only', '--diff-filter=U', '-z'];
     const conflicts = getOutputOrThrow(await runInWorktree(...listConflicts));
     if (conflicts) return { conflicts: splitAtNul(conflicts) };
-    // Throws an error if the merge has failed for another reason.
+    // Throws an error if the merge has failed for a reason other than conflicts.
     getOutputOrThrow(merge);
     return { tree: getOutputOrThrow(await runInWorktree('write-tree')) };
   } finally {

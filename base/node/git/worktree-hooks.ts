@@ -35,7 +35,7 @@ export async function getHookSettings(
   const common = await resolveCommonGitFolder(gitFolder);
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
-  // Ignores a failure of git, because the command itself will report the reason.
+  // Ignores a failure of this query, because the caller's git command will fail for the same reason and report it.
   const { stdout } = await runProgram(gitPath, query, { cwd: folder, env, timeoutMs: TIMEOUT_MS });
   const hooksSetting = normalize(stdout.toString().replace(/\0$/, ''));
   if (!/^\.git(?:\/|$)/.test(hooksSetting)) return [];

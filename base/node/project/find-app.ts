@@ -10,8 +10,8 @@ import type { ProjectFiles } from './project-files';
 export type App = { script: string } | { pages: string };
 
 /**
- * Files that builds create for a server. If other tools create a file with the same name, `madeBy` names the package
- * that must be installed. An asterisk stands for any name.
+ * Files that show that a build has created a server. If other tools create a file with the same name, `madeBy` names
+ * the package that must be installed. An asterisk stands for any folder name.
  */
 const SERVERS = [
   { file: '.output/server/index.mjs' },
@@ -41,8 +41,8 @@ const PAGE_FOLDERS = [
   '.output/public',
 ];
 /**
- * The folders in which builds create pages. In some of them, such as `public`, committed pages are ignored, because
- * they usually don't belong to a build.
+ * All folders in which builds create pages. Some of them, such as `public`, are searched only for files that the build
+ * has written, because committed pages there usually don't come from a build.
  */
 const BUILT_PAGE_FOLDERS = [
   ...PAGE_FOLDERS,
@@ -101,7 +101,7 @@ const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
 
 /**
  * Finds a page that the build has created in a folder with an unusual name. If `title` is given, the page must have
- * that title. Otherwise, only folders at the top level are searched, because pages in deeper folders may belong to a
+ * that title. If not, only folders at the top level are searched, because pages in deeper folders may belong to a
  * server.
  */
 async function findBuiltPage(
@@ -141,7 +141,7 @@ async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Pr
 
 /**
  * Finds the app in a project that has been built. `builtFiles` contains only those of the project's files that the
- * build has written. With `keepNextDev`, a start script with `next dev` isn't changed.
+ * build has written. With `keepNextDev`, `next dev` in the start script isn't replaced by the production server.
  */
 export async function findApp(
   files: ProjectFiles,

@@ -84,13 +84,17 @@ const FUNCTION: ServerSigns = {
   program: JAVASCRIPT_FILE,
   usesNetwork:
     /\b(?:export default|module\.exports *=) *(?:async *)?(?:function *\w* *)?\( *_?req|\bexport default \{\s*(?:async )?fetch\(|\bexports\.handler *=|\bexport (?:const|(?:async )?function) handler\b/,
-  // The function must also create a response, because the scripts of pages may export handlers, too.
+  // Matches code that creates a response. Other files aren't serverless functions, because the scripts of pages may
+  // export handlers, too.
   listens:
     /\bstatusCode\b|\bres(?:ponse)?\s*\.(?:status|json|send|end)\((?!\))|\bResponse(?:\.json)?\(/,
   answers: ANY_TEXT,
 };
 
-/** The names that aren't searched as folders: installed packages, tests, examples, and all names with a dot. */
+/**
+ * Matches folders that aren't searched: installed packages, tests, examples, and all names with a dot, which are
+ * usually files.
+ */
 const IGNORED_FOLDERS =
   /^(?:node_modules|vendor|venv|tests?|__tests__|__mocks__|e2e|examples?)$|\./;
 const MAX_DEPTH = 4;
@@ -145,8 +149,8 @@ export const findServer = async (files: ProjectFiles): Promise<ProjectServer | n
   findServerInFolder(files, '', await files.names(''));
 
 /**
- * Finds a server in the top folder of a project without pages. Also accepts a server that only delivers pages, because
- * in such a project it has to create them itself.
+ * Finds a server in the top folder of a project without static pages. Accepts any kind of server, because only a server
+ * can provide the pages of such a project.
  */
 export async function findStandaloneServer(files: ProjectFiles): Promise<ProjectServer | null> {
   const names = await files.names('');

@@ -89,8 +89,9 @@ export function findPossiblyGeneratedFolder(path: string, isDirectory: boolean):
 }
 
 /**
- * Returns whether a path is in a folder of generated files, which a program can create again. `isKept` decides this
- * for folders whose name is ambiguous. Without it, all of them count as generated.
+ * Returns whether a path is in a folder of generated files, which a program can create again. For a folder with an
+ * ambiguous name, `isKept` returns whether it contains the user's own files. Without `isKept`, all such folders count
+ * as generated.
  */
 export function generatedDirectory(
   path: string,

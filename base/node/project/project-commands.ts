@@ -61,7 +61,10 @@ export async function choosePackageManager(
   return (await packageManager(files, manifest)) ?? (isPnpm ? 'pnpm' : 'npm');
 }
 
-/** With `keepNextDev`, the start command isn't changed to run the production server of Next.js. */
+/**
+ * Returns the commands that install, build and start a project. Unless `keepNextDev` is set, `next start` replaces
+ * `next dev` in the start command.
+ */
 export async function readProjectCommands(
   files: ProjectFiles,
   { keepNextDev = false } = {},

@@ -11,7 +11,7 @@ export const createProjectFiles = (files: Record<string, string>): ProjectFiles 
   },
 });
 
-/** Creates a project in memory with the given package.json and further, empty files. */
+/** Creates a project in memory with the given package.json, and with empty files at the given paths. */
 export const createProjectWithManifest = (
   manifest: object,
   ...otherFiles: string[]

@@ -58,7 +58,10 @@ function explainScripts(manifest: PackageManifest | null, scripts: Scripts, pack
   return `add ${formatScripts(scripts)} to the scripts in package.json${more}`;
 }
 
-/** Finds a folder in the project with pages of its own, such as "client", and returns the command that builds them. */
+/**
+ * Finds a subfolder that contains a separate frontend, such as "client". Returns it with the command that builds the
+ * frontend.
+ */
 async function findInnerPages(
   files: ProjectFiles,
 ): Promise<{ folder: string; build: string } | null> {
@@ -89,7 +92,7 @@ export async function explainServerSetup(
     hasBuiltPages || files.has('index.html'),
   ]);
   const server = await getServerStart(files, { file, language });
-  // PHP servers deliver pages by themselves.
+  // PHP servers deliver static pages automatically, so the instructions don't mention pages.
   const isPhp = language === 'php';
   const innerPages = hasPage || isPhp ? null : await findInnerPages(files);
 

@@ -25,8 +25,8 @@ export type ConnectionEnds = Pick<
 const IPV4_PREFIX = '0000000000000000FFFF0000';
 
 /**
- * Reverses the bytes of each four-byte word in a hexadecimal address. This converts between the usual order and that
- * of the connection tables, in both directions.
+ * Reverses the bytes of each 32-bit word in a hexadecimal address. This converts between network byte order and the
+ * byte order of the system's connection tables.
  */
 const reverseWords = (bytes: string): string =>
   (bytes.match(/.{1,8}/g) ?? [])

@@ -4,7 +4,7 @@ import { RepositoryFailure } from '../repository-failure';
 export interface GitCredential {
   username: string;
   password: string;
-  /** When the credential expires, in milliseconds of the clock that is passed to the cache. */
+  /** When the credential expires, in milliseconds on the monotonic clock that the cache uses. */
   expiresAtMonotonic: number;
   expiresAtUnixSeconds?: number;
 }

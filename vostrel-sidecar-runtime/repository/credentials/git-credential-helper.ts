@@ -30,7 +30,8 @@ const HELPER_PROGRAM = 'credential-helper.js';
 const FOLDER_PREFIX = 'vostrel-repository-git-';
 const SOCKET = 'credential.sock';
 /**
- * The longest allowed path of a socket, in bytes. Operating systems don't accept paths of more than about 107 bytes.
+ * The longest allowed path of a socket, in bytes. This is safely below the limits of operating systems: 103 on macOS,
+ * and 107 on Linux.
  */
 const LONGEST_SOCKET_PATH = 99;
 

@@ -9,7 +9,8 @@ const WITHOUT_BODY = [204, 205, 304];
 export function parseGitHubCliResponse(text: string, exitCode: number | null): Response {
   const statusLine = STATUS_LINE.exec(text);
   const emptyLine = EMPTY_LINE.exec(text);
-  // If there are no headers, the empty line follows the status line directly.
+  // Checks that the empty line comes after the status line. Ignores the line break at the end of the status line,
+  // because without headers, the match for the empty line begins with it.
   const hasHead = statusLine && emptyLine && emptyLine.index >= statusLine[0].trimEnd().length;
   if (!hasHead) throw new Error('Missing GitHub response status');
   const status = Number(statusLine.groups?.status);

@@ -73,7 +73,7 @@ async function makeRoom(folder: string, bytes: number): Promise<void> {
   }
 }
 
-/** Saves output that is too long for a response to the chat's folder, where git ignores it. */
+/** Saves output that is too long for a response. The files are in the chat's folder, where git ignores them. */
 export class SavedOutputs {
   private readonly turns = new KeyedQueue();
 

@@ -29,7 +29,7 @@ export interface GitHubCliInvocation {
   argv: readonly string[];
   stdin?: string;
   token: string;
-  /** "owner/name", or an empty string. */
+  /** The full name of the repository ("owner/name"), or an empty string for API requests, which don't need it. */
   repository: string;
   /** The folder in which `gh` runs, and in which long output is saved. */
   workspace: string;

@@ -173,8 +173,8 @@ export function getHelpResult(argv: readonly string[]): RepositoryInvocationResu
 }
 
 /**
- * Runs an agent's "pr" command on Vostrel Git. For invalid arguments, returns an error message and exit code 2.
- * Throws the errors of the host.
+ * Runs an agent's "pr" command on Vostrel Git. For invalid arguments, returns an error message and exit code 2. Errors
+ * from Vostrel Git are thrown.
  */
 export async function runManaged(
   adapter: ForgeRepositoryAdapter,
