@@ -10,6 +10,7 @@ import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import { PlatformProvider } from '../../services/platform/platform-provider';
 import { platformService } from '../../services/platform/platform-service';
 import { defaultGitActionView } from '../git-context/default-git-action-view';
+import { GitContextRefreshProvider } from '../git-context/git-context-provider';
 import type { useGitActions } from '../git-context/use-git-actions';
 import { namedPullRequest, searchPullRequests, withSummaries } from './linked-pull-requests';
 import { missingFromPullRequest, offersPullRequest } from './pull-request-actions';
@@ -125,16 +126,21 @@ function open(
   const shown = (conversationId: string, url = URL, state = 'OPEN') => (
     <QueryClientProvider client={client}>
       <PlatformProvider service={platformService}>
-        <PullRequestDetail
-          {...{ conversationId, activityProjectId: null, isLoading: false, viewer: null }}
-          {...{ activeWorktreeId: null, isPanelActive: true, message, setMessage }}
-          hasUncommittedChanges={actionView.publishState?.hasChanges === true}
-          pullRequest={{ ...linked, url, state, isConfirmed: true }}
-          git={git as never}
-          onRetry={() => {}}
-          onPrefillPrompt={() => {}}
-          onAddSelectedTextPill={() => {}}
-        />
+        <GitContextRefreshProvider
+          {...{ conversation: null, projectPath: null, remoteConversationId: null }}
+          onConversationUpdated={() => {}}
+        >
+          <PullRequestDetail
+            {...{ conversationId, activityProjectId: null, isLoading: false, viewer: null }}
+            {...{ activeWorktreeId: null, isPanelActive: true, message, setMessage }}
+            hasUncommittedChanges={actionView.publishState?.hasChanges === true}
+            pullRequest={{ ...linked, url, state, isConfirmed: true }}
+            git={git as never}
+            onRetry={() => {}}
+            onPrefillPrompt={() => {}}
+            onAddSelectedTextPill={() => {}}
+          />
+        </GitContextRefreshProvider>
       </PlatformProvider>
     </QueryClientProvider>
   );
